@@ -23,6 +23,7 @@ type LoadWindow = () => Promise<{ default: ComponentType }>;
 const WINDOWS: Partial<Record<WindowRole, LoadWindow>> = {
   main: async () => ({ default: (await import('./MainWindow.tsx')).MainWindow }),
   library: async () => ({ default: (await import('../library/window/LibraryWindow.tsx')).LibraryWindow }),
+  vrBuilder: async () => ({ default: (await import('../vr/builder/VrBuilderApp.tsx')).VrBuilderApp }),
 };
 
 async function start(): Promise<void> {

@@ -1,4 +1,4 @@
-import { FolderOpen, LayoutGrid, List, Plus, Sparkles, Star } from 'lucide-react';
+import { FolderOpen, LayoutGrid, List, Plus, Rotate3d, Sparkles, Star } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -14,6 +14,7 @@ import { type ListPlace, listProjects, PROJECT_ORDERS, type ProjectOrder } from 
 import { Button, IconButton, ListState, Message, Select, SkeletonRows, SkeletonTiles } from '../ui/index.ts';
 import { RefreshButton } from '../ui/rowControls.tsx';
 import { useStoredChoice } from '../ui/storedChoice.ts';
+import { openVrBuilder } from '../vr/openVrBuilder.ts';
 import { staleProjectFigures } from './figures/projectFigures.ts';
 import styles from './HomePage.module.css';
 import { layoutSetting, orderSetting } from './listSettings.ts';
@@ -90,6 +91,9 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
         <h1>{title}</h1>
         <span className={styles.tools}>
           <RefreshButton refresh={syncSupabaseProjects} />
+          <Button icon={Rotate3d} onClick={() => void openVrBuilder()}>
+            {t('pages.vrBuilder')}
+          </Button>
           {items.length > 0 && (
             <>
               <IconButton

@@ -16,6 +16,7 @@ const common: English<typeof korean> = {
     account: 'Account settings',
     pages: 'Pages',
     slides: 'Slides',
+    vrBuilder: 'VR tours',
     textToImage: 'Create image',
     backHome: 'Back to home',
     unknown: 'This page doesn’t exist.',

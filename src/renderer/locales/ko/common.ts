@@ -13,6 +13,7 @@ const common = {
     account: '계정 설정',
     pages: '페이지',
     slides: '슬라이드',
+    vrBuilder: 'VR 투어',
     textToImage: '이미지 만들기',
     backHome: '홈으로',
     unknown: '페이지를 찾을 수 없어요.',

@@ -1,0 +1,34 @@
+import { X } from 'lucide-react';
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { addToast, Button, useEscape } from '../../ui/index.ts';
+import { TourViewer } from '../viewer/TourViewer.tsx';
+import { builderAssets } from './tour/builderAssets.ts';
+import { useTour } from './tour/tourSession.ts';
+import styles from './Workspace.module.css';
+
+/** The tour as its visitors will see it. */
+export function Preview({ onClose }: { onClose: () => void }) {
+  const { t, i18n } = useTranslation('vrBuilder');
+  const { project } = useTour();
+  useEscape(true, onClose);
+  useEffect(() => () => void (document.fullscreenElement && document.exitFullscreen()), []);
+  if (!project) return null;
+  return (
+    <section className={styles.preview} aria-label={t('preview.title')}>
+      <TourViewer
+        tour={project}
+        assets={builderAssets}
+        language={i18n.language === 'en' ? 'en' : 'ko'}
+        submitLead={async () => {
+          addToast({ message: t('preview.nothingSent') });
+        }}
+      />
+      <div className={styles.leavePreview}>
+        <Button icon={X} onClick={onClose}>
+          {t('preview.close')}
+        </Button>
+      </div>
+    </section>
+  );
+}

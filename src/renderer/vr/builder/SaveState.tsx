@@ -1,0 +1,22 @@
+import { useTranslation } from 'react-i18next';
+import { Button } from '../../ui/index.ts';
+import { tourSession, useTour } from './tour/tourSession.ts';
+import styles from './Workspace.module.css';
+
+export function SaveState() {
+  const { t } = useTranslation('vrBuilder');
+  const { hasUnsaved, isSaving, saveError, source } = useTour();
+  if (source.readOnly) return <span className={styles.saveState}>{t('save.readOnly')}</span>;
+  if (saveError && !isSaving) {
+    return (
+      <Button size="sm" variant="danger" onClick={() => void tourSession.flush()}>
+        {t('save.failed')}
+      </Button>
+    );
+  }
+  return (
+    <span className={styles.saveState} role="status">
+      {t(hasUnsaved || isSaving ? 'save.saving' : 'save.saved')}
+    </span>
+  );
+}

@@ -1,0 +1,111 @@
+import { CloudOff, type LucideIcon, TriangleAlert, UserRoundPen } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { addToast, Button, confirm } from '../../ui/index.ts';
+import { type SourceProblem, sourceProblemOf } from './sourceState.ts';
+import { failureText } from './tour/failureText.ts';
+import type { OpenTarget } from './tour/openTour.ts';
+import { answerOf, tourSession, useTour } from './tour/tourSession.ts';
+import styles from './Workspace.module.css';
+
+const STATUS_MS = 10_000;
+const ICONS: Partial<Record<SourceProblem, LucideIcon>> = { editor: UserRoundPen, offline: CloudOff };
+
+/** Says why a tour can't be edited or saved now, with the ways out of it. */
+export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promise<void> }) {
+  const { t } = useTranslation(['vrBuilder', 'common']);
+  const { project, source, saveError } = useTour();
+  const [isBusy, setBusy] = useState(false);
+  useEffect(() => {
+    // A question that is lost is asked again soon.
+    const timer = setInterval(() => void tourSession.refreshSource().catch(() => undefined), STATUS_MS);
+    return () => clearInterval(timer);
+  }, []);
+
+  const problem = sourceProblemOf(source, saveError);
+  if (!project || !problem) return null;
+  const { teamSource } = project;
+  const target = teamSource
+    ? { projectId: teamSource.projectId, organizationId: teamSource.organizationId }
+    : { projectId: project.id };
+
+  const run = async (work: () => Promise<unknown>) => {
+    setBusy(true);
+    try {
+      await work();
+    } catch (error) {
+      addToast({ type: 'error', title: t('source.failed'), message: failureText(messageOf(error)) });
+    } finally {
+      setBusy(false);
+    }
+  };
+  const copy = async () => {
+    const title = t('source.copyName', { name: project.title });
+    // What is only in this window is not in the stored version either.
+    const { hasUnsaved } = tourSession.store.getState();
+    const id = hasUnsaved
+      ? await tourSession.saveAsCopy(title)
+      : answerOf(await invokeMain('vr-builder:duplicate-project', { projectId: project.id })).project.id;
+    tourSession.discard();
+    await onOpen({ projectId: id });
+  };
+  const takeCloudVersion = async () => {
+    const isAgreed = await confirm({
+      title: t('source.discardTitle'),
+      message: t('source.discardDetail'),
+      confirmLabel: t('source.discard'),
+      danger: true,
+    });
+    if (!isAgreed) return;
+    const sent = { action: 'reopen', projectId: project.id, discardLocalChanges: true } as const;
+    const { project: fresh, status } = answerOf(await invokeMain('vr-builder:team-source', sent));
+    if (fresh) tourSession.open({ ...status, project: fresh });
+  };
+  const giveUp = async () => {
+    const isAgreed = await confirm({
+      title: t('source.giveUpTitle'),
+      message: t('source.giveUpDetail'),
+      confirmLabel: t('source.giveUp'),
+      danger: true,
+    });
+    if (isAgreed) tourSession.discard();
+  };
+
+  const Icon = ICONS[problem] ?? TriangleAlert;
+  const isConflict = problem === 'conflict' || problem === 'personal-conflict';
+  const name = source.editor?.displayName ?? source.editor?.email ?? '';
+  return (
+    <div className={styles.banner} role="alert" data-tone={ICONS[problem] ? undefined : 'warning'}>
+      <Icon size={18} strokeWidth={1.6} aria-hidden />
+      <p>
+        {t(`source.problems.${problem}`, { name })}
+        {problem === 'refused' && saveError && ` ${failureText(saveError)}`}
+      </p>
+      <Button size="sm" busy={isBusy} onClick={() => void run(copy)}>
+        {t('source.copy')}
+      </Button>
+      {isConflict && (
+        <Button size="sm" busy={isBusy} onClick={() => void run(takeCloudVersion)}>
+          {t('source.discard')}
+        </Button>
+      )}
+      {problem === 'refused' && (
+        <>
+          <Button size="sm" busy={isBusy} onClick={() => void run(giveUp)}>
+            {t('source.giveUp')}
+          </Button>
+          <Button size="sm" busy={isBusy} onClick={() => void run(tourSession.flush)}>
+            {t('common:actions.retry')}
+          </Button>
+        </>
+      )}
+      {!isConflict && problem !== 'refused' && (
+        <Button size="sm" busy={isBusy} onClick={() => void run(() => onOpen(target))}>
+          {t('source.check')}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,51 @@
+/** The page of the builder window: the list of tours, and the tour that is open. */
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { onMainEvent, sendToMain } from '../../bridge/index.ts';
+import { useSession } from '../../platform/session/session.ts';
+import { addToast } from '../../ui/index.ts';
+import { TourList } from './projects/TourList.tsx';
+import { failureText } from './tour/failureText.ts';
+import { type OpenTarget, openTour } from './tour/openTour.ts';
+import { tourSession, useTour } from './tour/tourSession.ts';
+import { Workspace } from './Workspace.tsx';
+
+export function VrBuilderApp() {
+  const session = useSession();
+  useSavingBeforeClose();
+  // The window closes with its account, so there is always somebody signed in soon after its start.
+  const userId = session.status === 'signed-in' || session.status === 'locked' ? session.user.id : null;
+  return userId && <Builder key={userId} />;
+}
+
+function Builder() {
+  const { t } = useTranslation('vrBuilder');
+  const id = useTour().project?.id;
+  const [opening, setOpening] = useState<string | null>(null);
+
+  const open = async (target: OpenTarget) => {
+    setOpening(target.projectId);
+    try {
+      await openTour(target);
+    } catch (error) {
+      addToast({ type: 'error', title: t('list.openFailed'), message: failureText(messageOf(error)) });
+    } finally {
+      setOpening(null);
+    }
+  };
+  return id ? <Workspace key={id} onOpen={open} /> : <TourList opening={opening} onOpen={open} />;
+}
+
+/** The main process closes the window only after this page has answered that its edits are saved. */
+function useSavingBeforeClose(): void {
+  useEffect(
+    () =>
+      onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) => {
+        const success = await tourSession.flush();
+        const error = tourSession.store.getState().saveError;
+        sendToMain('vr-builder:flush-autosave-response', { requestId, success, ...(error && { error }) });
+      }),
+    [],
+  );
+}

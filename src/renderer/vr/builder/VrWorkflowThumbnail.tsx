@@ -1,0 +1,12 @@
+import { Image } from 'lucide-react';
+import { useVrAssetUrl } from '../viewer/assets.tsx';
+
+/** A small picture of a scene. Its placeholder stays where there is none. */
+export function VrWorkflowThumbnail({ assetId }: { assetId: string | null | undefined }) {
+  const url = useVrAssetUrl(assetId);
+  return (
+    <span className="vr-workflow-thumbnail">
+      {url ? <img src={url} alt="" draggable={false} /> : <Image size={18} strokeWidth={1.4} aria-hidden />}
+    </span>
+  );
+}

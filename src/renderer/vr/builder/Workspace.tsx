@@ -1,0 +1,182 @@
+import { ArrowLeft, Play, Redo2, Undo2 } from 'lucide-react';
+import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
+import { memberOf } from '../../../shared/vr/values.ts';
+import { InlineName } from '../../ui/InlineName.tsx';
+import { Button, IconButton } from '../../ui/index.ts';
+import { VrAssetsProvider } from '../viewer/assets.tsx';
+import type { PanoramaController } from '../viewer/panorama/panoramaController.ts';
+import { startSceneOfType } from '../viewer/viewerTour.ts';
+import { SettingsPanel } from './panels/SettingsPanel.tsx';
+import { SaveState } from './SaveState.tsx';
+import { SourceBanner } from './SourceBanner.tsx';
+import { SceneList } from './scenes/SceneList.tsx';
+import { builderAssets } from './tour/builderAssets.ts';
+import { leaveTour, type OpenTarget } from './tour/openTour.ts';
+import { removeHotspot } from './tour/tourEdits.ts';
+import { tourSession, useTour } from './tour/tourSession.ts';
+import { VrTopBar } from './VrTopBar.tsx';
+import styles from './Workspace.module.css';
+import { type HotspotSelection, WorkspaceContext, type WorkspaceValue } from './workspaceContext.ts';
+
+// The panorama library is large, and the list of tours does without it.
+const Stage = lazy(async () => ({ default: (await import('./Stage.tsx')).Stage }));
+const Preview = lazy(async () => ({ default: (await import('./Preview.tsx')).Preview }));
+
+export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<void> }) {
+  const { t } = useTranslation(['vrBuilder', 'common']);
+  const { project, source, canUndo, canRedo } = useTour();
+  const [wantedTypeId, setTypeId] = useState<string | null>(null);
+  const [wantedId, showScene] = useState<string | null>(null);
+  const [selection, select] = useState<HotspotSelection | null>(null);
+  const [placing, setPlacing] = useState<VrHotspotDesignKind | null>(null);
+  const [isPreviewing, setPreviewing] = useState(false);
+  const [isNaming, setNaming] = useState(false);
+  const panorama = useRef<PanoramaController | null>(null);
+  const onPanorama = useCallback((controller: PanoramaController | null) => {
+    panorama.current = controller;
+  }, []);
+
+  const isReadOnly = source.readOnly === true;
+  const title = project?.title || t('untitled');
+  useEffect(() => {
+    document.title = `${title} — ${t('title')}`;
+  }, [title, t]);
+
+  const value = useMemo((): WorkspaceValue | null => {
+    if (!project) return null;
+    const wanted = wantedId === null ? undefined : memberOf(project.scenes, wantedId);
+    const typeId = project.types.some(({ id }) => id === wantedTypeId) ? String(wantedTypeId) : project.activeTypeId;
+    const sceneId = wanted?.typeId === typeId ? wantedId : startSceneOfType(project, typeId);
+    return {
+      project,
+      edit: tourSession.edit,
+      isReadOnly,
+      typeId,
+      showType(id) {
+        select(null);
+        showScene(null);
+        setTypeId(id);
+        tourSession.edit((current) => ({ ...current, activeTypeId: id }));
+      },
+      sceneId,
+      scene: (sceneId !== null && memberOf(project.scenes, sceneId)) || null,
+      showScene(id) {
+        select(null);
+        showScene(id);
+        const scene = id === null ? undefined : memberOf(project.scenes, id);
+        if (scene?.typeId) setTypeId(scene.typeId);
+      },
+      selection,
+      select,
+      placing,
+      setPlacing(kind) {
+        select(null);
+        setPlacing(kind);
+      },
+      currentView: () => panorama.current?.view() ?? null,
+      lookAt: (place) => void panorama.current?.lookTo(place, 300),
+    };
+  }, [project, isReadOnly, wantedTypeId, wantedId, selection, placing]);
+  useWorkspaceKeys(value, isPreviewing);
+  if (!project || !value) return null;
+
+  return (
+    <VrAssetsProvider assets={builderAssets}>
+      <WorkspaceContext value={value}>
+        <div className={styles.window}>
+          <VrTopBar
+            project={project}
+            start={<IconButton icon={ArrowLeft} label={t('backToList')} onClick={() => void leaveTour()} />}
+            title={
+              isNaming ? (
+                <InlineName
+                  name={title}
+                  label={t('name')}
+                  onDone={(name) => {
+                    setNaming(false);
+                    if (name) tourSession.edit((current) => ({ ...current, title: name }));
+                  }}
+                />
+              ) : (
+                <button
+                  type="button"
+                  className={styles.name}
+                  disabled={isReadOnly}
+                  aria-label={t('rename', { name: title })}
+                  onClick={() => setNaming(true)}
+                >
+                  {title}
+                </button>
+              )
+            }
+          >
+            <SaveState />
+            <IconButton
+              icon={Undo2}
+              label={t('actions.undo')}
+              shortcut="Mod+Z"
+              disabled={!canUndo}
+              onClick={tourSession.undo}
+            />
+            <IconButton
+              icon={Redo2}
+              label={t('actions.redo')}
+              shortcut="Mod+Shift+Z"
+              disabled={!canRedo}
+              onClick={tourSession.redo}
+            />
+            <Button icon={Play} variant="primary" disabled={!value.scene} onClick={() => setPreviewing(true)}>
+              {t('preview.open')}
+            </Button>
+          </VrTopBar>
+          <SourceBanner onOpen={onOpen} />
+          <div className={styles.body}>
+            <div className={styles.scenes}>
+              <SceneList />
+            </div>
+            <main className={styles.stage}>
+              <Suspense fallback={null}>
+                <Stage onPanorama={onPanorama} />
+              </Suspense>
+            </main>
+            <SettingsPanel />
+          </div>
+          {isPreviewing && (
+            <Suspense fallback={null}>
+              <Preview onClose={() => setPreviewing(false)} />
+            </Suspense>
+          )}
+        </div>
+      </WorkspaceContext>
+    </VrAssetsProvider>
+  );
+}
+
+function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): void {
+  const newest = useRef({ value, isPreviewing });
+  newest.current = { value, isPreviewing };
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { value: workspace, isPreviewing: isBusy } = newest.current;
+      const target = event.target as HTMLElement;
+      const isTyping = target.isContentEditable || target.matches('input:not([type="range"]), textarea, select');
+      if (!workspace || isBusy || isTyping || event.defaultPrevented || document.querySelector('[role="dialog"]'))
+        return;
+      const { selection, sceneId, placing } = workspace;
+      if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z') {
+        if (event.shiftKey) tourSession.redo();
+        else tourSession.undo();
+      } else if (event.key === 'Escape' && (placing || selection)) {
+        workspace.setPlacing(null);
+      } else if ((event.key === 'Delete' || event.key === 'Backspace') && selection && sceneId) {
+        workspace.edit(removeHotspot(sceneId, selection.kind, selection.id));
+        workspace.select(null);
+      } else return;
+      event.preventDefault();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, []);
+}

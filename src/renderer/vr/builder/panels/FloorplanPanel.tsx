@@ -1,0 +1,160 @@
+import { Plus, Trash2 } from 'lucide-react';
+import { type PointerEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { VrFloorplan } from '../../../../shared/vr/model.ts';
+import { createId } from '../../../../shared/vr/values.ts';
+import { Button, IconButton, TextField } from '../../../ui/index.ts';
+import { useVrAssetUrl } from '../../viewer/assets.tsx';
+import { scenesOfType } from '../../viewer/viewerTour.ts';
+import { ScaleField, Section } from '../fields.tsx';
+import { chooseMedia, nameWithoutExtension } from '../tour/importFiles.ts';
+import { patchScene, placeSceneOnFloorplan, removeFloorplan } from '../tour/tourEdits.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+import styles from './SettingsPanel.module.css';
+
+const DEGREES = 180 / Math.PI;
+const HEADING = { min: -180, max: 180, step: 1 };
+
+export function FloorplanPanel() {
+  const { t } = useTranslation('vrBuilder');
+  const { project, edit, typeId } = useWorkspace();
+  const [isBusy, setBusy] = useState(false);
+  const floorplans = project.floorplans.filter((plan) => plan.typeId === typeId);
+
+  const add = async () => {
+    setBusy(true);
+    const chosen = await chooseMedia('floorplan');
+    setBusy(false);
+    if (!chosen) return;
+    const { assetId, fileName, width, height, mimeType, ext, extension } = chosen.asset;
+    const image = { assetId, fileName, width, height, ...(mimeType && { mimeType }), ...(ext && { ext, extension }) };
+    const name = nameWithoutExtension(chosen.fileName);
+    const floorplan: VrFloorplan = { id: createId('vr_floorplan'), name, typeId, image };
+    edit((current) => ({ ...current, floorplans: [...current.floorplans, floorplan] }));
+  };
+
+  return (
+    <>
+      <p className={styles.note}>{t('floorplans.note')}</p>
+      {floorplans.map((floorplan) => (
+        <Section key={floorplan.id}>
+          <div className={styles.row}>
+            <TextField
+              aria-label={t('floorplans.name')}
+              value={floorplan.name}
+              onChange={(name) =>
+                edit(
+                  (current) => ({
+                    ...current,
+                    floorplans: current.floorplans.map((plan) => (plan.id === floorplan.id ? { ...plan, name } : plan)),
+                  }),
+                  `plan ${floorplan.id}`,
+                )
+              }
+            />
+            <IconButton
+              icon={Trash2}
+              size="sm"
+              label={t('floorplans.delete', { name: floorplan.name })}
+              onClick={() => edit(removeFloorplan(floorplan.id))}
+            />
+          </div>
+          <Plan floorplan={floorplan} />
+        </Section>
+      ))}
+      <Section>
+        <Button size="sm" icon={Plus} busy={isBusy} onClick={() => void add()}>
+          {t('floorplans.add')}
+        </Button>
+      </Section>
+    </>
+  );
+}
+
+/** A press puts the scene that is shown there; its own and the other markers can be dragged. */
+function Plan({ floorplan }: { floorplan: VrFloorplan }) {
+  const { t } = useTranslation('vrBuilder');
+  const { project, edit, isReadOnly, typeId, sceneId, scene, showScene } = useWorkspace();
+  const url = useVrAssetUrl(floorplan.image);
+  const [dragged, setDragged] = useState<{ id: string; x: number; y: number } | null>(null);
+  const entries = scenesOfType(project, typeId).filter(
+    (entry) => entry.scene.floorplanPos?.floorplanId === floorplan.id,
+  );
+  const place = scene?.floorplanPos?.floorplanId === floorplan.id ? scene.floorplanPos : null;
+
+  const pointOf = (event: PointerEvent<HTMLElement>, plan: Element) => {
+    const { left, top, width, height } = plan.getBoundingClientRect();
+    return { x: (event.clientX - left) / width, y: (event.clientY - top) / height };
+  };
+  const put = (id: string, point: { x: number; y: number }) =>
+    edit((current) => placeSceneOnFloorplan(current, id, floorplan.id, point));
+
+  return (
+    <>
+      <div
+        className={styles.plan}
+        onPointerUp={(event) => {
+          if (event.target !== event.currentTarget.firstElementChild || !sceneId || isReadOnly) return;
+          put(sceneId, pointOf(event, event.currentTarget));
+        }}
+      >
+        {url && <img src={url} alt={floorplan.name} draggable={false} />}
+        {entries.map((entry) => {
+          const position = dragged?.id === entry.id ? dragged : entry.scene.floorplanPos;
+          if (!position) return null;
+          const isCurrent = entry.id === sceneId;
+          return (
+            <button
+              key={entry.id}
+              type="button"
+              aria-label={entry.scene.name}
+              title={entry.scene.name}
+              aria-current={isCurrent || undefined}
+              style={{ left: `${position.x * 100}%`, top: `${position.y * 100}%` }}
+              onClick={() => showScene(entry.id)}
+              onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
+              onPointerMove={(event) => {
+                const plan = event.currentTarget.parentElement;
+                if (event.buttons !== 1 || !plan || isReadOnly) return;
+                setDragged({ id: entry.id, ...pointOf(event, plan) });
+              }}
+              onPointerUp={() => {
+                if (dragged) put(dragged.id, dragged);
+                setDragged(null);
+              }}
+            >
+              {isCurrent && place && (
+                <i style={{ rotate: `${place.headingOffset + (scene?.initialView.yaw ?? 0)}rad` }} />
+              )}
+            </button>
+          );
+        })}
+      </div>
+      {place && sceneId ? (
+        <>
+          <ScaleField
+            label={t('floorplans.heading')}
+            scale={HEADING}
+            value={Math.round(place.headingOffset * DEGREES)}
+            onChange={(degrees) =>
+              edit(
+                (current) =>
+                  placeSceneOnFloorplan(current, sceneId, floorplan.id, { headingOffset: degrees / DEGREES }),
+                'heading',
+              )
+            }
+          />
+          <Button size="sm" onClick={() => edit(patchScene(sceneId, { floorplanPos: null }))}>
+            {t('floorplans.takeAway', { name: scene?.name })}
+          </Button>
+        </>
+      ) : (
+        sceneId && (
+          <Button size="sm" onClick={() => put(sceneId, { x: 0.5, y: 0.5 })}>
+            {t('floorplans.place', { name: scene?.name })}
+          </Button>
+        )
+      )}
+    </>
+  );
+}

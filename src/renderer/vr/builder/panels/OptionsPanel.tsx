@@ -1,0 +1,96 @@
+import { Plus, Trash2 } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { ROLE_LIMITS } from '../../../../shared/vr/optionSets.ts';
+import {
+  createVrGlobalOptionSet,
+  VR_GLOBAL_OPTION_PRESET_NAMES,
+  type VrGlobalOptionSet,
+  type VrGlobalOptionSetRole,
+} from '../../../../shared/vr/vrProjectSchema.ts';
+import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
+import { Button, confirm, IconButton, TextField } from '../../../ui/index.ts';
+import { ChoiceField, Section } from '../fields.tsx';
+import { removeOptionSet } from '../tour/tourEdits.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+import styles from './SettingsPanel.module.css';
+
+/** The versions in which the whole tour can be shown. Each scene has its pictures for them in its own panel. */
+export function OptionsPanel() {
+  const { t, i18n } = useTranslation(['vrBuilder', 'common']);
+  const texts = VR_TEXTS[i18n.language === 'en' ? 'en' : 'ko'];
+  const { project, edit } = useWorkspace();
+  const sets = project.globalOptionSets;
+  const countOf = (role: VrGlobalOptionSetRole) => sets.filter((set) => set.role === role).length;
+  const hasRoom = (role: VrGlobalOptionSetRole) => countOf(role) < ROLE_LIMITS[role].most;
+
+  const patch = (id: string, change: Partial<VrGlobalOptionSet>, name = '') =>
+    edit(
+      (current) => ({
+        ...current,
+        globalOptionSets: current.globalOptionSets.map((set) => (set.id === id ? { ...set, ...change } : set)),
+      }),
+      name,
+    );
+  const add = (role: VrGlobalOptionSetRole) => {
+    const names = VR_GLOBAL_OPTION_PRESET_NAMES.map((name) => texts.optionSetNames[name]);
+    const free = names.slice(1).find((name) => sets.every((set) => set.name !== name));
+    const set = createVrGlobalOptionSet({ role, name: free ?? t('options.newName', { number: sets.length + 1 }) });
+    edit((current) => ({ ...current, globalOptionSets: [...current.globalOptionSets, set] }));
+  };
+  const remove = async ({ id, name }: VrGlobalOptionSet) => {
+    const isUsed = Object.values(project.scenes).some((scene) => scene.images[id]);
+    const isAgreed =
+      !isUsed ||
+      (await confirm({
+        title: t('options.deleteTitle', { name }),
+        message: t('options.deleteDetail'),
+        confirmLabel: t('actions.delete'),
+        danger: true,
+      }));
+    if (isAgreed) edit(removeOptionSet(id));
+  };
+
+  return (
+    <>
+      <p className={styles.note}>{t('options.note')}</p>
+      {sets.map((set, place) => (
+        <Section key={set.id}>
+          <div className={styles.row}>
+            <TextField
+              aria-label={t('options.name')}
+              value={set.name}
+              onChange={(name) => patch(set.id, { name }, `set ${set.id}`)}
+            />
+            {place > 0 && (
+              <IconButton
+                icon={Trash2}
+                size="sm"
+                label={t('options.delete', { name: set.name })}
+                onClick={() => void remove(set)}
+              />
+            )}
+          </div>
+          {place === 0 ? (
+            <p className={styles.note}>{t('options.base')}</p>
+          ) : (
+            <ChoiceField
+              label={t('options.role')}
+              choices={texts.optionSetRoles}
+              value={set.role}
+              disabled={!hasRoom(set.role === 'group' ? 'toggle' : 'group')}
+              onChange={(role) => patch(set.id, { role })}
+            />
+          )}
+        </Section>
+      ))}
+      <Section>
+        <Button size="sm" icon={Plus} disabled={!hasRoom('group')} onClick={() => add('group')}>
+          {t('options.addGroup')}
+        </Button>
+        <Button size="sm" icon={Plus} disabled={!hasRoom('toggle')} onClick={() => add('toggle')}>
+          {t('options.addToggle')}
+        </Button>
+      </Section>
+    </>
+  );
+}

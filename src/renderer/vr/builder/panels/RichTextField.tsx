@@ -1,0 +1,132 @@
+import { AlignCenter, AlignLeft, AlignRight, Bold, Italic, List, type LucideIcon, Underline } from 'lucide-react';
+import { type ClipboardEvent, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton } from '../../../ui/index.ts';
+import { sanitizeVrInfoHtml, vrInfoHtmlToText } from '../../viewer/sanitizeVrHtml.ts';
+import { applyEditorFontSize, readEditorFontSize, readEditorTextAlign } from './editorFormats.ts';
+import styles from './SettingsPanel.module.css';
+
+export interface RichTextFieldProps {
+  label: string;
+  html: string;
+  onChange: (html: string, text: string) => void;
+  disabled?: boolean;
+}
+
+const FONT_SIZES = [12, 14, 16, 20, 24, 32];
+const DEFAULT_SIZE = 14;
+const MARKS = [
+  ['bold', Bold],
+  ['italic', Italic],
+  ['underline', Underline],
+  ['insertUnorderedList', List],
+] as const;
+const ALIGNMENTS: readonly (readonly [align: 'left' | 'center' | 'right', command: string, icon: LucideIcon])[] = [
+  ['left', 'justifyLeft', AlignLeft],
+  ['center', 'justifyCenter', AlignCenter],
+  ['right', 'justifyRight', AlignRight],
+];
+
+export function RichTextField({ label, html, onChange, disabled = false }: RichTextFieldProps) {
+  const { t } = useTranslation('vrBuilder');
+  const editor = useRef<HTMLDivElement>(null);
+  const written = useRef<string | null>(null);
+  const [format, setFormat] = useState<{ size: number; align: string }>({ size: DEFAULT_SIZE, align: 'left' });
+
+  useEffect(() => {
+    // What was typed here comes back as a new value: setting it again would move the caret.
+    if (!editor.current || written.current === html) return;
+    editor.current.innerHTML = sanitizeVrInfoHtml(html);
+    written.current = html;
+  }, [html]);
+
+  const report = () => {
+    const clean = sanitizeVrInfoHtml(editor.current?.innerHTML);
+    const text = vrInfoHtmlToText(clean);
+    written.current = text ? clean : '';
+    onChange(written.current, text);
+  };
+  const readFormat = () => {
+    if (!editor.current) return;
+    const size = readEditorFontSize(editor.current, DEFAULT_SIZE);
+    setFormat({ size, align: readEditorTextAlign(editor.current) });
+  };
+  const run = (command: string, value?: string) => {
+    editor.current?.focus();
+    document.execCommand('styleWithCSS', false, 'true');
+    document.execCommand(command, false, value);
+    report();
+    readFormat();
+  };
+  const paste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    const copied = sanitizeVrInfoHtml(event.clipboardData.getData('text/html'));
+    if (copied) document.execCommand('insertHTML', false, copied);
+    else document.execCommand('insertText', false, event.clipboardData.getData('text/plain'));
+  };
+
+  return (
+    <div className={styles.rich}>
+      <header>
+        {MARKS.map(([command, icon]) => (
+          <IconButton
+            key={command}
+            icon={icon}
+            size="sm"
+            label={t(`rich.${command}`)}
+            // The text keeps the selection.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => run(command)}
+          />
+        ))}
+        {ALIGNMENTS.map(([align, command, icon]) => (
+          <IconButton
+            key={align}
+            icon={icon}
+            size="sm"
+            label={t(`rich.${align}`)}
+            pressed={format.align === align}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => run(command)}
+          />
+        ))}
+        <select
+          aria-label={t('rich.size')}
+          value={format.size}
+          onChange={(event) => {
+            editor.current?.focus();
+            applyEditorFontSize(editor.current, Number(event.currentTarget.value));
+            report();
+            readFormat();
+          }}
+        >
+          {[...new Set([...FONT_SIZES, format.size])]
+            .sort((one, other) => one - other)
+            .map((size) => (
+              <option key={size}>{size}</option>
+            ))}
+        </select>
+        <input
+          type="color"
+          aria-label={t('rich.color')}
+          title={t('rich.color')}
+          onChange={(event) => run('foreColor', event.currentTarget.value)}
+        />
+      </header>
+      {/* biome-ignore lint/a11y/useSemanticElements: a text area has no formats */}
+      <div
+        ref={editor}
+        role="textbox"
+        tabIndex={disabled ? -1 : 0}
+        aria-multiline
+        aria-label={label}
+        contentEditable={!disabled}
+        suppressContentEditableWarning
+        onInput={report}
+        onPaste={paste}
+        onKeyUp={readFormat}
+        onMouseUp={readFormat}
+      />
+    </div>
+  );
+}

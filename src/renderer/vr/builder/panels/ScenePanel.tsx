@@ -1,0 +1,166 @@
+import { ArrowLeftToLine, ArrowRightToLine, Plus, Trash2 } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { memberOf } from '../../../../shared/vr/values.ts';
+import {
+  createVrIndividualOption,
+  defaultIndividualOptionName,
+  getBaseGlobalSetId,
+  normalizeSceneYawLimits,
+  normalizeVrInitialView,
+  VR_MAX_INDIVIDUAL_OPTIONS,
+  type VrSceneYawLimits,
+} from '../../../../shared/vr/vrProjectSchema.ts';
+import { Button, IconButton, TextField } from '../../../ui/index.ts';
+import { ScaleField, Section, SwitchField } from '../fields.tsx';
+import { patchScene, setSceneImage, updateScene } from '../tour/tourEdits.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+import { ImageRow } from './ImageRow.tsx';
+import styles from './SettingsPanel.module.css';
+
+const DEGREES = 180 / Math.PI;
+const ANGLE = { min: -180, max: 180, step: 1 };
+const PITCH = { min: -90, max: 90, step: 1 };
+const FOV = { min: 30, max: 110, step: 1 };
+
+export function ScenePanel() {
+  const { t } = useTranslation(['vrBuilder', 'common']);
+  const { project, edit, sceneId, scene, currentView } = useWorkspace();
+  if (!scene || !sceneId) return <p className={styles.note}>{t('scene.none')}</p>;
+  const { initialView, viewLimits, individualOptions } = scene;
+  const limits = viewLimits.yaw;
+  const sets = project.globalOptionSets;
+
+  const setView = (patch: Partial<typeof initialView>) =>
+    edit(
+      patchScene(sceneId, { initialView: normalizeVrInitialView({ ...initialView, ...patch }, limits) }),
+      'initialView',
+    );
+  const setLimits = (patch: Partial<VrSceneYawLimits>) =>
+    edit(
+      updateScene(sceneId, (current) => {
+        const yaw = normalizeSceneYawLimits({ ...current.viewLimits.yaw, ...patch });
+        return {
+          ...current,
+          viewLimits: { yaw },
+          initialView: normalizeVrInitialView(current.initialView, yaw),
+        };
+      }),
+    );
+  const setOptions = (options: typeof individualOptions, name?: string) =>
+    edit(patchScene(sceneId, { individualOptions: options }), name);
+
+  return (
+    <>
+      <Section>
+        <TextField
+          label={t('scenes.name')}
+          value={scene.name}
+          onChange={(name) => edit(patchScene(sceneId, { name }), 'sceneName')}
+        />
+      </Section>
+      <Section title={t('scene.images')}>
+        {sets.map((set) => (
+          <ImageRow
+            key={set.id}
+            name={set.name}
+            image={memberOf(scene.images, set.id)}
+            canRemove={set.id !== getBaseGlobalSetId(sets)}
+            onChange={(image) => edit(setSceneImage(sceneId, set.id, image))}
+          />
+        ))}
+      </Section>
+      <Section title={t('scene.initialView')}>
+        <p className={styles.note}>{t('scene.initialViewNote')}</p>
+        <ScaleField
+          label={t('scene.yaw')}
+          scale={ANGLE}
+          value={Math.round(initialView.yaw * DEGREES)}
+          onChange={(yaw) => setView({ yaw: yaw / DEGREES })}
+        />
+        <ScaleField
+          label={t('scene.pitch')}
+          scale={PITCH}
+          value={Math.round(-initialView.pitch * DEGREES)}
+          onChange={(pitch) => setView({ pitch: -pitch / DEGREES })}
+        />
+        <ScaleField
+          label={t('scene.fov')}
+          scale={FOV}
+          value={Math.round(initialView.fov * DEGREES)}
+          onChange={(fov) => setView({ fov: fov / DEGREES })}
+        />
+      </Section>
+      <Section title={t('scene.limits')}>
+        <p className={styles.note}>{t('scene.limitsNote')}</p>
+        <div className={styles.row}>
+          <Button
+            size="sm"
+            icon={ArrowLeftToLine}
+            onClick={() => setLimits({ leftYaw: currentView()?.yaw ?? null, enabled: limits.rightYaw !== null })}
+          >
+            {t('scene.setLeft')}
+          </Button>
+          <Button
+            size="sm"
+            icon={ArrowRightToLine}
+            onClick={() => setLimits({ rightYaw: currentView()?.yaw ?? null, enabled: limits.leftYaw !== null })}
+          >
+            {t('scene.setRight')}
+          </Button>
+        </div>
+        <p className={styles.note}>
+          {t('scene.limitValues', { left: degreesOf(limits.leftYaw), right: degreesOf(limits.rightYaw) })}
+        </p>
+        <SwitchField
+          label={t('scene.limitsOn')}
+          value={limits.enabled}
+          disabled={limits.leftYaw === null || limits.rightYaw === null}
+          onChange={(enabled) => setLimits({ enabled })}
+        />
+      </Section>
+      <Section title={t('scene.options')}>
+        <p className={styles.note}>{t('scene.optionsNote')}</p>
+        {individualOptions.map((option, place) => (
+          <div key={option.id}>
+            <ImageRow
+              name={option.name}
+              image={option.image}
+              onChange={(image) => setOptions(individualOptions.with(place, { ...option, image }))}
+            />
+            <div className={styles.row}>
+              <TextField
+                aria-label={t('scene.optionName')}
+                value={option.name}
+                onChange={(name) =>
+                  setOptions(individualOptions.with(place, { ...option, name }), `option ${option.id}`)
+                }
+              />
+              <IconButton
+                icon={Trash2}
+                size="sm"
+                label={t('scene.removeOption', { name: option.name })}
+                onClick={() => setOptions(individualOptions.toSpliced(place, 1))}
+              />
+            </div>
+          </div>
+        ))}
+        {individualOptions.length < VR_MAX_INDIVIDUAL_OPTIONS && (
+          <Button
+            size="sm"
+            icon={Plus}
+            onClick={() => {
+              const name = defaultIndividualOptionName(individualOptions.length);
+              setOptions([...individualOptions, createVrIndividualOption({ name })]);
+            }}
+          >
+            {t('scene.addOption')}
+          </Button>
+        )}
+      </Section>
+    </>
+  );
+}
+
+function degreesOf(angle: number | null): string {
+  return angle === null ? '–' : `${Math.round(angle * DEGREES)}°`;
+}

@@ -1,0 +1,72 @@
+import {
+  Image,
+  Layers,
+  ListTree,
+  type LucideIcon,
+  Map as MapIcon,
+  Megaphone,
+  MessageSquareText,
+  Palette,
+  SlidersHorizontal,
+} from 'lucide-react';
+import { type ComponentType, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useWorkspace } from '../workspaceContext.ts';
+import { DesignPanel } from './DesignPanel.tsx';
+import { FloorplanPanel } from './FloorplanPanel.tsx';
+import { HotspotPanel } from './HotspotPanel.tsx';
+import { LeadFormPanel } from './LeadFormPanel.tsx';
+import { MenuPanel } from './MenuPanel.tsx';
+import { NoticePanel } from './NoticePanel.tsx';
+import { OptionsPanel } from './OptionsPanel.tsx';
+import { ScenePanel } from './ScenePanel.tsx';
+import styles from './SettingsPanel.module.css';
+import { ViewerPanel } from './ViewerPanel.tsx';
+
+const PANELS = {
+  scene: { icon: Image, Panel: ScenePanel },
+  floorplans: { icon: MapIcon, Panel: FloorplanPanel },
+  options: { icon: Layers, Panel: OptionsPanel },
+  menu: { icon: ListTree, Panel: MenuPanel },
+  notice: { icon: Megaphone, Panel: NoticePanel },
+  leadForm: { icon: MessageSquareText, Panel: LeadFormPanel },
+  viewer: { icon: SlidersHorizontal, Panel: ViewerPanel },
+  design: { icon: Palette, Panel: DesignPanel },
+} as const satisfies Record<string, { icon: LucideIcon; Panel: ComponentType }>;
+type PanelName = keyof typeof PANELS;
+const PANEL_NAMES = Object.keys(PANELS) as PanelName[];
+
+/** Everything that can be set, by subject. A selected hotspot takes the place of its scene. */
+export function SettingsPanel() {
+  const { t } = useTranslation('vrBuilder');
+  const { isReadOnly, selection } = useWorkspace();
+  const [name, setName] = useState<PanelName>('scene');
+  useEffect(() => {
+    if (selection) setName('scene');
+  }, [selection]);
+
+  const isHotspot = name === 'scene' && selection !== null;
+  const Panel = isHotspot ? HotspotPanel : PANELS[name].Panel;
+  const title = t(isHotspot ? 'hotspot.title' : `panels.${name}`);
+  return (
+    <aside className={styles.settings} aria-label={t('panels.title')}>
+      <nav className={styles.rail}>
+        {PANEL_NAMES.map((panel) => {
+          const { icon: Icon } = PANELS[panel];
+          return (
+            <button key={panel} type="button" aria-current={panel === name || undefined} onClick={() => setName(panel)}>
+              <Icon size={18} strokeWidth={1.6} aria-hidden />
+              <span>{t(`panels.${panel}`)}</span>
+            </button>
+          );
+        })}
+      </nav>
+      <section className={styles.panel} aria-label={title}>
+        <h2>{title}</h2>
+        <fieldset key={isHotspot ? selection.id : name} disabled={isReadOnly}>
+          <Panel />
+        </fieldset>
+      </section>
+    </aside>
+  );
+}

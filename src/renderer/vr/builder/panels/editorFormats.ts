@@ -1,0 +1,37 @@
+/** Font size and alignment of an editable text, where the browser's own commands know too little. */
+
+/** The browser's command has seven sizes. The largest marks the selection, and is then replaced by the real size. */
+const MARKER_SIZE = '7';
+
+export function applyEditorFontSize(root: HTMLElement | null, size: number): void {
+  if (!root || !Number.isFinite(size) || size <= 0) return;
+  document.execCommand('styleWithCSS', false, 'false');
+  document.execCommand('fontSize', false, MARKER_SIZE);
+  document.execCommand('styleWithCSS', false, 'true');
+  for (const marker of root.querySelectorAll(`font[size="${MARKER_SIZE}"]`)) {
+    const span = document.createElement('span');
+    span.style.fontSize = `${size}px`;
+    span.append(...marker.childNodes);
+    marker.replaceWith(span);
+    // Older sizes inside would win over the new one.
+    for (const inner of span.querySelectorAll<HTMLElement>('[style]')) inner.style.fontSize = '';
+  }
+}
+
+export function readEditorFontSize(root: HTMLElement, fallback: number): number {
+  const element = selectedElement(root);
+  const size = element ? Math.round(Number.parseFloat(getComputedStyle(element).fontSize)) : Number.NaN;
+  return Number.isFinite(size) ? size : fallback;
+}
+
+export function readEditorTextAlign(root: HTMLElement): 'left' | 'center' | 'right' {
+  const element = selectedElement(root);
+  const align = element ? getComputedStyle(element).textAlign : '';
+  return align === 'center' || align === 'right' ? align : 'left';
+}
+
+function selectedElement(root: HTMLElement): Element | null {
+  const anchor = getSelection()?.anchorNode;
+  if (!anchor || !root.contains(anchor)) return null;
+  return anchor instanceof Element ? anchor : anchor.parentElement;
+}

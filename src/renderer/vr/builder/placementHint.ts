@@ -1,0 +1,24 @@
+import type { TFunction } from 'i18next';
+
+export interface PlacementState {
+  activeScene: unknown;
+  linkPlacementActive: boolean;
+  infoPlacementActive: boolean;
+  individualPlacementActive: boolean;
+  initialViewSaved: boolean;
+}
+
+const ACTIVE = 'var(--sorn-tarvex-active)';
+
+/** What the user is told over the panorama. */
+export function vrHotspotPlacementHint(
+  t: TFunction<'vrBuilder'>,
+  state: PlacementState,
+): { text: string; tone: string } | null {
+  if (!state.activeScene) return null;
+  if (state.individualPlacementActive) return { text: t('hotspot.individualPlaceHint'), tone: ACTIVE };
+  if (state.infoPlacementActive) return { text: t('hotspot.infoPlaceHint'), tone: ACTIVE };
+  if (state.linkPlacementActive) return { text: t('hotspot.placeHint'), tone: ACTIVE };
+  if (state.initialViewSaved) return { text: t('hotspot.initialViewSaved'), tone: 'var(--sorn-success)' };
+  return null;
+}

@@ -1,0 +1,214 @@
+import { Copy, FolderOpen, Plus, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { VrProjectListEntry, VrTeamProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
+import { createTeamMembership } from '../../../project/teams/teamMembership.ts';
+import card from '../../../ui/card.module.css';
+import {
+  addToast,
+  Badge,
+  Button,
+  confirm,
+  ListState,
+  type MenuAnchor,
+  Message,
+  PointMenu,
+  Select,
+  SkeletonTiles,
+} from '../../../ui/index.ts';
+import { contextMenuHandlers, MoreButton, RefreshButton } from '../../../ui/rowControls.tsx';
+import { timeAgo } from '../../../ui/timeAgo.ts';
+import { VrAssetsProvider } from '../../viewer/assets.tsx';
+import { builderAssets } from '../tour/builderAssets.ts';
+import { failureText } from '../tour/failureText.ts';
+import { createTour, type OpenTarget } from '../tour/openTour.ts';
+import { answerOf } from '../tour/tourSession.ts';
+import { VrTopBar } from '../VrTopBar.tsx';
+import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
+import styles from './TourList.module.css';
+
+type Entry = VrProjectListEntry | VrTeamProjectListEntry;
+
+const OWN = 'own';
+const teams = createTeamMembership({ onChanged: () => {} });
+
+export interface TourListProps {
+  /** The tour that is being opened. */
+  opening: string | null;
+  onOpen: (target: OpenTarget) => Promise<void>;
+}
+
+export function TourList({ opening, onOpen }: TourListProps) {
+  const { t, i18n } = useTranslation(['vrBuilder', 'common']);
+  const [place, setPlace] = useState(OWN);
+  const organizationId = place === OWN ? undefined : place;
+  const [membership] = useLoaded(() => teams.read());
+  const [tours, reload] = useLoaded(async () => {
+    const { projects } = answerOf(await invokeMain('vr-builder:list-projects', { organizationId }));
+    return { place, projects };
+  });
+  const [menu, setMenu] = useState<{ entry: Entry; anchor: MenuAnchor } | null>(null);
+  const [isBusy, setBusy] = useState(false);
+
+  const windowTitle = t('title');
+  useEffect(() => {
+    document.title = windowTitle;
+  }, [windowTitle]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list of another place is another list
+  useEffect(() => void reload(), [reload, place]);
+
+  const run = async (work: () => Promise<unknown>, failed: string) => {
+    setBusy(true);
+    try {
+      await work();
+    } catch (error) {
+      addToast({ type: 'error', title: failed, message: failureText(messageOf(error)) });
+    } finally {
+      setBusy(false);
+    }
+  };
+  const create = () => run(() => createTour(t('untitled'), organizationId), t('list.createFailed'));
+  const duplicate = (entry: Entry) =>
+    run(async () => {
+      answerOf(await invokeMain('vr-builder:duplicate-project', { ...targetOf(entry), organizationId }));
+      await reload();
+    }, t('list.duplicateFailed'));
+  const remove = async (entry: Entry) => {
+    const isAgreed = await confirm({
+      title: t('list.deleteTitle', { name: entry.title }),
+      message: t('list.deleteDetail'),
+      confirmLabel: t('actions.delete'),
+      danger: true,
+    });
+    if (!isAgreed) return;
+    await run(async () => {
+      answerOf(await invokeMain('vr-builder:delete-project', targetOf(entry)));
+      await reload();
+    }, t('list.deleteFailed'));
+  };
+
+  const organizations = membership.status === 'ready' ? membership.value.organizations : [];
+  const entries = tours.status === 'ready' && tours.value.place === place ? tours.value.projects : [];
+  const isLoading = tours.status === 'loading' || (tours.status === 'ready' && tours.value.place !== place);
+  const createButton = (
+    <Button variant="primary" icon={Plus} busy={isBusy} onClick={() => void create()}>
+      {t('list.create')}
+    </Button>
+  );
+  return (
+    <VrAssetsProvider assets={builderAssets}>
+      <div className={styles.window}>
+        <VrTopBar project={null} title={t('list.title')}>
+          {organizations.length > 0 && (
+            <Select
+              className={styles.place}
+              aria-label={t('list.place')}
+              allowDeselect={false}
+              data={[
+                { value: OWN, label: t('list.own') },
+                ...organizations.map((team) => ({ value: team.organizationId, label: team.name })),
+              ]}
+              value={place}
+              onChange={(value) => value && setPlace(value)}
+            />
+          )}
+          <RefreshButton refresh={reload} />
+          {entries.length > 0 && createButton}
+        </VrTopBar>
+        <main className={styles.content}>
+          <ListState
+            status={isLoading ? 'loading' : tours.status}
+            failure={t('list.failed')}
+            onRetry={() => void reload()}
+            skeleton={<SkeletonTiles minWidth={220} />}
+            isEmpty={entries.length === 0}
+            empty={
+              <Message title={t('list.empty')} detail={t('list.emptyDetail')}>
+                {createButton}
+              </Message>
+            }
+          >
+            <ul className={styles.tours}>
+              {entries.map((entry) => {
+                const target = targetOf(entry);
+                const editor = 'editor' in entry ? entry.editor : null;
+                return (
+                  <li
+                    key={entry.id}
+                    className={card.card}
+                    data-menu={menu?.entry.id === entry.id || undefined}
+                    {...contextMenuHandlers((anchor) => setMenu({ entry, anchor }))}
+                  >
+                    <button
+                      type="button"
+                      className={`${card.open} ${styles.picture}`}
+                      aria-label={entry.title}
+                      aria-busy={opening === target.projectId}
+                      onClick={() => void onOpen(target)}
+                    >
+                      <VrWorkflowThumbnail assetId={entry.thumbnailAssetId} />
+                    </button>
+                    <div className={card.controls}>
+                      <MoreButton
+                        label={t('list.more', { name: entry.title })}
+                        isOpen={menu?.entry.id === entry.id}
+                        onOpen={(anchor) => setMenu({ entry, anchor })}
+                        onClose={() => setMenu(null)}
+                      />
+                    </div>
+                    <p className={card.name} title={entry.title}>
+                      {entry.title}
+                    </p>
+                    <p className={card.detail}>
+                      <span>{t('list.scenes', { count: entry.sceneCount })}</span>
+                      {entry.updatedAt && <span>{timeAgo(Date.parse(entry.updatedAt), i18n.language)}</span>}
+                      {editor && (
+                        <Badge tone="accent">
+                          {t('list.editing', { name: editor.displayName ?? editor.email ?? '' })}
+                        </Badge>
+                      )}
+                    </p>
+                  </li>
+                );
+              })}
+            </ul>
+          </ListState>
+        </main>
+        <PointMenu
+          anchor={menu?.anchor ?? null}
+          onClose={() => setMenu(null)}
+          groups={() =>
+            menu
+              ? [
+                  {
+                    entries: [
+                      { label: t('list.open'), icon: FolderOpen, run: () => void onOpen(targetOf(menu.entry)) },
+                      { label: t('list.duplicate'), icon: Copy, run: () => void duplicate(menu.entry) },
+                    ],
+                  },
+                  {
+                    entries: [
+                      {
+                        label: t('actions.delete'),
+                        icon: Trash2,
+                        danger: true,
+                        run: () => void remove(menu.entry),
+                      },
+                    ],
+                  },
+                ]
+              : []
+          }
+        />
+      </div>
+    </VrAssetsProvider>
+  );
+}
+
+function targetOf(entry: Entry): OpenTarget {
+  if (!('organizationId' in entry)) return { projectId: entry.id };
+  return { projectId: entry.projectId, organizationId: entry.organizationId };
+}

@@ -1,0 +1,66 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
+import { addToast, Button, Dialog, ListState, Message } from '../../../ui/index.ts';
+import { failureText } from '../tour/failureText.ts';
+import { answerOf, tourSession } from '../tour/tourSession.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+import styles from './SceneList.module.css';
+
+/** Brings another tour in as a new type of this one. */
+export function MergeDialog({ onClose }: { onClose: () => void }) {
+  const { t } = useTranslation('vrBuilder');
+  const { project, showType } = useWorkspace();
+  const [running, setRunning] = useState<string | null>(null);
+  const [tours, reload] = useLoaded(async () => {
+    const { projects } = answerOf(await invokeMain('vr-builder:list-projects'));
+    return projects.filter(({ id }) => id !== project.id);
+  });
+
+  const merge = async (sourceProjectId: string) => {
+    setRunning(sourceProjectId);
+    try {
+      await tourSession.flush();
+      const current = tourSession.store.getState().project ?? project;
+      const answer = answerOf(
+        await invokeMain('vr-builder:import-project-as-type', { project: current, sourceProjectId }),
+      );
+      tourSession.adopt(answer.project);
+      showType(answer.typeId);
+      const skipped = answer.skippedSets.map(({ name }) => name).join(', ');
+      addToast({
+        type: skipped ? 'warning' : 'success',
+        title: t('merge.done', { count: answer.sceneCount }),
+        ...(skipped && { message: t('merge.skipped', { names: skipped }) }),
+      });
+      onClose();
+    } catch (error) {
+      addToast({ type: 'error', title: t('merge.failed'), message: failureText(messageOf(error)) });
+      setRunning(null);
+    }
+  };
+
+  return (
+    <Dialog open title={t('merge.title')} onClose={onClose}>
+      <ListState
+        status={tours.status}
+        onRetry={() => void reload()}
+        isEmpty={tours.status === 'ready' && tours.value.length === 0}
+        empty={<Message title={t('merge.empty')} />}
+      >
+        <ul className={styles.tours}>
+          {tours.status === 'ready' &&
+            tours.value.map(({ id, title }) => (
+              <li key={id}>
+                <Button fullWidth busy={running !== null} onClick={() => void merge(id)}>
+                  {title}
+                </Button>
+              </li>
+            ))}
+        </ul>
+      </ListState>
+    </Dialog>
+  );
+}

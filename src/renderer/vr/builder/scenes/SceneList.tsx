@@ -1,0 +1,171 @@
+import { ChevronDown, ChevronUp, Flag, ImagePlus, Pencil, Trash2 } from 'lucide-react';
+import { type DragEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
+import { InlineName } from '../../../ui/InlineName.tsx';
+import { Button, confirm, type MenuAnchor, PointMenu, Progress } from '../../../ui/index.ts';
+import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { startSceneOfType } from '../../viewer/viewerTour.ts';
+import { moveScene, patchScene, patchType, removeScene } from '../tour/tourEdits.ts';
+import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
+import { useWorkspace } from '../workspaceContext.ts';
+import styles from './SceneList.module.css';
+import { TypeChoice } from './TypeChoice.tsx';
+import { useImport } from './useImport.ts';
+
+export function SceneList() {
+  const { t } = useTranslation(['vrBuilder', 'common']);
+  const { project, edit, isReadOnly, typeId, sceneId, showScene } = useWorkspace();
+  const { add, choose, progress, isBusy } = useImport();
+  const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
+  const [naming, setNaming] = useState<string | null>(null);
+  const [dragged, setDragged] = useState<string | null>(null);
+  const [isOver, setOver] = useState(false);
+  const entries = getProjectSceneEntries(project).filter(([, scene]) => scene.typeId === typeId);
+  const startId = startSceneOfType(project, typeId);
+
+  const remove = async (id: string, name: string) => {
+    const isAgreed = await confirm({
+      title: t('scenes.deleteTitle', { name }),
+      message: t('scenes.deleteDetail'),
+      confirmLabel: t('actions.delete'),
+      danger: true,
+    });
+    if (!isAgreed) return;
+    edit(removeScene(id));
+    if (id === sceneId) showScene(null);
+  };
+  const hasFiles = (event: DragEvent) => !isReadOnly && event.dataTransfer.types.includes('Files');
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same
+    <div
+      className={styles.panel}
+      data-over={isOver || undefined}
+      onDragOver={(event) => {
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        setOver(true);
+      }}
+      onDragLeave={() => setOver(false)}
+      onDrop={(event) => {
+        setOver(false);
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        void add([...event.dataTransfer.files]);
+      }}
+    >
+      <TypeChoice />
+      <ol className={styles.scenes} aria-label={t('scenes.title')}>
+        {entries.map(([id, scene]) => (
+          <li
+            key={id}
+            className={styles.scene}
+            data-current={id === sceneId || undefined}
+            data-dragged={id === dragged || undefined}
+            draggable={naming !== id && !isReadOnly}
+            onDragStart={(event) => {
+              event.dataTransfer.effectAllowed = 'move';
+              event.dataTransfer.setData('text/plain', scene.name);
+              setDragged(id);
+            }}
+            onDragEnd={() => setDragged(null)}
+            onDragOver={(event) => dragged && event.preventDefault()}
+            onDrop={() => {
+              if (dragged) edit(moveScene(dragged, id));
+            }}
+            {...contextMenuHandlers((anchor) => !isReadOnly && setMenu({ id, anchor }))}
+          >
+            {naming === id ? (
+              <InlineName
+                name={scene.name}
+                label={t('scenes.name')}
+                onDone={(name) => {
+                  setNaming(null);
+                  if (name) edit(patchScene(id, { name }));
+                }}
+              />
+            ) : (
+              <button
+                type="button"
+                className={styles.open}
+                aria-current={id === sceneId || undefined}
+                onClick={() => showScene(id)}
+                onDoubleClick={() => !isReadOnly && setNaming(id)}
+              >
+                <VrWorkflowThumbnail assetId={scene.image.thumbnail?.assetId} />
+                <span>{scene.name}</span>
+                {id === startId && <Flag size={14} strokeWidth={1.8} aria-label={t('scenes.isStart')} />}
+              </button>
+            )}
+            {!isReadOnly && (
+              <MoreButton
+                label={t('scenes.more', { name: scene.name })}
+                isOpen={menu?.id === id}
+                onOpen={(anchor) => setMenu({ id, anchor })}
+                onClose={() => setMenu(null)}
+              />
+            )}
+          </li>
+        ))}
+      </ol>
+      <footer>
+        {progress ? (
+          <Progress
+            label={t('scenes.importing')}
+            percent={(progress.done / progress.count) * 100}
+            detail={`${progress.done + 1} / ${progress.count}`}
+          />
+        ) : (
+          <Button icon={ImagePlus} fullWidth disabled={isReadOnly} busy={isBusy} onClick={() => void choose()}>
+            {t('scenes.import')}
+          </Button>
+        )}
+      </footer>
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        onClose={() => setMenu(null)}
+        groups={() => {
+          const place = entries.findIndex(([id]) => id === menu?.id);
+          const entry = entries[place];
+          if (!entry) return [];
+          const [id, scene] = entry;
+          const [above, below] = [entries[place - 1]?.[0], entries[place + 1]?.[0]];
+          return [
+            {
+              entries: [
+                { label: t('actions.rename'), icon: Pencil, run: () => setNaming(id) },
+                {
+                  label: t('scenes.makeStart'),
+                  icon: Flag,
+                  disabled: id === startId,
+                  run: () => edit(patchType(typeId, { startSceneId: id })),
+                },
+                above !== undefined && {
+                  label: t('scenes.moveUp'),
+                  icon: ChevronUp,
+                  run: () => edit(moveScene(id, above)),
+                },
+                below !== undefined && {
+                  label: t('scenes.moveDown'),
+                  icon: ChevronDown,
+                  run: () => edit(moveScene(id, below)),
+                },
+              ],
+            },
+            {
+              entries: [
+                {
+                  label: t('actions.delete'),
+                  icon: Trash2,
+                  danger: true,
+                  run: () => void remove(id, scene.name),
+                },
+              ],
+            },
+          ];
+        }}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { Combine, Ellipsis, Pencil, Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { createId } from '../../../../shared/vr/values.ts';
+import { InlineName } from '../../../ui/InlineName.tsx';
+import { ActionMenu, confirm, IconButton, Select } from '../../../ui/index.ts';
+import { patchType, removeType } from '../tour/tourEdits.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+import { MergeDialog } from './MergeDialog.tsx';
+import styles from './SceneList.module.css';
+
+/** The types of the tour, such as the unit types of a building. The lists show one of them. */
+export function TypeChoice() {
+  const { t } = useTranslation(['vrBuilder', 'common']);
+  const { project, edit, isReadOnly, typeId, showType } = useWorkspace();
+  const { types } = project;
+  const [isNaming, setNaming] = useState(false);
+  const [isMerging, setMerging] = useState(false);
+  const active = types.find(({ id }) => id === typeId);
+
+  const create = () => {
+    const type = {
+      id: createId('vr_type'),
+      name: t('types.newName', { number: types.length + 1 }),
+      startSceneId: null,
+    };
+    edit((current) => ({ ...current, types: [...current.types, type] }));
+    showType(type.id);
+    setNaming(true);
+  };
+  const remove = async () => {
+    const isAgreed = await confirm({
+      title: t('types.deleteTitle', { name: active?.name }),
+      message: t('types.deleteDetail'),
+      confirmLabel: t('actions.delete'),
+      danger: true,
+    });
+    if (!isAgreed) return;
+    edit(removeType(typeId));
+  };
+
+  return (
+    <div className={styles.types}>
+      {isNaming ? (
+        <InlineName
+          key={typeId}
+          name={active?.name ?? ''}
+          label={t('types.name')}
+          onDone={(name) => {
+            setNaming(false);
+            if (name) edit(patchType(typeId, { name }));
+          }}
+        />
+      ) : (
+        <Select
+          aria-label={t('types.title')}
+          allowDeselect={false}
+          data={types.map(({ id, name }) => ({ value: id, label: name }))}
+          value={typeId}
+          onChange={(id) => id && showType(id)}
+        />
+      )}
+      <ActionMenu
+        groups={() => [
+          {
+            entries: [
+              { label: t('types.create'), icon: Plus, run: create },
+              { label: t('types.merge'), icon: Combine, run: () => setMerging(true) },
+              { label: t('types.rename'), icon: Pencil, run: () => setNaming(true) },
+            ],
+          },
+          {
+            entries: [
+              types.length > 1 && { label: t('types.delete'), icon: Trash2, danger: true, run: () => void remove() },
+            ],
+          },
+        ]}
+      >
+        <IconButton icon={Ellipsis} size="sm" label={t('types.actions')} disabled={isReadOnly} />
+      </ActionMenu>
+      {isMerging && <MergeDialog onClose={() => setMerging(false)} />}
+    </div>
+  );
+}

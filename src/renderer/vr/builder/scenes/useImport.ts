@@ -1,0 +1,15 @@
+import { useStore } from 'zustand';
+import { chooseFiles } from '../../../bridge/index.ts';
+import { importProgress, importScenes, PICTURES } from '../tour/importFiles.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+
+/** Brings panoramas in as new scenes, and shows the first of them. */
+export function useImport() {
+  const { showScene } = useWorkspace();
+  const progress = useStore(importProgress);
+  const add = async (files: readonly File[]) => {
+    const firstId = await importScenes(files);
+    if (firstId) showScene(firstId);
+  };
+  return { add, choose: async () => add(await chooseFiles(PICTURES)), progress, isBusy: progress !== null };
+}

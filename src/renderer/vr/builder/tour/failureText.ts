@@ -1,0 +1,24 @@
+import { i18n } from '../../../locales/index.ts';
+
+const KNOWN = {
+  vr_panorama_type_unsupported: 'panoramaType',
+  vr_panorama_dimensions_unavailable: 'panoramaDamaged',
+  vr_panorama_file_bytes_unsafe: 'panoramaSize',
+  vr_panorama_disk_space_insufficient: 'diskSpace',
+  vr_info_video_file_too_large: 'videoSize',
+  vr_floorplan_file_too_large: 'floorplanSize',
+  vr_info_image_type_unsupported: 'imageType',
+  vr_info_video_type_unsupported: 'videoType',
+  vr_floorplan_type_unsupported: 'floorplanType',
+  vr_media_pixel_limit_exceeded: 'pixelLimit',
+  vr_source_unreachable: 'offline',
+  vr_project_not_found: 'notFound',
+  vr_account_changed: 'accountChanged',
+  vr_save_failed: 'unsaved',
+} as const;
+
+/** What the user reads for the code of a failed call. */
+export function failureText(code: string): string {
+  const name = Object.hasOwn(KNOWN, code) ? KNOWN[code as keyof typeof KNOWN] : 'unknown';
+  return i18n.t(`vrBuilder:failures.${name}`);
+}

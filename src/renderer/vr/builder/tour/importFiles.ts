@@ -1,0 +1,90 @@
+/** Brings files of this computer into the open tour. */
+import { createStore } from 'zustand';
+import type { VrMediaKind } from '../../../../shared/channels/vrBuilder.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { VrImageRef, VrScene } from '../../../../shared/vr/model.ts';
+import { chooseFiles, invokeMain, pathForFile } from '../../../bridge/index.ts';
+import { addToast } from '../../../ui/index.ts';
+import { failureText } from './failureText.ts';
+import { addScene } from './tourEdits.ts';
+import { answerOf, tourSession } from './tourSession.ts';
+
+export const PICTURES = '.jpg,.jpeg,.png,.webp';
+const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
+  image: `${PICTURES},.gif`,
+  video: '.mp4,.webm,.mov',
+  floorplan: PICTURES,
+};
+
+/** Imports that run now; null without any. */
+export const importProgress = createStore<{ done: number; count: number } | null>(() => null);
+
+export async function importScenes(files: readonly File[]): Promise<string | null> {
+  let firstId: string | null = null;
+  await eachFile(files, async (file) => {
+    const scene = await importPanorama(file);
+    if (!scene) return;
+    tourSession.edit(addScene(scene));
+    firstId ??= scene.id ?? null;
+  });
+  return firstId;
+}
+
+/** For another version of a scene: only its picture counts. */
+export async function choosePanorama(): Promise<VrImageRef | null> {
+  const [file] = await chooseFiles(PICTURES);
+  let image: VrImageRef | null = null;
+  if (file) {
+    await eachFile([file], async () => {
+      image = (await importPanorama(file))?.image ?? null;
+    });
+  }
+  return image;
+}
+
+export async function chooseMedia(kind: VrMediaKind) {
+  const [file] = await chooseFiles(MEDIA_FILES[kind]);
+  const { project } = tourSession.store.getState();
+  if (!file || !project) return null;
+  try {
+    const sent = { projectId: project.id, kind, ...(await contentOf(file)) };
+    const { asset } = answerOf(await invokeMain('vr-builder:import-media', sent));
+    return tourSession.store.getState().project?.id === project.id ? { asset, fileName: file.name } : null;
+  } catch (error) {
+    addToast({ type: 'error', title: file.name, message: failureText(messageOf(error)) });
+    return null;
+  }
+}
+
+async function importPanorama(file: File): Promise<VrScene | null> {
+  const { project } = tourSession.store.getState();
+  if (!project) return null;
+  const sceneName = nameWithoutExtension(file.name);
+  const sent = { projectId: project.id, sceneName, typeId: project.activeTypeId, ...(await contentOf(file)) };
+  const { scene } = answerOf(await invokeMain('vr-builder:import-panorama', sent));
+  // Another tour may have been opened meanwhile.
+  return tourSession.store.getState().project?.id === project.id ? scene : null;
+}
+
+/** One after the other; a file that fails does not keep the next ones back. */
+async function eachFile(files: readonly File[], run: (file: File) => Promise<void>): Promise<void> {
+  for (const [done, file] of files.entries()) {
+    importProgress.setState({ done, count: files.length }, true);
+    try {
+      await run(file);
+    } catch (error) {
+      addToast({ type: 'error', title: file.name, message: failureText(messageOf(error)) });
+    }
+  }
+  importProgress.setState(null, true);
+}
+
+/** A path keeps large files out of the bridge. Files without one, such as pasted pictures, go as bytes. */
+async function contentOf(file: File) {
+  const path = pathForFile(file);
+  return { fileName: file.name, fileBytesOrPath: path || new Uint8Array(await file.arrayBuffer()) };
+}
+
+export function nameWithoutExtension(fileName: string): string {
+  return fileName.replace(/\.[^.]+$/, '');
+}

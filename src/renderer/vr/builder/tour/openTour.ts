@@ -1,0 +1,27 @@
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { answerOf, tourSession } from './tourSession.ts';
+
+export interface OpenTarget {
+  projectId: string;
+  /** For the tour of a team. */
+  organizationId?: string | undefined;
+  /** Takes the cloud's version in place of the edits on this computer. */
+  discardLocalChanges?: boolean;
+}
+
+/** Nothing of the tour before is lost: it must be saved before another one takes its place. */
+export async function openTour(target: OpenTarget): Promise<void> {
+  if (!(await tourSession.flush())) throw codedError('vr_save_failed');
+  tourSession.open(answerOf(await invokeMain('vr-builder:load-project', target)));
+}
+
+export async function createTour(title: string, organizationId?: string): Promise<void> {
+  tourSession.open(answerOf(await invokeMain('vr-builder:create-project', { title, organizationId, persist: true })));
+}
+
+export async function leaveTour(): Promise<boolean> {
+  if (!(await tourSession.flush())) return false;
+  tourSession.close();
+  return true;
+}

@@ -1,0 +1,276 @@
+/** Changes of a tour: each takes the document and answers the changed one. */
+
+import type {
+  VrHotspotDesignKind,
+  VrImageRef,
+  VrIndividualHotspot,
+  VrInfoHotspot,
+  VrLinkHotspot,
+  VrProject,
+  VrProjectFormConfig,
+  VrScene,
+  VrSceneFloorplanPos,
+  VrType,
+  VrViewerDesign,
+  VrViewerSettings,
+} from '../../../../shared/vr/model.ts';
+import { createId, mapMembers, memberOf } from '../../../../shared/vr/values.ts';
+import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
+import {
+  getBaseGlobalSetId,
+  normalizeVrProjectFormConfig,
+  normalizeVrSceneFloorplanPos,
+  normalizeVrViewerDesignSettings,
+  VR_HOTSPOT_DESIGN_KINDS,
+} from '../../../../shared/vr/vrProjectSchema.ts';
+
+export type TourEdit = (project: VrProject) => VrProject;
+
+// Scenes
+
+export function updateScene(id: string, change: (scene: VrScene) => VrScene): TourEdit {
+  return (project) => {
+    const scene = memberOf(project.scenes, id);
+    return scene ? { ...project, scenes: { ...project.scenes, [id]: change(scene) } } : project;
+  };
+}
+
+export const patchScene = (id: string, patch: Partial<VrScene>): TourEdit =>
+  updateScene(id, (scene) => ({ ...scene, ...patch }));
+
+/** New scenes bear their picture under the usual id of a base set, which this tour's need not have. */
+export function addScene(scene: VrScene): TourEdit {
+  return (project) => {
+    const id = scene.id ?? createId('vr_scene');
+    const images = { [getBaseGlobalSetId(project.globalOptionSets)]: scene.image };
+    return {
+      ...project,
+      scenes: { ...project.scenes, [id]: { ...scene, images } },
+      sceneOrder: [...sceneOrderOf(project), id],
+    };
+  };
+}
+
+export function removeScene(id: string): TourEdit {
+  return (project) => {
+    const { [id]: _removed, ...scenes } = project.scenes;
+    return {
+      ...project,
+      scenes: mapMembers(scenes, (scene) => ({
+        ...scene,
+        linkHotspots: scene.linkHotspots.map((link) => (link.target === id ? { ...link, target: null } : link)),
+      })),
+      sceneOrder: sceneOrderOf(project).filter((other) => other !== id),
+      types: project.types.map((type) => (type.startSceneId === id ? { ...type, startSceneId: null } : type)),
+    };
+  };
+}
+
+/** Puts the scene where the other one is. */
+export function moveScene(id: string, targetId: string): TourEdit {
+  return (project) => {
+    const order = sceneOrderOf(project);
+    const place = order.indexOf(targetId);
+    if (id === targetId || place < 0 || !order.includes(id)) return project;
+    const others = order.filter((other) => other !== id);
+    return { ...project, sceneOrder: others.toSpliced(place, 0, id) };
+  };
+}
+
+function sceneOrderOf(project: VrProject): string[] {
+  return getProjectSceneEntries(project).map(([id]) => id);
+}
+
+/** Without a picture the scene shows its base version there. */
+export function setSceneImage(sceneId: string, setId: string, image: VrImageRef | null): TourEdit {
+  return (project) =>
+    updateScene(sceneId, (scene) => {
+      const { [setId]: _replaced, ...others } = scene.images;
+      const isBase = setId === getBaseGlobalSetId(project.globalOptionSets);
+      return {
+        ...scene,
+        images: image ? { ...others, [setId]: image } : others,
+        image: isBase && image ? image : scene.image,
+      };
+    })(project);
+}
+
+// Hotspots
+
+export interface HotspotsByKind {
+  link: VrLinkHotspot;
+  info: VrInfoHotspot;
+  individual: VrIndividualHotspot;
+}
+
+const HOTSPOT_LISTS = {
+  link: 'linkHotspots',
+  info: 'infoHotspots',
+  individual: 'individualHotspots',
+} as const satisfies Record<VrHotspotDesignKind, keyof VrScene>;
+
+export function hotspotsOf<Kind extends VrHotspotDesignKind>(scene: VrScene, kind: Kind): HotspotsByKind[Kind][] {
+  return scene[HOTSPOT_LISTS[kind]] as HotspotsByKind[Kind][];
+}
+
+export function addHotspot<Kind extends VrHotspotDesignKind>(
+  sceneId: string,
+  kind: Kind,
+  hotspot: HotspotsByKind[Kind],
+): TourEdit {
+  return updateScene(sceneId, (scene) => ({
+    ...scene,
+    [HOTSPOT_LISTS[kind]]: [...hotspotsOf(scene, kind), hotspot],
+  }));
+}
+
+/** A member set to undefined is removed. */
+export function patchHotspot<Kind extends VrHotspotDesignKind>(
+  sceneId: string,
+  kind: Kind,
+  id: string,
+  patch: Partial<HotspotsByKind[Kind]>,
+): TourEdit {
+  return updateScene(sceneId, (scene) => ({
+    ...scene,
+    [HOTSPOT_LISTS[kind]]: hotspotsOf(scene, kind).map((hotspot) =>
+      hotspot.id === id ? withoutUndefined({ ...hotspot, ...patch }) : hotspot,
+    ),
+  }));
+}
+
+export function removeHotspot(sceneId: string, kind: VrHotspotDesignKind, id: string): TourEdit {
+  return updateScene(sceneId, (scene) => ({
+    ...scene,
+    [HOTSPOT_LISTS[kind]]: hotspotsOf(scene, kind).filter((hotspot) => hotspot.id !== id),
+  }));
+}
+
+function withoutUndefined<Value extends object>(value: Value): Value {
+  return Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as Value;
+}
+
+// Plans, types and option sets
+
+/** Nothing happens for a scene of another type than the plan's. */
+export function placeSceneOnFloorplan(
+  project: VrProject,
+  sceneId: string,
+  floorplanId: string,
+  patch: Partial<VrSceneFloorplanPos>,
+): VrProject {
+  const scene = memberOf(project.scenes, sceneId);
+  const floorplan = project.floorplans.find(({ id }) => id === floorplanId);
+  if (!scene || !floorplan || scene.typeId !== floorplan.typeId) return project;
+  const earlier = scene.floorplanPos?.floorplanId === floorplanId ? scene.floorplanPos : {};
+  const floorplanPos = normalizeVrSceneFloorplanPos({ ...earlier, ...patch, floorplanId }, project.floorplans);
+  return patchScene(sceneId, { floorplanPos })(project);
+}
+
+export function removeFloorplan(floorplanId: string): TourEdit {
+  return (project) => ({
+    ...project,
+    floorplans: project.floorplans.filter(({ id }) => id !== floorplanId),
+    scenes: mapMembers(project.scenes, (scene) =>
+      scene.floorplanPos?.floorplanId === floorplanId ? { ...scene, floorplanPos: null } : scene,
+    ),
+  });
+}
+
+export function patchType(typeId: string, patch: Partial<VrType>): TourEdit {
+  return (project) => ({
+    ...project,
+    types: project.types.map((type) => (type.id === typeId ? { ...type, ...patch } : type)),
+  });
+}
+
+/** With its scenes and plans. The last type stays. */
+export function removeType(typeId: string): TourEdit {
+  return (project) => {
+    const types = project.types.filter(({ id }) => id !== typeId);
+    const [first] = types;
+    if (!first) return project;
+    const scenes = mapMembers(project.scenes, (scene) => (scene.typeId === typeId ? null : scene));
+    return {
+      ...project,
+      types,
+      activeTypeId: project.activeTypeId === typeId ? first.id : project.activeTypeId,
+      scenes,
+      sceneOrder: sceneOrderOf(project).filter((id) => memberOf(scenes, id)),
+      floorplans: project.floorplans.filter((floorplan) => floorplan.typeId !== typeId),
+    };
+  };
+}
+
+/** With its pictures in every scene. The base set stays. */
+export function removeOptionSet(setId: string): TourEdit {
+  return (project) => {
+    if (setId === getBaseGlobalSetId(project.globalOptionSets)) return project;
+    return {
+      ...project,
+      globalOptionSets: project.globalOptionSets.filter(({ id }) => id !== setId),
+      scenes: mapMembers(project.scenes, ({ images: { [setId]: _removed, ...images }, ...scene }) => ({
+        ...scene,
+        images,
+      })),
+    };
+  };
+}
+
+// Viewer and form
+
+export function patchViewer(patch: Partial<VrViewerSettings>): TourEdit {
+  return (project) => {
+    const { settings } = project;
+    return { ...project, settings: { ...settings, viewer: { ...settings.viewer, ...patch } } };
+  };
+}
+
+type Sections = Omit<VrViewerDesign, 'fontFamily' | 'hotspots'>;
+export type VrViewerDesignPatch = { [Section in keyof Sections]?: Partial<Sections[Section]> } & {
+  fontFamily?: VrViewerDesign['fontFamily'];
+  hotspots?: { [Kind in VrHotspotDesignKind]?: Partial<VrViewerDesign['hotspots'][Kind]> };
+};
+
+const DESIGN_SECTIONS = ['controls', 'minimap', 'notice', 'groupButtons', 'toggleButtons', 'menu'] as const;
+
+export function mergeVrViewerDesign(design: VrViewerDesign, patch: VrViewerDesignPatch): VrViewerDesign {
+  const sections = DESIGN_SECTIONS.map((name) => [name, { ...design[name], ...patch[name] }] as const);
+  const hotspots = VR_HOTSPOT_DESIGN_KINDS.map(
+    (kind) => [kind, { ...design.hotspots[kind], ...patch.hotspots?.[kind] }] as const,
+  );
+  return normalizeVrViewerDesignSettings({
+    ...design,
+    ...patch,
+    ...Object.fromEntries(sections),
+    hotspots: Object.fromEntries(hotspots),
+  });
+}
+
+export interface LeadFormPatch extends Partial<Omit<VrProjectFormConfig, 'fields' | 'reservation' | 'consent'>> {
+  fields?: Partial<VrProjectFormConfig['fields']>;
+  reservation?: Partial<VrProjectFormConfig['reservation']>;
+  consent?: Partial<VrProjectFormConfig['consent']>;
+}
+
+/** Personal data is never collected without saying what for: such a form is switched off. */
+export function mergeVrLeadFormConfig(
+  form: VrProjectFormConfig,
+  patch: LeadFormPatch,
+  fallbackPurposeText: string,
+): VrProjectFormConfig {
+  const merged = normalizeVrProjectFormConfig({
+    ...form,
+    ...patch,
+    fields: { ...form.fields, ...patch.fields },
+    reservation: { ...form.reservation, ...patch.reservation },
+    consent: { ...form.consent, ...patch.consent },
+  });
+  if (!merged.enabled || merged.consent.purposeText.trim()) return merged;
+  const purposeText = fallbackPurposeText.trim();
+  return normalizeVrProjectFormConfig({
+    ...merged,
+    enabled: purposeText !== '',
+    consent: { ...merged.consent, purposeText },
+  });
+}

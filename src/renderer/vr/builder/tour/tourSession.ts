@@ -1,0 +1,200 @@
+/** The tour that is open in the builder: its document, undo, and saving to the main process. */
+import { createStore, useStore } from 'zustand';
+import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
+import type { VrReply, VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
+import type { TourEdit } from './tourEdits.ts';
+
+export type SourceStatus = Partial<VrTeamSourceStatus>;
+
+export interface TourState {
+  project: VrProject | null;
+  /** Of the copy in the cloud; empty for a tour that is only on this computer. */
+  source: SourceStatus;
+  /** Edits that are not on disk yet. */
+  hasUnsaved: boolean;
+  isSaving: boolean;
+  /** The code of the last save, where it failed. */
+  saveError: string | null;
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+const EMPTY: TourState = {
+  project: null,
+  source: {},
+  hasUnsaved: false,
+  isSaving: false,
+  saveError: null,
+  canUndo: false,
+  canRedo: false,
+};
+/** Short: an account change closes the window without asking. */
+const SAVING = { delayMs: 400, longestMs: 2_000 };
+const RETRY_MS = 5_000;
+const MOST_UNDO_STEPS = 100;
+/** Edits of one thing that follow each other as fast are one step. */
+const ONE_STEP_MS = 1_000;
+
+export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
+  const store = createStore<TourState>(() => EMPTY);
+  const save = createDebouncedRun(() => void flush(), SAVING);
+  let saved: VrProject | null = null;
+  let past: VrProject[] = [];
+  let future: VrProject[] = [];
+  let lastStep = { name: '', time: 0 };
+  let running: Promise<boolean> | null = null;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+
+  function show(project: VrProject): void {
+    store.setState({
+      project,
+      hasUnsaved: project !== saved,
+      canUndo: past.length > 0,
+      canRedo: future.length > 0,
+    });
+    if (project !== saved) save.schedule();
+  }
+
+  async function flush(): Promise<boolean> {
+    save.cancel();
+    clearTimeout(retry);
+    running ??= saveUntilDone().finally(() => {
+      running = null;
+    });
+    return running;
+  }
+
+  async function saveUntilDone(): Promise<boolean> {
+    for (;;) {
+      const { project } = store.getState();
+      if (!project || project === saved) return true;
+      store.setState({ isSaving: true });
+      const error = await invoke('vr-builder:save-config', { project }).then(
+        (answer) => (answer.success ? null : answer.error),
+        messageOf,
+      );
+      const isSameTour = store.getState().project?.id === project.id;
+      if (!isSameTour) continue;
+      if (error !== null) {
+        store.setState({ isSaving: false, saveError: error });
+        retry = setTimeout(() => void flush(), RETRY_MS);
+        return false;
+      }
+      saved = project;
+      store.setState({ isSaving: false, saveError: null, hasUnsaved: store.getState().project !== project });
+    }
+  }
+
+  function step(from: VrProject[], to: VrProject[]): void {
+    const { project } = store.getState();
+    const next = from.pop();
+    if (!project || !next) return;
+    to.push(project);
+    lastStep = { name: '', time: 0 };
+    show(next);
+  }
+
+  return {
+    store,
+    flush,
+
+    open({ project, ...source }: { project: VrProject } & SourceStatus): void {
+      save.cancel();
+      clearTimeout(retry);
+      saved = project;
+      past = [];
+      future = [];
+      store.setState({ ...EMPTY, project, source: sourceOf(source) }, true);
+    },
+
+    close(): void {
+      save.cancel();
+      clearTimeout(retry);
+      saved = null;
+      store.setState(EMPTY, true);
+    },
+
+    /** Edits with the same name that follow each other closely are undone together. */
+    edit(change: TourEdit, name = ''): void {
+      const { project, source } = store.getState();
+      if (!project || source.readOnly) return;
+      const next = change(project);
+      if (next === project) return;
+      const now = Date.now();
+      const isSameStep = name !== '' && name === lastStep.name && now - lastStep.time < ONE_STEP_MS;
+      if (!isSameStep) past = [...past.slice(-MOST_UNDO_STEPS + 1), project];
+      future = [];
+      lastStep = { name, time: now };
+      show(next);
+    },
+
+    /** Takes over a document that the main process has written already. */
+    adopt(project: VrProject): void {
+      const { project: before } = store.getState();
+      if (before) past.push(before);
+      saved = project;
+      show(project);
+    },
+
+    undo: () => step(past, future),
+    redo: () => step(future, past),
+
+    async refreshSource(): Promise<void> {
+      const { project } = store.getState();
+      if (!project || !hasCloudCopy(project)) return;
+      const answer = await invoke('vr-builder:team-source', { action: 'status', projectId: project.id });
+      if (answer.success && store.getState().project?.id === project.id) {
+        store.setState({ source: sourceOf(answer.status) });
+      }
+    },
+
+    /** The edits in this window are given up; the last saved version stays. */
+    discard(): void {
+      if (saved) show(saved);
+      store.setState({ saveError: null, hasUnsaved: false });
+    },
+
+    /** Writes what this window shows as a tour of the user's own. Answers its id. */
+    async saveAsCopy(title: string): Promise<string> {
+      const { project } = store.getState();
+      if (!project) throw codedError('vr_project_not_found');
+      const { teamSource, personalSource, ...content } = project;
+      const created = answerOf(await invoke('vr-builder:create-project', { title, persist: true }));
+      const { id, createdAt } = created.project;
+      answerOf(await invoke('vr-builder:save-config', { project: { ...content, id, createdAt, title } }));
+      return id;
+    },
+  };
+}
+
+export function hasCloudCopy({ teamSource, personalSource }: VrProject): boolean {
+  return Boolean(teamSource || personalSource);
+}
+
+/** The payload of an answer; a failure is thrown with its code. */
+export function answerOf<Payload extends object>(answer: VrReply<Payload>): { success: true } & Payload {
+  if (!answer.success) throw codedError(answer.error);
+  return answer;
+}
+
+function sourceOf({
+  readOnly,
+  dirty,
+  saving,
+  error,
+  editor,
+  transfer,
+  expiresAt,
+  revision,
+}: SourceStatus): SourceStatus {
+  return { readOnly, dirty, saving, error, editor, transfer, expiresAt, revision };
+}
+
+export const tourSession = createTourSession();
+
+export function useTour(): TourState {
+  return useStore(tourSession.store);
+}

@@ -1,0 +1,16 @@
+import { messageOf } from '../../shared/errors/codedError.ts';
+import { invokeMain } from '../bridge/index.ts';
+import { i18n } from '../locales/index.ts';
+import { addToast } from '../ui/index.ts';
+
+/** Opens the builder's window, or brings it to the front. */
+export async function openVrBuilder(): Promise<void> {
+  const error = await invokeMain('vr-builder:open-window').then(
+    (answer) => (answer.ok ? null : answer.error),
+    messageOf,
+  );
+  if (error === null) return;
+  console.warn('[vr] the builder could not be opened:', error);
+  await i18n.loadNamespaces('vrBuilder');
+  addToast({ type: 'error', message: i18n.t('vrBuilder:openFailed') });
+}

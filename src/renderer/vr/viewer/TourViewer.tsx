@@ -1,0 +1,228 @@
+/**
+ * The viewer of a tour, as its visitors see it. It needs nothing of the program: the builder, an exported tour and the
+ * published page hand it a tour and a way to its files.
+ */
+import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import type {
+  VrIndividualHotspot,
+  VrInfoHotspot,
+  VrLinkHotspot,
+  VrOverlayKey,
+  VrOverlayPosition,
+} from '../../../shared/vr/model.ts';
+import { memberOf } from '../../../shared/vr/values.ts';
+import {
+  resolveVrProjectStartSceneId,
+  VR_VIEWER_FONT_FAMILY_PRESETS,
+  VR_VIEWER_INTRO_ANIMATION_DURATION_MS,
+  VR_VIEWER_INTRO_ANIMATION_START_PITCH_RADIANS,
+  VR_VIEWER_INTRO_ANIMATION_YAW_OFFSET_RADIANS,
+  VR_VIEWER_SCENE_TRANSITION_ZOOM_FACTOR,
+  VR_VIEWER_SCENE_TRANSITION_ZOOM_OUT_MS,
+} from '../../../shared/vr/vrProjectSchema.ts';
+import { type VrAssets, VrAssetsProvider } from './assets.tsx';
+import { type HotspotEditing, SceneHotspots } from './hotspots/SceneHotspots.tsx';
+import { InfoWindow } from './overlays/InfoWindow.tsx';
+import { LeadForm, type SubmitLead } from './overlays/LeadForm.tsx';
+import { ViewerOverlays } from './overlays/ViewerOverlays.tsx';
+import type { PanoramaController, ViewAngles } from './panorama/panoramaController.ts';
+import styles from './TourViewer.module.css';
+import { usePanorama, useSceneImage } from './useSceneImage.ts';
+import { VIEWER_TEXTS, type ViewerLanguage } from './viewerTexts.ts';
+import { type OptionChoice, resolveSceneImage, resolveVrSceneInitialView, type ViewerTour } from './viewerTour.ts';
+
+export interface TourViewerProps {
+  tour: ViewerTour;
+  assets: VrAssets;
+  language: ViewerLanguage;
+  /** Without it the viewer goes its own way, from the tour's start. */
+  sceneId?: string | null;
+  onSceneChange?: (sceneId: string) => void;
+  /** Where requests go. Without it the tour has no lead form. */
+  submitLead?: SubmitLead;
+  editing?: ViewerEditing;
+}
+
+/** What the builder adds: the same viewer, but everything in it can be pressed to select it, and moved. */
+export interface ViewerEditing extends HotspotEditing {
+  isPlacing: boolean;
+  onPanoramaPress(coords: ViewAngles): void;
+  onOverlayMove(key: VrOverlayKey, position: VrOverlayPosition): void;
+  /** The controller while there is one. */
+  onPanorama(panorama: PanoramaController | null): void;
+}
+
+const CLICK_THRESHOLD_PX = 5;
+const KEY_TURNS: Readonly<Record<string, Partial<ViewAngles>>> = {
+  ArrowLeft: { yaw: -0.3 },
+  ArrowRight: { yaw: 0.3 },
+  ArrowUp: { pitch: -0.2 },
+  ArrowDown: { pitch: 0.2 },
+};
+
+export function TourViewer(props: TourViewerProps) {
+  const { tour, assets, language, onSceneChange, submitLead, editing } = props;
+  const texts = VIEWER_TEXTS[language];
+  const { viewer } = tour.settings;
+  const stage = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
+  const panorama = usePanorama(container);
+  const [ownSceneId, setOwnSceneId] = useState(() => resolveVrProjectStartSceneId(tour));
+  const sceneId = props.sceneId === undefined ? ownSceneId : props.sceneId;
+  const scene = sceneId === null ? undefined : memberOf(tour.scenes, sceneId);
+  const [choice, setChoice] = useState<OptionChoice>({ groupSetId: null, toggleSetIds: [] });
+  const [sceneOption, setSceneOption] = useState<{ sceneId: string; optionId: string } | null>(null);
+  const [info, setInfo] = useState<VrInfoHotspot | null>(null);
+  const [isLeadOpen, setLeadOpen] = useState(false);
+  const [hasStarted, setStarted] = useState(editing !== undefined || !viewer.startPageEnabled);
+  const pressed = useRef<{ x: number; y: number } | null>(null);
+  const hasIntroduced = useRef(editing !== undefined || !viewer.introAnimation || prefersLessMotion());
+
+  const activeOptionId = sceneOption?.sceneId === sceneId ? sceneOption.optionId : null;
+  const optionImage = scene?.individualOptions.find(({ id }) => id === activeOptionId)?.image;
+  const image = optionImage ?? (scene ? resolveSceneImage(scene, tour.globalOptionSets, choice) : null);
+  const { shownId, hasFailed } = useSceneImage({
+    panorama,
+    assets,
+    sceneId,
+    scene,
+    image,
+    startView: hasIntroduced.current
+      ? null
+      : (view) => ({
+          ...view,
+          yaw: view.yaw + VR_VIEWER_INTRO_ANIMATION_YAW_OFFSET_RADIANS,
+          pitch: view.pitch + VR_VIEWER_INTRO_ANIMATION_START_PITCH_RADIANS,
+        }),
+    withMotion: !prefersLessMotion(),
+  });
+
+  const onPanorama = editing?.onPanorama;
+  useEffect(() => {
+    onPanorama?.(panorama);
+    return () => onPanorama?.(null);
+  }, [panorama, onPanorama]);
+  useEffect(() => {
+    if (!panorama || !scene || !shownId || !hasStarted || hasIntroduced.current) return;
+    hasIntroduced.current = true;
+    void panorama.lookTo(resolveVrSceneInitialView(scene), VR_VIEWER_INTRO_ANIMATION_DURATION_MS);
+  }, [panorama, scene, shownId, hasStarted]);
+
+  const openScene = (id: string) => {
+    setInfo(null);
+    setOwnSceneId(id);
+    onSceneChange?.(id);
+  };
+  const follow = async ({ target, yaw, pitch }: VrLinkHotspot) => {
+    if (target === null || !memberOf(tour.scenes, target)) return;
+    if (panorama && !editing && !prefersLessMotion()) {
+      const fov = panorama.view().fov * VR_VIEWER_SCENE_TRANSITION_ZOOM_FACTOR;
+      await panorama.lookTo({ yaw, pitch: pitch / 2, fov }, VR_VIEWER_SCENE_TRANSITION_ZOOM_OUT_MS);
+    }
+    openScene(target);
+  };
+  const switchOption = ({ individualOptionId }: VrIndividualHotspot) => {
+    if (!sceneId || !individualOptionId) return;
+    setSceneOption(activeOptionId === individualOptionId ? null : { sceneId, optionId: individualOptionId });
+  };
+
+  const press = (event: MouseEvent) => {
+    const start = pressed.current;
+    const isDrag = !start || Math.hypot(event.clientX - start.x, event.clientY - start.y) > CLICK_THRESHOLD_PX;
+    if (isDrag || !editing) return;
+    const coords = panorama?.screenToViewCoordinates(event);
+    if (coords) editing.onPanoramaPress(coords);
+  };
+  const turnByKey = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || event.ctrlKey || event.metaKey || event.altKey) return;
+    const turn = KEY_TURNS[event.key];
+    if (turn) panorama?.turnBy(turn);
+    else if (event.key === '+' || event.key === '=') panorama?.zoomBy(1);
+    else if (event.key === '-') panorama?.zoomBy(-1);
+    else return;
+    event.preventDefault();
+  };
+
+  const fontFamily = VR_VIEWER_FONT_FAMILY_PRESETS.find(({ key }) => key === viewer.design.fontFamily)?.stack;
+  const message = !scene ? texts.noScenes : hasFailed ? texts.imageFailed : image ? null : texts.noImage;
+  return (
+    <VrAssetsProvider assets={assets}>
+      <div ref={stage} className={styles.viewer} style={{ fontFamily }} data-placing={editing?.isPlacing || undefined}>
+        {/* biome-ignore lint/a11y/useSemanticElements: no element of HTML is a picture that can be turned */}
+        <div
+          ref={container}
+          className={styles.panorama}
+          role="group"
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys turn the view
+          tabIndex={0}
+          aria-label={scene?.name ?? texts.scene}
+          data-shown={shownId ?? undefined}
+          onPointerDown={(event: PointerEvent) => {
+            pressed.current = { x: event.clientX, y: event.clientY };
+          }}
+          onClick={press}
+          onKeyDown={turnByKey}
+        />
+        {panorama && scene && shownId === sceneId && hasStarted && (
+          <div className={styles.hotspots}>
+            <SceneHotspots
+              panorama={panorama}
+              tour={tour}
+              scene={scene}
+              choice={choice}
+              activeOptionId={activeOptionId}
+              goToText={texts.goTo}
+              onFollow={(hotspot) => void follow(hotspot)}
+              onInfo={setInfo}
+              onOption={switchOption}
+              editing={editing}
+            />
+          </div>
+        )}
+        {message && <p className={styles.message}>{message}</p>}
+        {panorama && hasStarted && (
+          <ViewerOverlays
+            panorama={panorama}
+            tour={tour}
+            sceneId={sceneId}
+            choice={choice}
+            texts={texts}
+            isEditing={editing !== undefined}
+            onOverlayMove={editing?.onOverlayMove}
+            onChoice={(next) => {
+              setSceneOption(null);
+              setChoice(next);
+            }}
+            onScene={openScene}
+            onLead={submitLead ? () => setLeadOpen(true) : null}
+            onFullscreen={() => {
+              if (document.fullscreenElement) void document.exitFullscreen();
+              else void stage.current?.requestFullscreen();
+            }}
+          />
+        )}
+        {!hasStarted && (
+          <div className={styles.start}>
+            <h1>{viewer.viewerTitle || tour.title}</h1>
+            <button type="button" onClick={() => setStarted(true)}>
+              {texts.start}
+            </button>
+          </div>
+        )}
+        {info && <InfoWindow hotspot={info} closeLabel={texts.close} onClose={() => setInfo(null)} />}
+        {isLeadOpen && submitLead && (
+          <LeadForm
+            form={tour.formConfig}
+            language={language}
+            submitLead={submitLead}
+            onClose={() => setLeadOpen(false)}
+          />
+        )}
+      </div>
+    </VrAssetsProvider>
+  );
+}
+
+function prefersLessMotion(): boolean {
+  return matchMedia('(prefers-reduced-motion: reduce)').matches;
+}

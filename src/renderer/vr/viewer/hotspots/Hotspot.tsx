@@ -1,0 +1,91 @@
+import { type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
+import type { PanoramaController, TrackedHotspot, ViewAngles } from '../panorama/panoramaController.ts';
+import styles from './Hotspots.module.css';
+
+export interface HotspotProps {
+  panorama: PanoramaController;
+  yaw: number;
+  pitch: number;
+  label: string;
+  onPress: () => void;
+  onDoublePress?: (() => void) | undefined;
+  /** Lets the hotspot be dragged to another place. */
+  onMove?: ((coords: ViewAngles) => void) | undefined;
+  selected?: boolean;
+  children: ReactNode;
+}
+
+const DRAG_THRESHOLD_PX = 4;
+
+/** Sticks to its place on the panorama while the view turns. */
+export function Hotspot({
+  panorama,
+  yaw,
+  pitch,
+  label,
+  onPress,
+  onDoublePress,
+  onMove,
+  selected,
+  children,
+}: HotspotProps) {
+  const element = useRef<HTMLDivElement>(null);
+  const tracked = useRef<TrackedHotspot>(null);
+  const drag = useRef<{ x: number; y: number; coords: ViewAngles | null } | null>(null);
+
+  useEffect(() => {
+    if (!element.current) return;
+    const created = panorama.createTrackedHotspot(element.current, { yaw: 0, pitch: 0 });
+    tracked.current = created;
+    return () => created.remove();
+  }, [panorama]);
+  useEffect(() => {
+    const isKnown = Number.isFinite(yaw) && Number.isFinite(pitch);
+    tracked.current?.moveTo(isKnown ? { yaw, pitch } : { yaw: 0, pitch: 0 });
+  }, [yaw, pitch]);
+
+  const start = (event: PointerEvent<HTMLButtonElement>) => {
+    if (!onMove || event.button !== 0) return;
+    event.currentTarget.setPointerCapture(event.pointerId);
+    drag.current = { x: event.clientX, y: event.clientY, coords: null };
+  };
+  const move = (event: PointerEvent) => {
+    const running = drag.current;
+    if (!running) return;
+    const distance = Math.hypot(event.clientX - running.x, event.clientY - running.y);
+    if (!running.coords && distance < DRAG_THRESHOLD_PX) return;
+    const coords = panorama.screenToViewCoordinates(event);
+    if (!coords) return;
+    running.coords = coords;
+    tracked.current?.moveTo(coords);
+  };
+  const end = () => {
+    const coords = drag.current?.coords;
+    drag.current = null;
+    if (coords) onMove?.(coords);
+  };
+
+  return (
+    <div
+      ref={element}
+      className={styles.hotspot}
+      data-selected={selected || undefined}
+      data-editing={onMove ? true : undefined}
+    >
+      <button
+        type="button"
+        className={styles.press}
+        aria-label={label}
+        aria-pressed={selected}
+        onPointerDown={start}
+        onPointerMove={move}
+        onPointerUp={end}
+        onPointerCancel={end}
+        onClick={onPress}
+        onDoubleClick={onDoublePress}
+      >
+        {children}
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { X } from 'lucide-react';
+import { useEffect, useMemo, useRef } from 'react';
+import type { VrInfoHotspot } from '../../../../shared/vr/model.ts';
+import { useVrAssetUrl } from '../assets.tsx';
+import { sanitizeVrInfoHtml } from '../sanitizeVrHtml.ts';
+import styles from '../TourViewer.module.css';
+import { RichText } from './Notice.tsx';
+
+export interface InfoWindowProps {
+  hotspot: VrInfoHotspot;
+  closeLabel: string;
+  onClose: () => void;
+}
+
+/** What an info hotspot tells, over the panorama. */
+export function InfoWindow({ hotspot, closeLabel, onClose }: InfoWindowProps) {
+  const { title, description, mediaType, image, video } = hotspot;
+  const html = useMemo(() => sanitizeVrInfoHtml(description), [description]);
+  const imageUrl = useVrAssetUrl(mediaType === 'image' ? image : null);
+  const videoUrl = useVrAssetUrl(mediaType === 'video' ? video : null);
+  return (
+    <Card label={title} closeLabel={closeLabel} onClose={onClose}>
+      {imageUrl && <img src={imageUrl} alt={title} />}
+      {/* biome-ignore lint/a11y/useMediaCaption: tours hold no captions */}
+      {videoUrl && <video src={videoUrl} controls autoPlay playsInline />}
+      {title && <h2>{title}</h2>}
+      {html && <RichText html={html} />}
+    </Card>
+  );
+}
+
+export interface CardProps {
+  label: string;
+  closeLabel: string;
+  onClose: () => void;
+  children: React.ReactNode;
+}
+
+/** Escape and a press beside it close the card; the focus goes back to where it was. */
+export function Card({ label, closeLabel, onClose, children }: CardProps) {
+  const card = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const before = document.activeElement;
+    card.current?.focus();
+    return () => {
+      if (before instanceof HTMLElement && before.isConnected) before.focus();
+    };
+  }, []);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the card has a button for the same
+    <div className={styles.cover} onPointerDown={(event) => event.target === event.currentTarget && onClose()}>
+      <div
+        ref={card}
+        className={styles.card}
+        role="dialog"
+        aria-label={label}
+        tabIndex={-1}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return;
+          event.stopPropagation();
+          onClose();
+        }}
+      >
+        <button type="button" className={styles.cardClose} aria-label={closeLabel} onClick={onClose}>
+          <X size={18} aria-hidden />
+        </button>
+        {children}
+      </div>
+    </div>
+  );
+}

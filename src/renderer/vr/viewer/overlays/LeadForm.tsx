@@ -1,0 +1,123 @@
+import { type FormEvent, useState } from 'react';
+import type { VrFormFieldKey, VrProjectFormConfig } from '../../../../shared/vr/model.ts';
+import { VR_PROJECT_FORM_FIELD_KEYS } from '../../../../shared/vr/vrProjectSchema.ts';
+import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
+import { resolveVrReservationAt } from '../reservation.ts';
+import styles from '../TourViewer.module.css';
+import { VIEWER_TEXTS, type ViewerLanguage } from '../viewerTexts.ts';
+import { Card } from './InfoWindow.tsx';
+
+export interface LeadEntry {
+  fields: Partial<Record<VrFormFieldKey, string>>;
+  /** In UTC; an empty text without a reservation. */
+  reservationAt: string;
+}
+
+/** Resolves when the request has arrived. */
+export type SubmitLead = (entry: LeadEntry) => Promise<void>;
+
+export interface LeadFormProps {
+  form: VrProjectFormConfig;
+  language: ViewerLanguage;
+  submitLead: SubmitLead;
+  onClose: () => void;
+}
+
+type Problems = Partial<Record<VrFormFieldKey | 'reservation' | 'consent' | 'form', string>>;
+
+const INPUT_TYPES: Readonly<Record<VrFormFieldKey, string>> = {
+  name: 'text',
+  phone: 'tel',
+  email: 'email',
+  message: '',
+};
+
+export function LeadForm({ form, language, submitLead, onClose }: LeadFormProps) {
+  const texts = VIEWER_TEXTS[language];
+  const names = VR_TEXTS[language].formFields;
+  const [state, setState] = useState<'open' | 'sending' | 'sent'>('open');
+  const [problems, setProblems] = useState<Problems>({});
+  const keys = VR_PROJECT_FORM_FIELD_KEYS.filter((key) => form.fields[key].enabled);
+  const { reservation, consent } = form;
+
+  const send = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    const data = new FormData(event.currentTarget);
+    const entered = (name: string) => String(data.get(name) ?? '').trim();
+    const reservationAt = resolveVrReservationAt(
+      { reservationDate: entered('date'), reservationTime: entered('time') },
+      reservation,
+    );
+    const found: Problems = {};
+    for (const key of keys) {
+      if (form.fields[key].required && !entered(key)) found[key] = texts.lead.required;
+      else if (key === 'email' && entered(key) && !/^\S+@\S+\.\S+$/.test(entered(key))) {
+        found[key] = texts.lead.invalidEmail;
+      }
+    }
+    if (reservationAt === null) found.reservation = texts.lead.past;
+    if (!data.has('consent')) found.consent = texts.lead.consentNeeded;
+    setProblems(found);
+    if (reservationAt === null || Object.keys(found).length > 0) return;
+
+    setState('sending');
+    try {
+      await submitLead({ fields: Object.fromEntries(keys.map((key) => [key, entered(key)])), reservationAt });
+      setState('sent');
+    } catch {
+      setProblems({ form: texts.lead.failed });
+      setState('open');
+    }
+  };
+
+  const problem = (key: keyof Problems) => problems[key] && <em role="alert">{problems[key]}</em>;
+  return (
+    <Card label={form.title} closeLabel={texts.close} onClose={onClose}>
+      <h2>{form.title}</h2>
+      {state === 'sent' ? (
+        <p role="status">{texts.lead.sent}</p>
+      ) : (
+        <form className={styles.form} noValidate onSubmit={(event) => void send(event)}>
+          {keys.map((key) => (
+            <label key={key} htmlFor={`vr-lead-${key}`}>
+              <span>
+                {names[key]}
+                {form.fields[key].required && ' *'}
+              </span>
+              {key === 'message' ? (
+                <textarea id={`vr-lead-${key}`} name={key} rows={3} maxLength={2000} />
+              ) : (
+                <input id={`vr-lead-${key}`} name={key} type={INPUT_TYPES[key]} maxLength={200} />
+              )}
+              {problem(key)}
+            </label>
+          ))}
+          {reservation.enabled && (reservation.dateEnabled || reservation.timeEnabled) && (
+            <fieldset>
+              <legend>{texts.lead.reservation}</legend>
+              {reservation.dateEnabled && <input name="date" type="date" aria-label={texts.lead.date} />}
+              {reservation.timeEnabled && <input name="time" type="time" aria-label={texts.lead.time} />}
+              {problem('reservation')}
+            </fieldset>
+          )}
+          <div className={styles.consent}>
+            <p>{consent.purposeText}</p>
+            <p>{texts.lead.retention.replace('{{days}}', String(consent.retentionDays))}</p>
+            <label>
+              <input name="consent" type="checkbox" /> <span>{consent.label}</span>
+            </label>
+            {problem('consent')}
+          </div>
+          {problem('form')}
+          <button
+            type="submit"
+            disabled={state === 'sending'}
+            style={{ background: form.fabBackgroundColor, color: form.fabTextColor }}
+          >
+            {form.submitLabel}
+          </button>
+        </form>
+      )}
+    </Card>
+  );
+}

@@ -1,0 +1,39 @@
+import type { CSSProperties } from 'react';
+import type { VrButtonDesign, VrGlobalOptionSet } from '../../../../shared/vr/model.ts';
+import styles from '../TourViewer.module.css';
+
+export interface OptionButtonsProps {
+  sets: readonly VrGlobalOptionSet[];
+  design: VrButtonDesign;
+  label: string;
+  isActive: (id: string) => boolean;
+  /** The scene has no picture of its own for this version. */
+  isEmpty: (id: string) => boolean;
+  onPress: (id: string) => void;
+}
+
+export function OptionButtons({ sets, design, label, isActive, isEmpty, onPress }: OptionButtonsProps) {
+  const { style, buttonScale, textScale, bgColor, textColor } = design;
+  const looks = {
+    '--button-scale': buttonScale,
+    '--text-scale': textScale,
+    '--button-bg': bgColor,
+    '--button-text': textColor,
+  } as CSSProperties;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as a row everywhere
+    <div className={styles.options} style={looks} data-style={style} role="group" aria-label={label}>
+      {sets.map(({ id, name }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={isActive(id)}
+          disabled={isEmpty(id) && !isActive(id)}
+          onClick={() => onPress(id)}
+        >
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,184 @@
+import { useEffect, useState } from 'react';
+import type { VrGlobalOptionSetRole, VrOverlayKey, VrOverlayPosition } from '../../../../shared/vr/model.ts';
+import { memberOf } from '../../../../shared/vr/values.ts';
+import type { PanoramaController } from '../panorama/panoramaController.ts';
+import styles from '../TourViewer.module.css';
+import type { ViewerTexts } from '../viewerTexts.ts';
+import {
+  buildVrSceneMenuItems,
+  type OptionChoice,
+  scenesOfType,
+  startSceneOfType,
+  type ViewerTour,
+} from '../viewerTour.ts';
+import { Minimap } from './Minimap.tsx';
+import { isNoticeShown, Notice } from './Notice.tsx';
+import { OptionButtons } from './OptionButtons.tsx';
+import { Overlay } from './Overlay.tsx';
+import { TourMenu } from './TourMenu.tsx';
+import { ViewControls } from './ViewControls.tsx';
+
+export interface ViewerOverlaysProps {
+  panorama: PanoramaController;
+  tour: ViewerTour;
+  sceneId: string | null;
+  choice: OptionChoice;
+  texts: ViewerTexts;
+  isEditing: boolean;
+  onOverlayMove: ((key: VrOverlayKey, position: VrOverlayPosition) => void) | undefined;
+  onChoice: (choice: OptionChoice) => void;
+  onScene: (sceneId: string) => void;
+  onLead: (() => void) | null;
+  onFullscreen: () => void;
+}
+
+/** Everything that stands over the panorama, each at the place that the tour gives it. */
+export function ViewerOverlays(props: ViewerOverlaysProps) {
+  const { panorama, tour, sceneId, choice, texts, isEditing, onOverlayMove, onChoice, onScene, onLead } = props;
+  const { viewer } = tour.settings;
+  const { design, overlayPositions: positions } = viewer;
+  const { globalOptionSets: sets, formConfig, notice, menu } = tour;
+  const scene = sceneId === null ? undefined : memberOf(tour.scenes, sceneId);
+  const typeId = scene?.typeId ?? tour.types[0]?.id ?? null;
+  const entries = scenesOfType(tour, typeId);
+  const [isRotating, setRotating] = useState(viewer.autorotate);
+  const [closedNotice, setClosedNotice] = useState<unknown>(null);
+
+  useEffect(() => setRotating(viewer.autorotate), [viewer.autorotate]);
+  useEffect(() => {
+    // A view that turns by itself is no ground for edits.
+    panorama.setAutorotate(isRotating && !isEditing ? viewer.autorotateSpeed : 0);
+  }, [panorama, isRotating, isEditing, viewer.autorotateSpeed]);
+
+  const baseId = sets[0]?.id ?? null;
+  const groupId = choice.groupSetId ?? baseId;
+  const setsOf = (role: VrGlobalOptionSetRole) => sets.filter((set) => set.role === role);
+  const isEmpty = (id: string) => !scene || !memberOf(scene.images, id)?.assetId;
+  const groupButtons = setsOf('group').length > 1 && (
+    <OptionButtons
+      sets={setsOf('group')}
+      design={design.groupButtons}
+      label={texts.options}
+      isActive={(id) => id === groupId}
+      isEmpty={isEmpty}
+      onPress={(id) => onChoice({ ...choice, groupSetId: id })}
+    />
+  );
+  const toggleButtons = setsOf('toggle').length > 0 && (
+    <OptionButtons
+      sets={setsOf('toggle')}
+      design={design.toggleButtons}
+      label={texts.options}
+      isActive={(id) => choice.toggleSetIds.includes(id)}
+      isEmpty={isEmpty}
+      onPress={(id) => {
+        const others = choice.toggleSetIds.filter((other) => other !== id);
+        const isOn = others.length < choice.toggleSetIds.length;
+        onChoice({ ...choice, toggleSetIds: isOn ? others : [...others, id] });
+      }}
+    />
+  );
+  const { globalGroupButtons, globalToggleButtons } = positions;
+  // New tours have both at one place: there they share it, one below the other.
+  const isOneStack = globalGroupButtons.x === globalToggleButtons.x && globalGroupButtons.y === globalToggleButtons.y;
+
+  const floorplan =
+    tour.floorplans.find(({ id }) => id === scene?.floorplanPos?.floorplanId) ??
+    tour.floorplans.find((plan) => plan.typeId === typeId);
+  const hasControls = viewer.showViewControls || viewer.showFullscreen;
+  const place = (key: VrOverlayKey, content: React.ReactNode) =>
+    content && (
+      <Overlay key={key} overlayKey={key} position={positions[key]} onMove={onOverlayMove}>
+        {content}
+      </Overlay>
+    );
+
+  return (
+    <>
+      {place(
+        'viewControls',
+        hasControls && (
+          <ViewControls
+            panorama={panorama}
+            design={design.controls}
+            texts={texts}
+            isRotating={isRotating}
+            onRotate={() => setRotating(!isRotating)}
+            onFullscreen={viewer.showFullscreen ? props.onFullscreen : null}
+            showMoves={viewer.showViewControls}
+          />
+        ),
+      )}
+      {place(
+        'globalGroupButtons',
+        isOneStack
+          ? (groupButtons || toggleButtons) && (
+              <div className={styles.stack}>
+                {toggleButtons}
+                {groupButtons}
+              </div>
+            )
+          : groupButtons,
+      )}
+      {place('globalToggleButtons', !isOneStack && toggleButtons)}
+      {place(
+        'minimap',
+        viewer.minimapEnabled && floorplan && (
+          <Minimap
+            panorama={panorama}
+            floorplan={floorplan}
+            entries={entries.filter((entry) => entry.scene.floorplanPos?.floorplanId === floorplan.id)}
+            currentId={sceneId ?? ''}
+            design={design.minimap}
+            label={texts.map}
+            onOpen={onScene}
+          />
+        ),
+      )}
+      {place(
+        'notice',
+        isNoticeShown(notice) && closedNotice !== notice && (
+          <Notice
+            notice={notice}
+            design={design.notice}
+            closeLabel={texts.close}
+            onClose={() => setClosedNotice(notice)}
+          />
+        ),
+      )}
+      {place(
+        'leadFab',
+        formConfig.enabled && onLead && (
+          <button
+            type="button"
+            className={styles.lead}
+            style={{ background: formConfig.fabBackgroundColor, color: formConfig.fabTextColor }}
+            onClick={onLead}
+          >
+            {formConfig.title}
+          </button>
+        ),
+      )}
+      {place(
+        'menu',
+        menu.enabled && (
+          <TourMenu
+            title={viewer.viewerTitle}
+            menu={menu}
+            design={design.menu}
+            types={tour.types}
+            typeId={typeId}
+            scenes={buildVrSceneMenuItems(entries, sets, choice, texts.scene)}
+            sceneId={sceneId}
+            texts={texts}
+            onType={(id) => {
+              const start = startSceneOfType(tour, id);
+              if (start) onScene(start);
+            }}
+            onScene={onScene}
+          />
+        ),
+      )}
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+/** Notices and descriptions come from other people: text and its looks reach the page, nothing that loads or runs. */
+import createPurifier, { type Config, type DOMPurify } from 'dompurify';
+
+const MAX_INPUT_LENGTH = 20_000;
+const ALLOWED_TAGS = 'b strong i em u s strike sub sup span font br p div ul ol li h1 h2 h3 h4 blockquote hr'.split(
+  ' ',
+);
+const FORBIDDEN_TAGS = 'script style iframe object embed form input a img'.split(' ');
+const FORBIDDEN_ATTRIBUTES = 'href src srcset formaction xlink:href'.split(' ');
+const ALLOWED_PROPERTIES = new Set(
+  'color background-color font-size font-weight font-style text-align text-decoration text-decoration-line line-height'.split(
+    ' ',
+  ),
+);
+const ALLOWED_VALUE = /^[\w\s#.,%()+-]{1,120}$/;
+const FORBIDDEN_VALUE = /(url|expression)\s*\(|javascript:|[\\<>@]/i;
+const BLOCKS = 'p, div, li, h1, h2, h3, h4, blockquote';
+
+const SETTINGS: Config = {
+  ALLOWED_TAGS,
+  ALLOWED_ATTR: ['style'],
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+  FORBID_TAGS: FORBIDDEN_TAGS,
+  FORBID_ATTR: FORBIDDEN_ATTRIBUTES,
+};
+
+let purifier: DOMPurify | null = null;
+
+export function sanitizeVrInfoHtml(value: unknown): string {
+  if (typeof value !== 'string' || !value.trim()) return '';
+  purifier ??= createOwnPurifier();
+  return purifier.isSupported ? purifier.sanitize(value.slice(0, MAX_INPUT_LENGTH), SETTINGS).trim() : '';
+}
+
+/** Its own instance: the hook must not change what other parts of the program clean. */
+function createOwnPurifier(): DOMPurify {
+  const own = createPurifier(window);
+  if (own.isSupported) {
+    own.addHook('uponSanitizeAttribute', (_element, attribute) => {
+      if (attribute.attrName !== 'style') return;
+      attribute.attrValue = sanitizeVrInlineStyle(attribute.attrValue);
+      attribute.keepAttr = attribute.attrValue !== '';
+    });
+  }
+  return own;
+}
+
+export function sanitizeVrInlineStyle(style: unknown): string {
+  if (typeof style !== 'string') return '';
+  return style
+    .split(';')
+    .flatMap((declaration) => {
+      const colon = declaration.indexOf(':');
+      if (colon < 0) return [];
+      const property = declaration.slice(0, colon).trim().toLowerCase();
+      const value = declaration.slice(colon + 1).trim();
+      const isAllowed = ALLOWED_PROPERTIES.has(property) && !FORBIDDEN_VALUE.test(value) && ALLOWED_VALUE.test(value);
+      return isAllowed ? [`${property}: ${value}`] : [];
+    })
+    .join('; ');
+}
+
+/** One line for each innermost block. */
+export function vrInfoHtmlToText(html: unknown): string {
+  if (typeof html !== 'string' || !html.trim() || typeof DOMParser === 'undefined') return '';
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const blocks = [...body.querySelectorAll(BLOCKS)];
+  if (blocks.length === 0) return (body.textContent ?? '').trim();
+  return blocks
+    .filter((block) => !block.querySelector(BLOCKS))
+    .map((block) => (block.textContent ?? '').replaceAll('\u00a0', ' ').trim())
+    .filter(Boolean)
+    .join('\n');
+}

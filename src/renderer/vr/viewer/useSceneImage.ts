@@ -1,0 +1,87 @@
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import type { VrInitialView } from '../../../shared/vr/model.ts';
+import {
+  VR_OPTION_SWAP_TRANSITION_MS,
+  VR_VIEWER_SCENE_TRANSITION_FADE_MS,
+} from '../../../shared/vr/vrProjectSchema.ts';
+import type { VrAssets } from './assets.tsx';
+import { createPanoramaController, type PanoramaController } from './panorama/panoramaController.ts';
+import { resolveVrSceneInitialView, type ViewerImage, type ViewerScene } from './viewerTour.ts';
+
+export function usePanorama(container: RefObject<HTMLDivElement | null>): PanoramaController | null {
+  const [panorama, setPanorama] = useState<PanoramaController | null>(null);
+  useEffect(() => {
+    if (!container.current) return;
+    const created = createPanoramaController(container.current);
+    setPanorama(created);
+    return () => created.destroy();
+  }, [container]);
+  return panorama;
+}
+
+export interface SceneImageRequest {
+  panorama: PanoramaController | null;
+  assets: VrAssets;
+  sceneId: string | null;
+  scene: ViewerScene | undefined;
+  image: ViewerImage | null;
+  /** Where the view begins, where that is not the scene's initial view. */
+  startView: ((view: VrInitialView) => VrInitialView) | null;
+  withMotion: boolean;
+}
+
+/** Brings the picture of the scene onto the sphere. Answers which scene is shown: its hotspots come with it. */
+export function useSceneImage({ panorama, assets, sceneId, scene, image, startView, withMotion }: SceneImageRequest) {
+  const [shownId, setShownId] = useState<string | null>(null);
+  const [hasFailed, setFailed] = useState(false);
+  const shown = useRef<string | null>(null);
+  const assetId = image?.assetId ?? null;
+  const newest = useRef({ scene, startView, withMotion });
+  newest.current = { scene, startView, withMotion };
+
+  useEffect(() => {
+    setFailed(false);
+    const current = newest.current;
+    if (!panorama || !sceneId || !assetId || !current.scene) {
+      shown.current = null;
+      setShownId(null);
+      return;
+    }
+    const isOtherScene = shown.current !== sceneId;
+    const initialView = resolveVrSceneInitialView(current.scene);
+    const yawLimits = current.scene.viewLimits.yaw;
+    const fade = isOtherScene ? VR_VIEWER_SCENE_TRANSITION_FADE_MS : VR_OPTION_SWAP_TRANSITION_MS;
+    let isCurrent = true;
+    if (isOtherScene) setShownId(null);
+
+    async function show(on: PanoramaController, wanted: string): Promise<void> {
+      const address = await assets.resolveAssetUrl({ assetId });
+      try {
+        if (!isCurrent) return;
+        const isDone = await on.replaceSceneImage(address, {
+          ...(isOtherScene && { view: current.startView?.(initialView) ?? initialView, yawLimits }),
+          transitionMs: current.withMotion ? fade : 0,
+        });
+        if (!isDone || !isCurrent) return;
+        shown.current = wanted;
+        setShownId(wanted);
+      } finally {
+        assets.releaseAssetUrl(address);
+      }
+    }
+    show(panorama, sceneId).catch((error: unknown) => {
+      console.warn('[vr] a panorama could not be shown:', error);
+      if (isCurrent) setFailed(true);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [panorama, assets, sceneId, assetId]);
+
+  const limits = scene?.viewLimits.yaw;
+  useEffect(() => {
+    if (limits && shownId === sceneId) panorama?.setYawLimits(limits);
+  }, [panorama, limits, shownId, sceneId]);
+
+  return { shownId, hasFailed };
+}

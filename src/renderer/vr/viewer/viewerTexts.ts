@@ -1,0 +1,102 @@
+/** The viewer's own words. An exported tour runs without the program, so they are no part of its text files. */
+export interface ViewerTexts {
+  start: string;
+  scene: string;
+  types: string;
+  scenes: string;
+  menu: string;
+  map: string;
+  close: string;
+  turnLeft: string;
+  turnRight: string;
+  zoomIn: string;
+  zoomOut: string;
+  rotate: string;
+  fullscreen: string;
+  options: string;
+  noImage: string;
+  imageFailed: string;
+  noScenes: string;
+  goTo: string;
+  lead: {
+    required: string;
+    invalidEmail: string;
+    consentNeeded: string;
+    date: string;
+    time: string;
+    reservation: string;
+    past: string;
+    retention: string;
+    sent: string;
+    failed: string;
+  };
+}
+
+export type ViewerLanguage = 'ko' | 'en';
+
+export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
+  ko: {
+    start: '둘러보기',
+    scene: '장면',
+    types: '타입',
+    scenes: '장면',
+    menu: '메뉴',
+    map: '도면',
+    close: '닫기',
+    turnLeft: '왼쪽으로',
+    turnRight: '오른쪽으로',
+    zoomIn: '확대',
+    zoomOut: '축소',
+    rotate: '자동 회전',
+    fullscreen: '전체 화면',
+    options: '옵션',
+    noImage: '이 장면에는 아직 파노라마가 없습니다.',
+    imageFailed: '파노라마를 불러오지 못했습니다.',
+    noScenes: '아직 장면이 없습니다.',
+    goTo: '이동:',
+    lead: {
+      required: '입력해 주세요.',
+      invalidEmail: '이메일 주소를 확인해 주세요.',
+      consentNeeded: '동의해 주셔야 신청할 수 있습니다.',
+      date: '희망 날짜',
+      time: '희망 시간',
+      reservation: '방문 예약',
+      past: '지금보다 뒤의 시간을 선택해 주세요.',
+      retention: '보관 기간: {{days}}일',
+      sent: '신청해 주셔서 감사합니다.',
+      failed: '보내지 못했습니다. 잠시 후 다시 시도해 주세요.',
+    },
+  },
+  en: {
+    start: 'Start the tour',
+    scene: 'Scene',
+    types: 'Types',
+    scenes: 'Scenes',
+    menu: 'Menu',
+    map: 'Floor plan',
+    close: 'Close',
+    turnLeft: 'Turn left',
+    turnRight: 'Turn right',
+    zoomIn: 'Zoom in',
+    zoomOut: 'Zoom out',
+    rotate: 'Rotate automatically',
+    fullscreen: 'Full screen',
+    options: 'Options',
+    noImage: 'This scene has no panorama yet.',
+    imageFailed: 'Couldn’t load the panorama.',
+    noScenes: 'There are no scenes yet.',
+    goTo: 'Go to',
+    lead: {
+      required: 'Please fill this in.',
+      invalidEmail: 'Please check the email address.',
+      consentNeeded: 'Please agree before you send the form.',
+      date: 'Preferred date',
+      time: 'Preferred time',
+      reservation: 'Book a visit',
+      past: 'Please choose a time in the future.',
+      retention: 'Kept for {{days}} days',
+      sent: 'Thank you. We have received your request.',
+      failed: 'Couldn’t send the form. Please try again later.',
+    },
+  },
+};

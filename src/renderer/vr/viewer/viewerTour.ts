@@ -1,0 +1,108 @@
+/** What the viewer reads of a tour. The builder's documents and the public form of a tour both fit. */
+
+import type {
+  VrAssetRef,
+  VrGlobalOptionSet,
+  VrInitialView,
+  VrPublicProjectConfig,
+  VrScene,
+} from '../../../shared/vr/model.ts';
+import { VR_DEFAULT_FOV } from '../../../shared/vr/scenes.ts';
+import { memberOf } from '../../../shared/vr/values.ts';
+import { getProjectSceneEntries } from '../../../shared/vr/vrProjectMigrations.ts';
+
+export interface ViewerImage extends VrAssetRef {
+  thumbnail?: VrAssetRef;
+}
+
+export interface ViewerScene extends Omit<VrScene, 'id' | 'image' | 'images' | 'individualOptions'> {
+  images: Readonly<Record<string, ViewerImage>>;
+  individualOptions: readonly { id: string; name: string; image: ViewerImage | null }[];
+}
+
+export interface ViewerTour extends Omit<VrPublicProjectConfig, 'scenes'> {
+  scenes: Readonly<Record<string, ViewerScene>>;
+}
+
+export interface SceneEntry {
+  id: string;
+  scene: ViewerScene;
+}
+
+/** The versions that a visitor has chosen. */
+export interface OptionChoice {
+  groupSetId: string | null;
+  toggleSetIds: readonly string[];
+}
+
+/** In the author's order. */
+export function scenesOfType(tour: ViewerTour, typeId: string | null): SceneEntry[] {
+  return getProjectSceneEntries(tour).flatMap(([id]) => {
+    const scene = memberOf(tour.scenes, id);
+    return scene && scene.typeId === typeId ? [{ id, scene }] : [];
+  });
+}
+
+export function startSceneOfType(tour: ViewerTour, typeId: string | null): string | null {
+  const entries = scenesOfType(tour, typeId);
+  const chosen = tour.types.find(({ id }) => id === typeId)?.startSceneId;
+  return (entries.find(({ id }) => id === chosen) ?? entries[0])?.id ?? null;
+}
+
+/** A toggle that is on counts more than the chosen group. Where a scene lacks a version, its base picture is shown. */
+export function resolveSceneImage(
+  scene: ViewerScene,
+  sets: readonly VrGlobalOptionSet[],
+  { groupSetId, toggleSetIds }: OptionChoice,
+): ViewerImage | null {
+  const wanted = [...toggleSetIds, groupSetId, sets[0]?.id];
+  for (const id of wanted) {
+    const image = id ? memberOf(scene.images, id) : undefined;
+    if (image?.assetId) return image;
+  }
+  return null;
+}
+
+export function resolveVrSceneInitialView(scene: Pick<VrScene, 'initialView'>): VrInitialView {
+  const { yaw, pitch, fov } = scene.initialView ?? {};
+  return { yaw: numberOr(yaw, 0), pitch: numberOr(pitch, 0), fov: numberOr(fov, VR_DEFAULT_FOV) };
+}
+
+function numberOr(value: unknown, fallback: number): number {
+  const number = value === null || value === '' ? Number.NaN : Number(value);
+  return Number.isFinite(number) ? number : fallback;
+}
+
+export interface VrSceneMenuItem {
+  id: string;
+  name: string;
+  thumbnailAssetId: string | null;
+}
+
+/** With the pictures of the versions that are shown now. */
+export function buildVrSceneMenuItems(
+  entries: readonly SceneEntry[],
+  sets: readonly VrGlobalOptionSet[],
+  choice: OptionChoice,
+  fallbackLabel: string,
+): VrSceneMenuItem[] {
+  return entries.map(({ id, scene }) => ({
+    id,
+    name: scene.name.trim() ? scene.name : fallbackLabel,
+    thumbnailAssetId: resolveSceneImage(scene, sets, choice)?.thumbnail?.assetId ?? null,
+  }));
+}
+
+export interface MenuLink {
+  label: string;
+  url: string;
+}
+
+/** Menu links come from other people, too: only addresses of the web are ever opened. */
+export function webLinkOf(link: Readonly<Record<string, unknown>>): MenuLink | null {
+  const { label, url } = link;
+  if (typeof url !== 'string' || !URL.canParse(url)) return null;
+  const { protocol, href, host } = new URL(url);
+  if (protocol !== 'https:' && protocol !== 'http:') return null;
+  return { label: typeof label === 'string' && label.trim() ? label : host, url: href };
+}
