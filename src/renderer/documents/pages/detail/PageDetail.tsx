@@ -69,7 +69,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   return (
     <>
       <PageBar>
-        {isEditable && view.hasRibbon && <div className={`bn-root bn-mantine ${styles.ribbon}`} ref={setRibbon} />}
+        {isEditable && view.hasRibbon && <div className={styles.ribbon} ref={setRibbon} />}
         <FindBar surface={surface} />
         <SaveState />
         <EditSwitch canEdit={canEdit} />

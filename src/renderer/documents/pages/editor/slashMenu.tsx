@@ -15,8 +15,9 @@ export async function slashMenuItems(editor: PageEditorCore, query: string): Pro
 /** Everything but the kinds of text, which have a menu of their own. */
 export function insertItems(editor: PageEditorCore): Item[] {
   const { image, table, divider } = editor.dictionary.slash_menu;
-  const titles = [image.title, table.title, divider.title];
-  return [...editorItems(editor).filter(({ title }) => titles.includes(title)), ...ownItems(editor)];
+  const items = editorItems(editor);
+  const blocks = [image, table, divider].flatMap(({ title }) => items.find((item) => item.title === title) ?? []);
+  return [...blocks, ...ownItems(editor)];
 }
 
 function editorItems(editor: PageEditorCore): Item[] {

@@ -2,6 +2,8 @@
 import { pageStyles } from '../../../board/frames/pageStyles.ts';
 
 const PICTURES_MS = 20_000;
+/** The editor keeps it free for the handles of a table. */
+const TABLE_MARGIN = 12;
 
 /** Its paper is white in every theme, and as long as it needs. */
 const PAPER = `
@@ -19,6 +21,7 @@ const PAPER = `
 
 export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<string> {
   const [styles] = await Promise.all([pageStyles(), picturesOf(surface)]);
+  fitTables(surface);
   const page = document.implementation.createHTMLDocument(title);
   page.documentElement.lang = document.documentElement.lang;
   page.documentElement.dataset.theme = 'light';
@@ -33,6 +36,14 @@ export async function pageDocumentOf(surface: HTMLElement, title: string): Promi
   // Nobody can open a toggle on paper.
   for (const toggle of page.querySelectorAll('.bn-toggle-button')) toggle.setAttribute('aria-expanded', 'true');
   return `<!doctype html>${page.documentElement.outerHTML}`;
+}
+
+/** On the screen, a wide table scrolls. On paper, its last columns would be cut off. */
+function fitTables(surface: HTMLElement): void {
+  for (const table of surface.querySelectorAll('table')) {
+    const room = surface.clientWidth - 2 * TABLE_MARGIN;
+    if (table.offsetWidth > room) table.style.zoom = String(room / table.offsetWidth);
+  }
 }
 
 /** They are shown from addresses that carry their bytes. One that does not come is left out, not waited for. */

@@ -7,6 +7,7 @@ import {
   FileDeleteButton,
   FormattingToolbar,
   NestBlockButton,
+  RenderInPortalElement,
   TableCellMergeButton,
   TextAlignButton,
   UnnestBlockButton,
@@ -14,7 +15,6 @@ import {
   useEditorState,
 } from '@blocknote/react';
 import { Columns3, Eraser, Redo2, Undo2 } from 'lucide-react';
-import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { CellMenu } from '../layout/CellMenu.tsx';
 import { SpacingMenu } from '../layout/SpacingMenu.tsx';
@@ -28,41 +28,42 @@ export function PageRibbon({ place }: { place: HTMLElement }) {
   const { t } = useTranslation('pages');
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
   const isInTable = useEditorState({ editor, selector: () => selectedCellRect(editor.prosemirrorState) !== null });
-  return createPortal(
-    <FormattingToolbar>
-      <RibbonButton icon={Undo2} label={t('ribbon.undo')} onClick={() => editor.undo()} />
-      <RibbonButton icon={Redo2} label={t('ribbon.redo')} onClick={() => editor.redo()} />
-      <BlockTypeSelect />
-      {(['bold', 'italic', 'underline', 'strike'] as const).map((style) => (
-        <BasicTextStyleButton key={style} basicTextStyle={style} />
-      ))}
-      <ColorStyleButton />
-      {(['left', 'center', 'right'] as const).map((alignment) => (
-        <TextAlignButton key={alignment} textAlignment={alignment} />
-      ))}
-      {isInTable ? (
-        <>
-          <CellMenu />
-          <TableCellMergeButton />
-          <RibbonButton
-            icon={Columns3}
-            label={t('ribbon.evenColumns')}
-            onClick={() => void editor.exec(evenColumnWidths)}
-          />
-          <RibbonButton icon={Eraser} label={t('ribbon.clearCells')} onClick={() => void clearTableCells(editor)} />
-        </>
-      ) : (
-        <>
-          <SpacingMenu />
-          <NestBlockButton />
-          <UnnestBlockButton />
-        </>
-      )}
-      <CreateLinkButton />
-      <FileCaptionButton />
-      <FileDeleteButton />
-      <InsertMenu />
-    </FormattingToolbar>,
-    place,
+  return (
+    <RenderInPortalElement target={place}>
+      <FormattingToolbar>
+        <RibbonButton icon={Undo2} label={t('ribbon.undo')} onClick={() => editor.undo()} />
+        <RibbonButton icon={Redo2} label={t('ribbon.redo')} onClick={() => editor.redo()} />
+        <BlockTypeSelect />
+        {(['bold', 'italic', 'underline', 'strike'] as const).map((style) => (
+          <BasicTextStyleButton key={style} basicTextStyle={style} />
+        ))}
+        <ColorStyleButton />
+        {(['left', 'center', 'right'] as const).map((alignment) => (
+          <TextAlignButton key={alignment} textAlignment={alignment} />
+        ))}
+        {isInTable ? (
+          <>
+            <CellMenu />
+            <TableCellMergeButton />
+            <RibbonButton
+              icon={Columns3}
+              label={t('ribbon.evenColumns')}
+              onClick={() => void editor.exec(evenColumnWidths)}
+            />
+            <RibbonButton icon={Eraser} label={t('ribbon.clearCells')} onClick={() => void clearTableCells(editor)} />
+          </>
+        ) : (
+          <>
+            <SpacingMenu />
+            <NestBlockButton />
+            <UnnestBlockButton />
+          </>
+        )}
+        <CreateLinkButton />
+        <FileCaptionButton />
+        <FileDeleteButton />
+        <InsertMenu />
+      </FormattingToolbar>
+    </RenderInPortalElement>
   );
 }
