@@ -1,4 +1,4 @@
 import { runTypeScript, setUp } from './setup.mjs';
 
-setUp();
+await setUp();
 process.exitCode = runTypeScript('scripts/package.ts', process.argv.slice(2));

@@ -1,5 +1,5 @@
 // Installs what a fresh computer lacks. Plain JavaScript: it runs before there is anything to run TypeScript with.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
@@ -30,9 +30,9 @@ export function toolEnvironment() {
 }
 
 /** Packages of the lock file, and the browser and fonts that the pages are drawn with. */
-export function setUp({ forTests = false } = {}) {
-  installPackages();
-  if (process.platform === 'linux') installSystemPackages(forTests);
+export async function setUp({ forTests = false } = {}) {
+  await installPackages();
+  if (process.platform === 'linux') await installSystemPackages(forTests);
 }
 
 /** Runs a script of the project under its own Node, handing on this process's terminal. */
@@ -43,23 +43,33 @@ export function runTypeScript(script, args, env = toolEnvironment()) {
   return ended.status ?? 1;
 }
 
-function installPackages() {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex');
-  if (existsSync(installedMark) && readFileSync(installedMark, 'utf8') === lock) return;
-  console.log('Installing packages …');
-  const npm = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: windows,
+async function installPackages() {
+  const lock = readFileSync(join(root, 'package-lock.json'));
+  const hash = createHash('sha256').update(lock).digest('hex');
+  if (existsSync(installedMark) && readFileSync(installedMark, 'utf8') === hash) return;
+  const packages = packagePaths(JSON.parse(lock));
+  const countInstalled = () => packages.filter((path) => existsSync(join(root, path, 'package.json'))).length;
+  const status = await runWithProgress('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    task: () => `Installing packages (${countInstalled()} of ${packages.length})`,
+    options: { cwd: root, shell: windows },
   });
-  if (npm.status !== 0)
+  if (status !== 0)
     stop('The packages could not be installed. Check the connection to the npm registry and try again.');
-  writeFileSync(installedMark, lock);
+  writeFileSync(installedMark, hash);
 }
 
-function installSystemPackages(forTests) {
+/** The folders of all packages for this system. */
+function packagePaths({ packages }) {
+  const fits = (systems, own) => !systems || systems.includes(own);
+  return Object.entries(packages)
+    .filter(
+      ([path, { os, cpu, libc }]) =>
+        path && fits(os, process.platform) && fits(cpu, process.arch) && fits(libc, 'glibc'),
+    )
+    .map(([path]) => path);
+}
+
+async function installSystemPackages(forTests) {
   const missing = [
     ...(BROWSERS.some((name) => name && found(name)) ? [] : DEBIAN_PACKAGES.browser),
     ...(hasKoreanFont() ? [] : DEBIAN_PACKAGES.fonts),
@@ -72,14 +82,47 @@ function installSystemPackages(forTests) {
     if (missing.includes('chromium')) process.exit(1);
     return;
   }
-  console.log(`Installing ${missing.join(', ')} …`);
-  const options = {
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    stdio: ['ignore', 'ignore', 'inherit'],
+  const options = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+  // An outdated list may still have the packages, so a failed update is no reason to stop.
+  await runWithProgress('apt-get', ['update', '-q'], { task: () => 'Updating the list of system packages', options });
+  const status = await runWithProgress('apt-get', ['install', '-yq', '--no-install-recommends', ...missing], {
+    task: () => `Installing ${missing.join(', ')}`,
+    options,
+  });
+  if (status !== 0) stop(`These packages could not be installed: ${missing.join(' ')}`);
+}
+
+/**
+ * Runs a command and shows what it is doing and for how long: in a terminal on one line that is updated every second,
+ * otherwise on a new line every 15 seconds. Returns the exit code, and prints the errors of a failed command.
+ */
+async function runWithProgress(command, args, { task, options }) {
+  const startedAt = Date.now();
+  const isTerminal = process.stdout.isTTY === true;
+  const show = () => {
+    const seconds = Math.round((Date.now() - startedAt) / 1000);
+    const line = `${task()} … ${seconds} s`;
+    process.stdout.write(isTerminal ? `\r\x1b[K${line}` : `${line}\n`);
   };
-  spawnSync('apt-get', ['update', '-q'], options);
-  const apt = spawnSync('apt-get', ['install', '-yq', '--no-install-recommends', ...missing], options);
-  if (apt.status !== 0) stop(`These packages could not be installed: ${missing.join(' ')}`);
+  show();
+  const timer = setInterval(show, isTerminal ? 1_000 : 15_000);
+  const child = spawn(command, args, { ...options, stdio: ['ignore', 'ignore', 'pipe'] });
+  let errors = '';
+  child.stderr.setEncoding('utf8').on('data', (text) => {
+    errors += text;
+  });
+  const status = await new Promise((resolve) => {
+    child.on('error', (error) => {
+      errors += error.message;
+      resolve(1);
+    });
+    child.on('close', resolve);
+  });
+  clearInterval(timer);
+  show();
+  if (isTerminal) process.stdout.write('\n');
+  if (status !== 0) console.error(errors.trim());
+  return status;
 }
 
 function found(program) {
