@@ -1,11 +1,11 @@
 /**
- * Pictures in pasted words lie somewhere on the web. They are copied into the account's store first, and the words then
- * name the copies; a picture that cannot be had is left out.
+ * Images in pasted content are somewhere on the web. They are copied first, and the content then shows the copies; an
+ * image that cannot be loaded is left out.
  */
 
 import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
-import { toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../../../bridge/index.ts';
+import { addressOfStoredImage } from './pagePictures.ts';
 
 export interface CopyOutcome {
   /** By address; an empty text where the copy failed. */
@@ -38,7 +38,7 @@ export async function copyOutsideImagesForPaste(
   for (const url of new Set(addresses.flatMap((address) => outsideAddress(address) ?? []))) {
     try {
       const { assetId } = await invoke('asset:copy-external-image', { expectedUserId: scope.userId ?? '', url });
-      copied.set(url, toPageAssetUrl(assetId) ?? '');
+      copied.set(url, (await addressOfStoredImage(assetId)) ?? '');
     } catch (error) {
       requireAccount(scope);
       console.warn('[pages] external image copy failed:', url, codeOf(error) ?? messageOf(error));

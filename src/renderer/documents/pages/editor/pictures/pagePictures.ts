@@ -53,6 +53,11 @@ export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMai
   return url;
 }
 
+/** Returns the address for the page of an image that the account has stored already. */
+export async function addressOfStoredImage(assetId: string): Promise<string | null> {
+  return isOnTeamPage() ? uploadPageImage(await accountAssets.readFile(assetId)) : toPageAssetUrl(assetId);
+}
+
 async function saveForAccount(file: Blob, invoke: InvokeMain): Promise<string | null> {
   const saved = await invoke('asset:save', {
     expectedUserId: currentExpectedUserId(),
