@@ -16,18 +16,21 @@ export function Preview({ onClose }: { onClose: () => void }) {
   if (!project) return null;
   return (
     <section className={styles.preview} aria-label={t('preview.title')}>
-      <TourViewer
-        tour={project}
-        assets={builderAssets}
-        language={i18n.language === 'en' ? 'en' : 'ko'}
-        submitLead={async () => {
-          addToast({ message: t('preview.nothingSent') });
-        }}
-      />
-      <div className={styles.leavePreview}>
-        <Button icon={X} onClick={onClose}>
+      <header>
+        <p>{t('preview.title')}</p>
+        <Button icon={X} size="sm" onClick={onClose}>
           {t('preview.close')}
         </Button>
+      </header>
+      <div>
+        <TourViewer
+          tour={project}
+          assets={builderAssets}
+          language={i18n.language === 'en' ? 'en' : 'ko'}
+          submitLead={async () => {
+            addToast({ message: t('preview.nothingSent') });
+          }}
+        />
       </div>
     </section>
   );

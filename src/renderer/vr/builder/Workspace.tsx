@@ -85,7 +85,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
   return (
     <VrAssetsProvider assets={builderAssets}>
       <WorkspaceContext value={value}>
-        <div className={styles.window}>
+        <div className={styles.window} inert={isPreviewing}>
           <VrTopBar
             project={project}
             start={<IconButton icon={ArrowLeft} label={t('backToList')} onClick={() => void leaveTour()} />}
@@ -143,12 +143,12 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
             </main>
             <SettingsPanel />
           </div>
-          {isPreviewing && (
-            <Suspense fallback={null}>
-              <Preview onClose={() => setPreviewing(false)} />
-            </Suspense>
-          )}
         </div>
+        {isPreviewing && (
+          <Suspense fallback={null}>
+            <Preview onClose={() => setPreviewing(false)} />
+          </Suspense>
+        )}
       </WorkspaceContext>
     </VrAssetsProvider>
   );

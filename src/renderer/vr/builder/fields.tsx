@@ -43,7 +43,7 @@ export function ColorField({ label, value, onChange, disabled }: FieldProps<stri
 
 export function ScaleField({ label, value, onChange, scale, disabled }: FieldProps<number> & { scale: Scale }) {
   const id = useId();
-  const digits = scale.step < 0.1 ? 2 : 1;
+  const digits = scale.step < 0.1 ? 2 : scale.step < 1 ? 1 : 0;
   return (
     <div className={styles.scale}>
       <label htmlFor={id}>{label}</label>
@@ -84,7 +84,7 @@ export function ChoiceField<Value extends string>({
 export function SwitchField({ label, value, onChange, disabled }: FieldProps<boolean>) {
   return (
     <Switch
-      classNames={{ root: styles.switch }}
+      classNames={{ body: styles.switch }}
       label={label}
       labelPosition="left"
       disabled={disabled}

@@ -10,6 +10,7 @@ import { ScaleField, Section } from '../fields.tsx';
 import { chooseMedia, nameWithoutExtension } from '../tour/importFiles.ts';
 import { patchScene, placeSceneOnFloorplan, removeFloorplan } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
+import planStyles from './FloorplanPanel.module.css';
 import styles from './SettingsPanel.module.css';
 
 const DEGREES = 180 / Math.PI;
@@ -92,7 +93,7 @@ function Plan({ floorplan }: { floorplan: VrFloorplan }) {
   return (
     <>
       <div
-        className={styles.plan}
+        className={planStyles.plan}
         onPointerUp={(event) => {
           if (event.target !== event.currentTarget.firstElementChild || !sceneId || isReadOnly) return;
           put(sceneId, pointOf(event, event.currentTarget));

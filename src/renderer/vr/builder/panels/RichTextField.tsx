@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { IconButton } from '../../../ui/index.ts';
 import { sanitizeVrInfoHtml, vrInfoHtmlToText } from '../../viewer/sanitizeVrHtml.ts';
 import { applyEditorFontSize, readEditorFontSize, readEditorTextAlign } from './editorFormats.ts';
-import styles from './SettingsPanel.module.css';
+import styles from './RichTextField.module.css';
 
 export interface RichTextFieldProps {
   label: string;

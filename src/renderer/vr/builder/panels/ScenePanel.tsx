@@ -92,7 +92,7 @@ export function ScenePanel() {
       </Section>
       <Section title={t('scene.limits')}>
         <p className={styles.note}>{t('scene.limitsNote')}</p>
-        <div className={styles.row}>
+        <div className={styles.row} data-even>
           <Button
             size="sm"
             icon={ArrowLeftToLine}

@@ -39,7 +39,7 @@ const PANEL_NAMES = Object.keys(PANELS) as PanelName[];
 /** Everything that can be set, by subject. A selected hotspot takes the place of its scene. */
 export function SettingsPanel() {
   const { t } = useTranslation('vrBuilder');
-  const { isReadOnly, selection } = useWorkspace();
+  const { isReadOnly, selection, select } = useWorkspace();
   const [name, setName] = useState<PanelName>('scene');
   useEffect(() => {
     if (selection) setName('scene');
@@ -54,7 +54,15 @@ export function SettingsPanel() {
         {PANEL_NAMES.map((panel) => {
           const { icon: Icon } = PANELS[panel];
           return (
-            <button key={panel} type="button" aria-current={panel === name || undefined} onClick={() => setName(panel)}>
+            <button
+              key={panel}
+              type="button"
+              aria-current={panel === name || undefined}
+              onClick={() => {
+                setName(panel);
+                select(null);
+              }}
+            >
               <Icon size={18} strokeWidth={1.6} aria-hidden />
               <span>{t(`panels.${panel}`)}</span>
             </button>

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef } from 'react';
 import type { VrInfoHotspot } from '../../../../shared/vr/model.ts';
 import { useVrAssetUrl } from '../assets.tsx';
 import { sanitizeVrInfoHtml } from '../sanitizeVrHtml.ts';
-import styles from '../TourViewer.module.css';
+import styles from './Card.module.css';
 import { RichText } from './Notice.tsx';
 
 export interface InfoWindowProps {
@@ -47,7 +47,6 @@ export function Card({ label, closeLabel, onClose, children }: CardProps) {
     };
   }, []);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the card has a button for the same
     <div className={styles.cover} onPointerDown={(event) => event.target === event.currentTarget && onClose()}>
       <div
         ref={card}

@@ -3,8 +3,8 @@ import type { VrFormFieldKey, VrProjectFormConfig } from '../../../../shared/vr/
 import { VR_PROJECT_FORM_FIELD_KEYS } from '../../../../shared/vr/vrProjectSchema.ts';
 import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { resolveVrReservationAt } from '../reservation.ts';
-import styles from '../TourViewer.module.css';
 import { VIEWER_TEXTS, type ViewerLanguage } from '../viewerTexts.ts';
+import styles from './Card.module.css';
 import { Card } from './InfoWindow.tsx';
 
 export interface LeadEntry {

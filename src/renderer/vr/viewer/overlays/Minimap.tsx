@@ -6,8 +6,8 @@ import {
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { useVrAssetUrl } from '../assets.tsx';
 import type { PanoramaController } from '../panorama/panoramaController.ts';
-import styles from '../TourViewer.module.css';
 import type { SceneEntry } from '../viewerTour.ts';
+import styles from './Minimap.module.css';
 
 export interface MinimapProps {
   panorama: PanoramaController;

@@ -6,7 +6,7 @@ import {
   type VrProjectNotice,
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { sanitizeVrInfoHtml } from '../sanitizeVrHtml.ts';
-import styles from '../TourViewer.module.css';
+import styles from './Notice.module.css';
 
 export interface NoticeProps {
   notice: VrProjectNotice;

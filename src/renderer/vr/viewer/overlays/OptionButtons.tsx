@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
 import type { VrButtonDesign, VrGlobalOptionSet } from '../../../../shared/vr/model.ts';
-import styles from '../TourViewer.module.css';
+import styles from './OptionButtons.module.css';
 
 export interface OptionButtonsProps {
   sets: readonly VrGlobalOptionSet[];

@@ -8,9 +8,9 @@ import {
   VR_VIEWER_MENU_TITLE_SCALE_MULTIPLIER,
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { useVrAssetUrl } from '../assets.tsx';
-import styles from '../TourViewer.module.css';
 import type { ViewerTexts } from '../viewerTexts.ts';
 import { type VrSceneMenuItem, webLinkOf } from '../viewerTour.ts';
+import styles from './TourMenu.module.css';
 
 export interface TourMenuProps {
   title: string;

@@ -2,8 +2,8 @@ import { ChevronLeft, ChevronRight, type LucideIcon, Maximize, Minus, Plus, Rota
 import type { CSSProperties } from 'react';
 import type { VrControlsDesign } from '../../../../shared/vr/model.ts';
 import type { PanoramaController } from '../panorama/panoramaController.ts';
-import styles from '../TourViewer.module.css';
 import type { ViewerTexts } from '../viewerTexts.ts';
+import styles from './ViewControls.module.css';
 
 export interface ViewControlsProps {
   panorama: PanoramaController;

@@ -1,0 +1,83 @@
+import { expect, it } from 'vitest';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import {
+  createEmptyVrProject,
+  createVrLinkHotspot,
+  createVrScene,
+  normalizeVrProject,
+} from '../../../../shared/vr/vrProjectSchema.ts';
+import {
+  addScene,
+  mergeVrLeadFormConfig,
+  mergeVrViewerDesign,
+  moveScene,
+  placeSceneOnFloorplan,
+  removeScene,
+  removeType,
+} from './tourEdits.ts';
+
+/** Scenes a, b and c, each linked to the next, and a plan. */
+function tour(): VrProject {
+  const empty = createEmptyVrProject('Loft');
+  const typeId = empty.activeTypeId;
+  const project = ['a', 'b', 'c'].reduce((current, id) => {
+    const scene = createVrScene({ id, typeId, image: { assetId: `pano_${id}` } });
+    const target = { a: 'b', b: 'c', c: 'a' }[id] ?? null;
+    return addScene({ ...scene, linkHotspots: [createVrLinkHotspot({ target })] })(current);
+  }, empty);
+  const image = { assetId: 'plan', fileName: null, width: 10, height: 10 };
+  return { ...project, floorplans: [{ id: 'plan', name: 'Plan', typeId, image }] };
+}
+
+it('shows a new scene in a tour whose base set has an id of its own', () => {
+  const empty = createEmptyVrProject();
+  const project = { ...empty, globalOptionSets: [{ id: 'evening', name: 'Evening', role: 'group' as const }] };
+  const scene = createVrScene({ id: 'a', typeId: empty.activeTypeId, image: { assetId: 'pano' } });
+  expect(normalizeVrProject(addScene(scene)(project)).scenes.a?.image.assetId).toBe('pano');
+});
+
+it('leaves no trace of a removed scene', () => {
+  const project = tour();
+  const types = project.types.map((type) => ({ ...type, startSceneId: 'b' }));
+  const { scenes, sceneOrder, types: after } = removeScene('b')({ ...project, types });
+  expect([Object.keys(scenes), sceneOrder, after[0]?.startSceneId]).toEqual([['a', 'c'], ['a', 'c'], null]);
+  expect(scenes.a?.linkHotspots[0]?.target).toBeNull();
+});
+
+it('puts a dragged scene where the other one is, in both directions', () => {
+  expect(moveScene('a', 'c')(tour()).sceneOrder).toEqual(['b', 'c', 'a']);
+  expect(moveScene('c', 'a')(tour()).sceneOrder).toEqual(['c', 'a', 'b']);
+});
+
+it('keeps the last type of a tour', () => {
+  const project = tour();
+  expect(removeType(project.activeTypeId)(project)).toBe(project);
+});
+
+it('places scenes on plans of their own type only, and keeps what is not moved', () => {
+  const project = placeSceneOnFloorplan(tour(), 'a', 'plan', { x: 0.2, y: 0.3, headingOffset: 1 });
+  const moved = placeSceneOnFloorplan(project, 'a', 'plan', { x: 2 });
+  expect(moved.scenes.a?.floorplanPos).toEqual({ floorplanId: 'plan', x: 1, y: 0.3, headingOffset: 1 });
+
+  const elsewhere = { ...project, floorplans: project.floorplans.map((plan) => ({ ...plan, typeId: 'other' })) };
+  expect(placeSceneOnFloorplan(elsewhere, 'b', 'plan', { x: 0 })).toBe(elsewhere);
+  expect(placeSceneOnFloorplan(project, 'b', 'gone', { x: 0 })).toBe(project);
+});
+
+it('switches the lead form on only with a purpose for the data', () => {
+  const { formConfig } = tour();
+  expect(mergeVrLeadFormConfig(formConfig, { enabled: true }, ' ')).toMatchObject({ enabled: false });
+  const form = mergeVrLeadFormConfig(formConfig, { enabled: true }, ' To answer ');
+  expect(form).toMatchObject({ enabled: true, consent: { purposeText: 'To answer', retentionDays: 365 } });
+  expect(mergeVrLeadFormConfig(form, { consent: { purposeText: 'Visits' } }, 'x').consent.purposeText).toBe('Visits');
+});
+
+it('changes single fields of the design', () => {
+  const { design } = tour().settings.viewer;
+  const changed = mergeVrViewerDesign(design, { menu: { scale: 1.5 }, hotspots: { link: { iconColor: '#aa0000' } } });
+  expect(changed).toEqual({
+    ...design,
+    menu: { ...design.menu, scale: 1.5 },
+    hotspots: { ...design.hotspots, link: { ...design.hotspots.link, iconColor: '#AA0000' } },
+  });
+});

@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import { createTourSession } from './tourSession.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const titled = (title: string) => (project: VrProject) => ({ ...project, title });
+
+function start() {
+  const saved: (string | undefined)[] = [];
+  const answers: object[] = [];
+  const invoke = (async (_channel: string, { project }: { project: VrProject }) => {
+    const answer = answers.shift() ?? { success: true };
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    if ('success' in answer && answer.success) saved.push(project.title);
+    return answer;
+  }) as unknown as InvokeMain;
+  const session = createTourSession({ invoke });
+  session.open({ project: createEmptyVrProject('Loft') });
+  return { session, saved, answers };
+}
+
+it('saves edits that were made during a save before it says that all is saved', async () => {
+  const { session, saved } = start();
+  session.edit(titled('one'));
+  const flushed = session.flush();
+  await vi.advanceTimersByTimeAsync(50);
+  session.edit(titled('two'));
+  await vi.advanceTimersByTimeAsync(200);
+  expect([await flushed, saved]).toEqual([true, ['one', 'two']]);
+});
+
+it('keeps edits that were refused, says so, and tries again', async () => {
+  const { session, saved, answers } = start();
+  answers.push({ success: false, error: 'vr_team_source_lease_lost' });
+  session.edit(titled('one'));
+  const flushed = session.flush();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await flushed).toBe(false);
+  expect(session.store.getState()).toMatchObject({ saveError: 'vr_team_source_lease_lost', hasUnsaved: true });
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(saved).toEqual(['one']);
+  expect(session.store.getState()).toMatchObject({ saveError: null, hasUnsaved: false });
+});
+
+it('lets the window close once the user has given up edits that cannot be saved', async () => {
+  const { session, answers } = start();
+  answers.push({ success: false, error: 'vr_team_source_lease_lost' });
+  session.edit(titled('one'));
+  await vi.advanceTimersByTimeAsync(600);
+  session.discard();
+  expect([await session.flush(), session.store.getState().project?.title]).toEqual([true, 'Loft']);
+});
+
+it('undoes typing in one field as one step', () => {
+  const { session } = start();
+  for (const title of ['a', 'ab', 'abc']) session.edit(titled(title), 'title');
+  session.edit(titled('x'));
+  session.undo();
+  expect(session.store.getState().project?.title).toBe('abc');
+  session.undo();
+  expect(session.store.getState().project?.title).toBe('Loft');
+  session.redo();
+  expect(session.store.getState().project?.title).toBe('abc');
+});
+
+it('takes no edits of a tour that can only be read', () => {
+  const { session } = start();
+  session.open({ project: createEmptyVrProject('Loft'), readOnly: true });
+  session.edit(titled('x'));
+  expect(session.store.getState()).toMatchObject({ hasUnsaved: false, project: { title: 'Loft' } });
+});
