@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { createApplication } from './application/application.ts';
 import { createBridgeServer } from './bridge/bridgeServer.ts';
 import { createChannels } from './bridge/channels.ts';
+import { createLentFiles } from './browser/lentFiles.ts';
 import { openWebPage } from './browser/openWebPage.ts';
 import { withReadableNames } from './browser/readableNames.ts';
 import { type StartedBrowser, startBrowser } from './browser/startBrowser.ts';
@@ -126,6 +127,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
       exit: () => application.exit(1),
     });
   const fallback = createPageDialogs({ windows, schemes, locale: application.locale });
+  const dialogs = scripted?.dialogs ?? createDialogs({ fallback, hold: windows.hold, locale: application.locale });
 
   function addressOf(path: string, query: Record<string, string> = {}, origin = PAGES_ORIGIN): string {
     const asked = new URL(path, `${origin}/`);
@@ -169,7 +171,11 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     // Whoever needs it waits for it: the splash is there before somebody has typed the keyring's password.
     void secrets.prepare();
     browser = await launching;
-    await Promise.all([browser.admitted, allowClipboard(browser.protocol, PAGES_ORIGIN), windows.connect(browser)]);
+    const { user } = browser;
+    // Without a screen there is no dialog of the browser either.
+    const fileChooser = user && !headless ? { ask: dialogs.open, files: createLentFiles(user) } : null;
+    const connecting = windows.connect(browser, fileChooser);
+    await Promise.all([browser.admitted, allowClipboard(browser.protocol, PAGES_ORIGIN), connecting]);
     control?.tellStarted(browser.debuggingPortFile);
   }
 
@@ -192,7 +198,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     launched: launched.promise,
     stop,
     sessionOf: windows.sessionOf,
-    dialogs: scripted?.dialogs ?? createDialogs({ fallback, hold: windows.hold }),
+    dialogs,
     shell:
       scripted?.shell ?? createShell({ browse: process.getuid?.() === 0 ? openAsOtherUser : null, prepareAddress }),
     get updater() {

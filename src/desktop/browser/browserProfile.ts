@@ -8,7 +8,7 @@ export interface BrowserProfile {
   user: User | null;
 }
 
-interface User {
+export interface User {
   uid: number;
   gid: number;
 }

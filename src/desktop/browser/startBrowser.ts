@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PAGES_HOST, PAGES_ORIGIN } from '../pages/requestGuard.ts';
 import { type BrowserSettings, browserArguments } from './browserArguments.ts';
-import { prepareBrowserProfile } from './browserProfile.ts';
+import { prepareBrowserProfile, type User } from './browserProfile.ts';
 import { type Browser, launchBrowser } from './launchBrowser.ts';
 import { locateBrowser, requireDisplay } from './locateBrowser.ts';
 
@@ -12,6 +12,8 @@ const SECRET_LIFETIME_SECONDS = 365 * 24 * 60 * 60;
 export interface StartedBrowser extends Browser {
   /** Settles when the page server knows it. */
   readonly admitted: Promise<unknown>;
+  /** Whom the browser runs as, where that is not our own user. */
+  readonly user: User | null;
   /** Holds the port of the second door, when there is one. */
   readonly debuggingPortFile: string;
 }
@@ -50,7 +52,7 @@ export async function startBrowser({
       { ...owned, url: PAGES_ORIGIN, domain: `.${PAGES_HOST}` },
     ],
   });
-  return { ...browser, admitted, debuggingPortFile: join(profile.folder, 'DevToolsActivePort') };
+  return { ...browser, admitted, user: profile.user, debuggingPortFile: join(profile.folder, 'DevToolsActivePort') };
 }
 
 function keyFingerprint(certificateFile: string): string {

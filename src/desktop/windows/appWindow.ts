@@ -5,6 +5,7 @@ import type { AppWindow, Off, PageEvents, WindowEvents, WindowOptions } from '..
 import { createEvents, isPrevented } from '../events.ts';
 import { partitionOrigin } from '../pages/requestGuard.ts';
 import { dismiss, type Protocol, type Session } from '../protocol.ts';
+import { type FileChooser, followFileChoosers } from './fileChooser.ts';
 import { readFilePaths } from './filePaths.ts';
 import { createInputHold, type InputHold } from './inputHold.ts';
 import type { NativeWindow, NativeWindows } from './nativeWindows.ts';
@@ -40,6 +41,8 @@ export interface WindowParts {
   protocol: Protocol;
   natives: NativeWindows;
   gate: NavigationGate;
+  /** Null where the browser's own dialog shows the right files. */
+  fileChooser: FileChooser | null;
   bridge: BridgeServer;
   headless: boolean;
   pagePatienceMs: number | undefined;
@@ -99,7 +102,8 @@ export function createAppWindow(parts: WindowParts): WindowHost {
         page,
         frameOf: topFrame.claimedBy,
         async pathsOf(name) {
-          const paths = await readFilePaths((await openOnce()).session, name);
+          const read = await readFilePaths((await openOnce()).session, name);
+          const paths = read.map((path) => parts.fileChooser?.files.originalOf(path) ?? path);
           pageEvents.emit('files-picked', paths.filter(Boolean));
           return paths;
         },
@@ -121,6 +125,7 @@ export function createAppWindow(parts: WindowParts): WindowHost {
     });
     native = { ...found, loads };
     watchBlockingDialogs(found.session);
+    if (parts.fileChooser) followFileChoosers(found.session, window, parts.fileChooser);
     if (hidden) await frame.conceal(native);
     await start();
     if (destroyed) closeNative();

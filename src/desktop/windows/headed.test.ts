@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import type { Readable } from 'node:stream';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { eventually, startTestDesktop } from '../testDesktop.ts';
 import { isPrintDialog } from './printDialog.ts';
 
@@ -100,4 +100,21 @@ test.runIf(hasDisplay)('a window opens although every other page hangs', async (
   }
   const window = await desktop.open();
   expect(await window.page.evaluate('document.title')).toBe('Page');
+});
+
+const hasDialogs = hasDisplay && ['/usr/bin/zenity', '/usr/bin/xprop'].every((program) => existsSync(program));
+
+test.runIf(hasDialogs)('a click on the window does not bury the dialog that it waits for', async () => {
+  vi.stubEnv('DISPLAY', screen.display);
+  const window = await desktop.open();
+  const saved = desktop.dialogs.save({ window, title: 'Save the plan', defaultPath: 'plan.pdf' });
+  const run = promisify(execFile);
+  const findDialog = async () => (await run('xdotool', ['search', '--name', 'Save the plan'])).stdout.trim();
+  const dialog = await eventually(findDialog);
+  await eventually(async () => {
+    const { stdout } = await run('xprop', ['-id', dialog, 'WM_TRANSIENT_FOR']);
+    expect(stdout).toContain('window id');
+  });
+  await run('xdotool', ['windowactivate', '--sync', dialog, 'key', 'Escape']);
+  expect(await saved).toBeNull();
 });

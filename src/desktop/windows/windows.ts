@@ -3,12 +3,13 @@ import type { AppWindow, Off, Windows } from '../contract.ts';
 import { createEvents } from '../events.ts';
 import type { Protocol, Session } from '../protocol.ts';
 import { createAppWindow, type WindowHost, type WindowParts } from './appWindow.ts';
+import type { FileChooser } from './fileChooser.ts';
 import { createNativeWindows } from './nativeWindows.ts';
 import { createNavigationGate } from './navigationGate.ts';
 
 export interface HostedWindows extends Windows {
   /** From now on windows can be created. */
-  connect(browser: Browser): Promise<void>;
+  connect(browser: Browser, fileChooser?: FileChooser | null): Promise<void>;
   sessionOf(window: AppWindow): Session;
   /** Keeps a window from taking input until released. */
   hold(window: AppWindow): Off;
@@ -28,7 +29,7 @@ export function createWindows({
 }): HostedWindows {
   const events = createEvents<{ created: (window: AppWindow) => void }>();
   const hosts = new Map<AppWindow, WindowHost>();
-  let connected: (Pick<WindowParts, 'natives' | 'gate'> & { protocol: Protocol }) | null = null;
+  let connected: (Pick<WindowParts, 'natives' | 'gate' | 'fileChooser'> & { protocol: Protocol }) | null = null;
   let lastId = 0;
 
   function hostOf(targetId: string): WindowHost | undefined {
@@ -36,7 +37,7 @@ export function createWindows({
   }
 
   return {
-    async connect(browser) {
+    async connect(browser, fileChooser = null) {
       const { protocol } = browser;
       const onPopup = (opener: string, url: string) => hostOf(opener)?.openWindow(url);
       protocol.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
@@ -49,7 +50,7 @@ export function createWindows({
       const gate = createNavigationGate(protocol, firstPage);
       const natives = createNativeWindows({ browser, headless, onPopup });
       await Promise.all([discovering, gate.ready, natives.ready]);
-      connected = { protocol, gate, natives };
+      connected = { protocol, gate, natives, fileChooser };
       browser.ended.then(() => {
         connected = null;
         if (hosts.size === 0) onAllClosed();

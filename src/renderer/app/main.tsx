@@ -7,6 +7,7 @@ import { ErrorBoundary } from '../platform/errors/ErrorBoundary.tsx';
 import { reportError, reportUncaughtErrors } from '../platform/errors/reportError.ts';
 import { languageSetting } from '../platform/language.ts';
 import { showNoticeOfLastPage } from '../platform/noticeAfterReload.ts';
+import { hideLinkAddresses } from '../platform/pages/linkAddresses.ts';
 import { registerPages } from '../platform/pages/pageRegistry.ts';
 import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
@@ -37,6 +38,7 @@ async function start(): Promise<void> {
   await Promise.all([startTexts(languageSetting), loadTypeface(), hasDesktopBridge() && session.refresh()]);
 
   registerPages(PAGES);
+  hideLinkAddresses();
   matchTitleBar(themeSetting.value());
   themeSetting.subscribe(() => matchTitleBar(themeSetting.value()));
 

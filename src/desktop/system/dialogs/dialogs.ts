@@ -5,6 +5,7 @@ import type { AppWindow, Dialogs, MessageBox, Off } from '../../contract.ts';
 import { type RunProgram, runProgram } from '../program.ts';
 import type { DialogPlan, DialogProgram } from './dialogProgram.ts';
 import { macPanels } from './macPanels.ts';
+import { dialogTexts } from './pageDialogs.ts';
 import { windowsForms } from './windowsForms.ts';
 import { zenity } from './zenity.ts';
 
@@ -14,15 +15,18 @@ const PROGRAMS: Partial<Record<NodeJS.Platform, DialogProgram>> = { win32: windo
 export function createDialogs({
   fallback,
   hold,
+  locale = 'en',
   program = PROGRAMS[process.platform] ?? zenity,
   run = runProgram,
 }: {
   fallback: Omit<Dialogs, 'error'>;
   /** Keeps a window from taking input while its dialog is open. */
   hold?: (window: AppWindow) => Off;
+  locale?: string;
   program?: DialogProgram;
   run?: RunProgram;
 }): Dialogs {
+  const texts = dialogTexts(locale);
   // A name without a folder opens where the user last chose something.
   let lastFolder = homedir();
 
@@ -34,7 +38,10 @@ export function createDialogs({
     const signal = closing ? AbortSignal.any([closing, ending.signal]) : ending.signal;
     const release = window && hold?.(window);
     try {
-      const ended = await run(plan.command, plan.args, { environment: plan.environment, signal });
+      const bond = window ? await program.bond?.(run) : null;
+      const running = run(plan.command, plan.args, { environment: plan.environment, signal });
+      bond?.tie(plan.command).catch(() => {}); // The dialog can be used all the same.
+      const ended = await running;
       return ended ? plan.read(ended) : undefined;
     } finally {
       process.off('exit', end);
@@ -42,10 +49,11 @@ export function createDialogs({
     }
   }
 
-  function placed<Options extends { defaultPath?: string }>(options: Options): Options {
+  /** Without a title, some systems show the name of the program that draws the dialog. */
+  function placed<Options extends { title?: string; defaultPath?: string }>(title: string, options: Options): Options {
     const defaultPath = resolve(lastFolder, options.defaultPath ?? '');
     const isFolder = statSync(defaultPath, { throwIfNoEntry: false })?.isDirectory();
-    return { ...options, defaultPath: isFolder ? join(defaultPath, sep) : defaultPath };
+    return { title, ...options, defaultPath: isFolder ? join(defaultPath, sep) : defaultPath };
   }
 
   function remember(path: string | null | undefined) {
@@ -54,13 +62,13 @@ export function createDialogs({
 
   return {
     async open(options) {
-      const wanted = placed(options);
+      const wanted = placed(options.folder ? texts.choose : texts.open, options);
       const paths = (await show(program.open(wanted), options.window)) ?? (await fallback.open(wanted));
       remember(paths[0]);
       return paths;
     },
     async save(options) {
-      const wanted = placed(options);
+      const wanted = placed(texts.save, options);
       const chosen = await show(program.save(wanted), options.window);
       const path = chosen === undefined ? await fallback.save(wanted) : chosen;
       remember(path);

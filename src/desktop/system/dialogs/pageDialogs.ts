@@ -31,6 +31,8 @@ const TEXTS = {
   },
 };
 
+export const dialogTexts = (locale: string) => (/^ko/i.test(locale) ? TEXTS.ko : TEXTS.en);
+
 interface DialogWindow {
   /** Null when the user dismissed the dialog, or its window has gone. */
   show(view: DialogView): Promise<DialogAction>;
@@ -47,7 +49,7 @@ export function createPageDialogs({
   schemes: Pick<Schemes, 'handle' | 'pageAddress'>;
   locale: string;
 }): Omit<Dialogs, 'error'> {
-  const texts = /^ko/i.test(locale) ? TEXTS.ko : TEXTS.en;
+  const texts = dialogTexts(locale);
   schemes.handle(SCHEME, async () => answerDialogPage());
 
   async function openWindow(

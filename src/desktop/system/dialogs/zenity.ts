@@ -1,6 +1,7 @@
 import type { FileFilter } from '../../contract.ts';
 import type { ProgramRun } from '../program.ts';
 import type { DialogPlan, DialogProgram } from './dialogProgram.ts';
+import { bondToActiveWindow } from './windowOrder.ts';
 
 const CANCELLED = 11;
 const ESCAPED = 12;
@@ -13,6 +14,8 @@ const SEPARATOR = '//';
 
 /** The dialogs of Linux desktops. */
 export const zenity: DialogProgram = {
+  bond: bondToActiveWindow,
+
   open({ title, defaultPath, folder, multiple, filters = [] }) {
     const kind = [...(folder ? ['--directory'] : []), ...(multiple ? ['--multiple', `--separator=${SEPARATOR}`] : [])];
     return plan(['--file-selection', ...kind, ...placed(title, defaultPath), ...filters.map(filterArgument)], (run) => {
