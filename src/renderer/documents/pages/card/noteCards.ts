@@ -4,17 +4,15 @@ import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
-import { findFreeNodePosition } from '../../../../shared/board/nodes/placement.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { findFreePlace } from '../../../board/gestures/freePlace.ts';
 import { addNode, type NewNode } from '../../../board/gestures/placeGesture.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { attempt } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import type { PagesState } from '../state/pagesState.ts';
-
-const GAP = 24;
 
 export type NoteData = {
   /** Empty until the page is created. */
@@ -113,13 +111,7 @@ export function placeWantedNotes(canvas: BoardCanvasCore): void {
 
 export function placeNote(canvas: BoardCanvasCore, page: { id: string; title: string }): void {
   const { size } = BOARD_NODE_KINDS.noteNode;
-  const seen = canvas.viewport.visible();
-  const middle = { x: seen.x + (seen.width - size.width) / 2, y: seen.y + (seen.height - size.height) / 2 };
-  const taken = canvas.state
-    .getState()
-    .scene.items.filter(({ node }) => node.type !== 'frameNode')
-    .map(({ x, y, width, height }) => ({ position: { x, y }, style: { width, height } }));
-  const position = findFreeNodePosition(middle, taken, size.width, size.height, GAP);
+  const position = findFreePlace(canvas, size);
   const { boardId } = canvas.board;
   const data = { pageId: page.id, boardId, title: page.title, label: page.title, locked: false };
   addNode(canvas, { id: buildNodeId({}, 'note'), type: 'noteNode', position, style: { ...size }, data });

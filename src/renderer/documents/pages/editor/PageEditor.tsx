@@ -15,6 +15,7 @@ import {
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import type { PageOfficeLinkProps } from '../../../../shared/pages/pageOfficeLinkContract.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { CellMenu } from './layout/CellMenu.tsx';
@@ -23,11 +24,12 @@ import { layoutStylesOf } from './layout/layoutStyles.ts';
 import { rowResizing } from './layout/rowResizing.ts';
 import { SpacingMenu } from './layout/SpacingMenu.tsx';
 import { selectedCellRect } from './layout/tableCommands.ts';
+import { collectOfficeLinkCandidates, loadBoardNodesForPage } from './officeLink/officeLinkItems.tsx';
 import { PageSideMenu } from './PageSideMenu.tsx';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
-import { createPagePictures, PagePictures } from './pictures/pagePictures.ts';
+import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { slashMenuItems } from './slashMenu.tsx';
@@ -77,6 +79,7 @@ export default function PageEditor(props: PageEditorProps) {
   );
 
   const [layout, setLayout] = useState(() => layoutStylesOf(editor.document as readonly PageBlock[], editable));
+  const readOfficeLinks = useMemo(() => officeLinksOf(boardId), [boardId]);
   const isReloading = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the user's own edits come back in `blocks`, too
   useEffect(() => {
@@ -108,7 +111,10 @@ export default function PageEditor(props: PageEditorProps) {
       >
         <style>{layout}</style>
         <SideMenuController sideMenu={PageSideMenu} />
-        <SuggestionMenuController triggerCharacter="/" getItems={(query) => slashMenuItems(editor, query)} />
+        <SuggestionMenuController
+          triggerCharacter="/"
+          getItems={(query) => slashMenuItems(editor as unknown as PageEditorCore, query, readOfficeLinks())}
+        />
         {ribbon && editable ? (
           <PageRibbon place={ribbon} />
         ) : (
@@ -117,6 +123,20 @@ export default function PageEditor(props: PageEditorProps) {
       </BlockNoteView>
     </PagePictures>
   );
+}
+
+/** Reads the board when "/" is pressed first. The menu does not wait for it: the links are added with the next letter. */
+function officeLinksOf(boardId: string): () => readonly PageOfficeLinkProps[] {
+  let links: readonly PageOfficeLinkProps[] | null = null;
+  return () => {
+    if (links === null) {
+      links = [];
+      void loadBoardNodesForPage(boardId, { team: isOnTeamPage() }).then((nodes) => {
+        links = collectOfficeLinkCandidates(nodes);
+      });
+    }
+    return links;
+  };
 }
 
 function PageFormattingToolbar() {

@@ -2,14 +2,22 @@
 import { filterSuggestionItems, insertOrUpdateBlockForSlashMenu } from '@blocknote/core';
 import { type DefaultReactSuggestionItem, getDefaultReactSlashMenuItems } from '@blocknote/react';
 import { ImagePlus, type LucideIcon, MessageSquareText, ReceiptText, SeparatorHorizontal } from 'lucide-react';
+import type { PageOfficeLinkProps } from '../../../../shared/pages/pageOfficeLinkContract.ts';
 import { i18n } from '../../../locales/index.ts';
+import { buildOfficeLinkSlashItems } from './officeLink/officeLinkItems.tsx';
 import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
 import { chooseInlinePicture, choosePictureFor } from './pictures/insertPictures.ts';
 
 type Item = DefaultReactSuggestionItem & { key?: string };
 
-export async function slashMenuItems(editor: PageEditorCore, query: string): Promise<DefaultReactSuggestionItem[]> {
-  return filterSuggestionItems([...ownItems(editor), ...editorItems(editor)], query);
+/** `officeLinks` are the Hangul documents of the board. */
+export async function slashMenuItems(
+  editor: PageEditorCore,
+  query: string,
+  officeLinks: readonly PageOfficeLinkProps[],
+): Promise<DefaultReactSuggestionItem[]> {
+  const links = buildOfficeLinkSlashItems(editor, officeLinks);
+  return filterSuggestionItems([...ownItems(editor), ...editorItems(editor), ...links], query);
 }
 
 /** Everything but the kinds of text, which have a menu of their own. */

@@ -81,7 +81,7 @@ async function saveForTeam(file: Blob, invoke: InvokeMain): Promise<string> {
   return saved.assetId;
 }
 
-function isOnTeamPage(): boolean {
+export function isOnTeamPage(): boolean {
   const { selectedPageId, activeBoardId, pagesByBoard } = pages.store.getState();
   const page = pagesByBoard[activeBoardId ?? '']?.find(({ id }) => id === selectedPageId);
   return page?.scopeType === 'team';

@@ -1,0 +1,62 @@
+/** Hangul documents of the page's board, offered as links by "/". */
+import { insertOrUpdateBlockForSlashMenu } from '@blocknote/core';
+import type { DefaultReactSuggestionItem } from '@blocknote/react';
+import { FileText } from 'lucide-react';
+import { toBoardContent } from '../../../../../shared/board/content/storedForm.ts';
+import type { BoardNode } from '../../../../../shared/board/model.ts';
+import {
+  isPageOfficeLinkFileId,
+  PAGE_OFFICE_LINK_KINDS,
+  type PageOfficeLinkProps,
+} from '../../../../../shared/pages/pageOfficeLinkContract.ts';
+import { textOf } from '../../../../../shared/records/looseValues.ts';
+import {
+  captureAccountScope,
+  hasDesktopBridge,
+  type InvokeMain,
+  isAccountScopeCurrent,
+} from '../../../../bridge/index.ts';
+import { i18n } from '../../../../locales/index.ts';
+import { fetchServerBoard } from '../../../../project/records/serverBoard.ts';
+import type { PageEditorCore } from '../pageSchema.tsx';
+
+const MAX_CANDIDATES = 50;
+
+export function buildOfficeLinkSlashItems(
+  editor: PageEditorCore,
+  candidates: readonly PageOfficeLinkProps[],
+): DefaultReactSuggestionItem[] {
+  return candidates.map((props) => ({
+    title: props.name || i18n.t('pages:officeLink.untitled'),
+    subtext: i18n.t('pages:officeLink.insertSubtext'),
+    group: i18n.t('pages:officeLink.group'),
+    aliases: ['hwp', 'hwpx', 'hangul', '한글', '한글 문서'],
+    icon: <FileText size={18} strokeWidth={1.6} />,
+    onItemClick: () => void insertOrUpdateBlockForSlashMenu(editor, { type: 'officeFileLink', props }),
+  }));
+}
+
+/** One for each document, however many cards it has. */
+export function collectOfficeLinkCandidates(nodes: readonly BoardNode[]): PageOfficeLinkProps[] {
+  const candidates = new Map<string, PageOfficeLinkProps>();
+  for (const { type, data } of nodes) {
+    const { officeFileId: fileId } = data;
+    const kind = PAGE_OFFICE_LINK_KINDS.find((known) => known === data.kind);
+    if (type !== 'officeFileNode' || !kind || !isPageOfficeLinkFileId(fileId) || candidates.has(fileId)) continue;
+    candidates.set(fileId, { fileId, name: textOf(data.title), kind });
+  }
+  const compare = new Intl.Collator('ko').compare;
+  return [...candidates.values()].sort((a, b) => compare(a.name, b.name)).slice(0, MAX_CANDIDATES);
+}
+
+/** Returns no nodes if the board cannot be read, or if the account has changed meanwhile. */
+export async function loadBoardNodesForPage(
+  boardId: string,
+  { team, invoke }: { team: boolean; invoke?: InvokeMain },
+): Promise<readonly BoardNode[]> {
+  if (!boardId || !hasDesktopBridge()) return [];
+  const scope = captureAccountScope();
+  const access = { allowShared: true, ...(team && { allowTeam: true }) };
+  const answer = await fetchServerBoard(boardId, { access, ...(invoke && { invoke }) }, scope);
+  return answer.ok && isAccountScopeCurrent(scope) ? toBoardContent(answer.board).nodes : [];
+}
