@@ -3,7 +3,7 @@
  * list. Everything here reaches the features through `canvas.features`.
  */
 import type { ComponentType } from 'react';
-import type { BoardNode } from '../../shared/board/model.ts';
+import type { BoardNode, Point } from '../../shared/board/model.ts';
 import { type BoardNodeType, isBoardNodeType } from '../../shared/board/nodes/nodeKinds.ts';
 import type { TextNamespace } from '../locales/index.ts';
 import type { BoardAction } from './actions/boardAction.ts';
@@ -34,6 +34,8 @@ export interface BoardFeature {
   actions?: readonly BoardAction[];
   /** What the toolbar offers while only nodes of this kind are selected. */
   settings?: Partial<Record<BoardNodeType, ComponentType<SettingsProps>>>;
+  /** Takes dropped or chosen files that it has another use for, and returns those that the board should add. */
+  takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
   /** Floats over the board, or works for it without being seen. Stands inside the canvas context. */
   Overlay?: ComponentType;
   /** Stands beside the board while `sidePanel.ts` names it. */

@@ -9,13 +9,19 @@ import { addPictures, PICTURE_FILES } from './pictures.ts';
 
 const CHOSEN_FILES = `${PICTURE_FILES},.pdf,.ppt,.pptx,.dwg`;
 
-export async function addFiles(canvas: BoardCanvasCore, files: readonly File[], at: Point): Promise<void> {
-  const { documents } = canvas.assets;
-  const isDocument = ({ name }: File) => documents !== undefined && documentKindOf(name) !== null;
+export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], at: Point): Promise<void> {
+  const { list: features } = canvas.features;
+  const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
+  const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
   const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
-  if (sent.length && documents?.bring(sent, at)) tellBoard('canvas:boardDocument.dropInstead', { type: 'warning' });
+  if (sent.length) bringDocuments(canvas, sent, at);
   const below = sent.length ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
   if (pictures.length) await addPictures(canvas, pictures, at, below);
+}
+
+export function bringDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {
+  const notSent = canvas.assets.documents?.bring(files, at);
+  if (notSent) tellBoard('canvas:boardDocument.dropInstead', { type: 'warning' });
 }
 
 export async function bringChosenFiles(canvas: BoardCanvasCore): Promise<void> {

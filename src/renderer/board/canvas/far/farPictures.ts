@@ -6,6 +6,8 @@ const AT_ONCE = 6;
 const TOLD_EVERY_MS = 200;
 const ASK_AGAIN_MS = 30_000;
 export const ARRIVING_AGAIN_MS = 1_000;
+/** Previews of slides are no assets: their cards name them by address. */
+const ADDRESS = /^[a-z][\w+.-]*:\/\//;
 
 export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'>) {
   const pictures = new Map<string, ImageBitmap | null>();
@@ -15,7 +17,7 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
   let told = false;
 
   async function load(assetId: string): Promise<ImageBitmap | null> {
-    const address = await assets.loadAsset(assetId, SMALLEST_PICTURE);
+    const address = ADDRESS.test(assetId) ? assetId : await assets.loadAsset(assetId, SMALLEST_PICTURE);
     if (!address) return null;
     // Decoded beside the page, so these need not wait in the queue of the large ones. What the store gives may be
     // larger than it was asked for, and a board keeps hundreds of these.

@@ -1,5 +1,6 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { Dialog, ListState, Message, SegmentedControl, SkeletonTiles } from '../../../ui/index.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import { SlideCard } from './SlideCard.tsx';
@@ -7,21 +8,26 @@ import styles from './slides.module.css';
 import { useSlideList } from './useSlideList.ts';
 
 type View = 'current' | 'all';
+type OnOpen = (id: string, row: DrawingDocumentSummaryRow) => void;
 
 export function OpenSlidesDialog({
   boardId,
+  title,
+  actions,
   onOpen,
   onClose,
 }: {
   boardId: string;
-  onOpen: (id: string) => void;
+  title?: string;
+  actions?: ReactNode;
+  onOpen: OnOpen;
   onClose: () => void;
 }) {
   const { t } = useTranslation('markup');
   const [view, setView] = useState<View>('current');
   const isTeam = drawingSpaceOf(boardId).kind === 'team';
   return (
-    <Dialog open onClose={onClose} title={t('documents.open')} width={720}>
+    <Dialog open onClose={onClose} title={title ?? t('documents.open')} actions={actions} width={720}>
       {!isTeam && (
         <SegmentedControl
           className={styles.views ?? ''}
@@ -39,7 +45,7 @@ export function OpenSlidesDialog({
   );
 }
 
-function Choices({ boardId, view, onOpen }: { boardId: string; view: View; onOpen: (id: string) => void }) {
+function Choices({ boardId, view, onOpen }: { boardId: string; view: View; onOpen: OnOpen }) {
   const { t } = useTranslation('markup');
   const [loaded, reload] = useSlideList(boardId, view);
   const rows = loaded.status === 'ready' ? loaded.value : [];
@@ -54,7 +60,7 @@ function Choices({ boardId, view, onOpen }: { boardId: string; view: View; onOpe
     >
       <ul className={styles.cards}>
         {rows.map((row) => (
-          <SlideCard key={row.id} row={row} onOpen={() => onOpen(row.id)} />
+          <SlideCard key={row.id} row={row} onOpen={() => onOpen(row.id, row)} />
         ))}
       </ul>
     </ListState>

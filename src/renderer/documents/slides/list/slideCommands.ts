@@ -1,4 +1,5 @@
 /** Slides come into being here, from the project screen as well as from the workspace. */
+import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { i18n } from '../../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
@@ -10,14 +11,19 @@ export function openSlides(boardId: string, documentId: string, canvas: string |
   openPage('slides', { id: boardId, document: documentId, ...(canvas && { canvas }) });
 }
 
-export async function createSlides(boardId: string, canvas: string | null = null): Promise<void> {
-  const openNext = openPageFromHere();
+export async function createBlankSlides(boardId: string): Promise<PublicDrawingDocument> {
   const { document } = await askDrawings('drawing-document:create', {
     documentSpace: drawingSpaceOf(boardId),
     boardId,
     title: i18n.t('markup:documents.untitled'),
     pageSetup: { preset: 'a4-landscape' },
   });
+  return document;
+}
+
+export async function createSlides(boardId: string, canvas: string | null = null): Promise<void> {
+  const openNext = openPageFromHere();
+  const document = await createBlankSlides(boardId);
   openNext('slides', { id: boardId, document: document.id, ...(canvas && { canvas }) });
 }
 

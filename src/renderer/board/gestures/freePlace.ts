@@ -1,0 +1,17 @@
+import type { Point, Size } from '../../../shared/board/model.ts';
+import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+
+const GAP = 24;
+
+/** For a new node that nobody has placed by hand: near the middle of what is shown, or of `about`. */
+export function findFreePlace(canvas: BoardCanvasCore, size: Size, about?: Point): Point {
+  const shown = canvas.viewport.visible();
+  const { x, y } = about ?? { x: shown.x + shown.width / 2, y: shown.y + shown.height / 2 };
+  const taken = canvas.state
+    .getState()
+    .scene.items.filter(({ node }) => node.type !== 'frameNode')
+    .map(({ x: left, y: top, width, height }) => ({ position: { x: left, y: top }, style: { width, height } }));
+  const start = { x: x - size.width / 2, y: y - size.height / 2 };
+  return findFreeNodePosition(start, taken, size.width, size.height, GAP);
+}

@@ -1,0 +1,71 @@
+import { Plus } from 'lucide-react';
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { bringDocuments } from '../../../board/clipboard/files.ts';
+import { addToast, Button } from '../../../ui/index.ts';
+import { DeckDialog } from '../deck/DeckDialog.tsx';
+import { describeSlideError } from '../errorWords.ts';
+import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
+import { createBlankSlides, openSlides } from '../list/slideCommands.ts';
+import { placeSlides, placeWantedSlides } from './slideCards.ts';
+import { closeSlideDialog, slideDialogs } from './slideDialogs.ts';
+import { loadSlideRows } from './slideRows.ts';
+
+/** A board that opens first goes back to where it was left; cards are put where somebody looks. */
+const VIEW_SETTLES_MS = 600;
+
+export function SlideLayer() {
+  const { t } = useTranslation('slideCards');
+  const canvas = useCanvas();
+  const open = useStore(slideDialogs, (state) => state.open);
+  const isEditable = useStore(canvas.board.store, ({ editable }) => editable);
+  useEffect(() => {
+    if (!isEditable) return;
+    const settled = setTimeout(() => placeWantedSlides(canvas), VIEW_SETTLES_MS);
+    return () => clearTimeout(settled);
+  }, [canvas, isEditable]);
+  if (open?.canvas !== canvas) return null;
+
+  const { boardId } = canvas.board;
+  const place = (row: { id: string; title: string }, at?: { x: number; y: number }) => {
+    placeSlides(canvas, row, at);
+    void loadSlideRows(boardId).catch(() => {}); // The card asks again.
+  };
+  if (open.kind === 'decks') {
+    const { files, at } = open;
+    return (
+      <DeckDialog
+        files={files}
+        boardId={boardId}
+        onKeep={() => bringDocuments(canvas, files, at)}
+        onMade={(made) => place(made, at)}
+        onOpen={(id) => openSlides(boardId, id, canvas.viewId)}
+        onClose={closeSlideDialog}
+      />
+    );
+  }
+  const create = () => {
+    closeSlideDialog();
+    createBlankSlides(boardId).then(place, (error: unknown) => {
+      addToast({ type: 'error', title: t('createFailed'), message: describeSlideError(error) });
+    });
+  };
+  return (
+    <OpenSlidesDialog
+      boardId={boardId}
+      title={t('choose')}
+      actions={
+        <Button variant="primary" icon={Plus} onClick={create}>
+          {t('create')}
+        </Button>
+      }
+      onOpen={(_, row) => {
+        closeSlideDialog();
+        place(row);
+      }}
+      onClose={closeSlideDialog}
+    />
+  );
+}

@@ -1,0 +1,59 @@
+import { Presentation } from 'lucide-react';
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { type Brush, drawCovering, drawText } from '../../../board/canvas/far/brush.ts';
+import type { SceneItem } from '../../../board/canvas/scene.ts';
+import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import styles from './SlideNode.module.css';
+import { openSlideCard, slideCardOf, slideProjectsOf, slidesOfCard } from './slideCards.ts';
+import { refreshSlideRows, slideRows } from './slideRows.ts';
+
+const CAPTION_HEIGHT = 40;
+
+function SlideNode({ node }: NodeViewProps) {
+  const { t } = useTranslation(['slideCards', 'markup']);
+  const { boardId } = useCanvas().board;
+  const row = useStore(slideRows, (state) => slidesOfCard(node, boardId, state));
+  const projects = slideProjectsOf(node, boardId).join();
+  useEffect(() => projects.split(',').forEach(refreshSlideRows), [projects]);
+  const title = row?.title || slideCardOf(node).title || t('markup:untitled');
+  const pages = row && t('markup:documents.pages', { count: row.pageCount });
+  const detail = row === undefined ? t('gone') : row?.serverOnly ? t('notHere') : pages;
+  return (
+    <div className={styles.card} data-gone={row === undefined || undefined}>
+      <div className={styles.preview}>
+        {row?.thumbnailUrl ? (
+          <img src={row.thumbnailUrl} alt="" draggable={false} />
+        ) : (
+          <Presentation size={28} strokeWidth={1.4} aria-hidden />
+        )}
+      </div>
+      <div className={styles.caption}>
+        <h3 title={title}>{title}</h3>
+        <span>{detail}</span>
+      </div>
+    </div>
+  );
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const { surface, colours } = brush;
+  const { x, y, width, height, node } = item;
+  const card = slideCardOf(node);
+  const row = slidesOfCard(node, card.boardId);
+  surface.fillStyle = colours.surface;
+  surface.fillRect(x, y, width, height);
+  const previewHeight = Math.max(1, height - CAPTION_HEIGHT);
+  const preview = row?.thumbnailUrl ? brush.picture(row.thumbnailUrl) : null;
+  if (preview) drawCovering(brush, preview, { x, y, width, height: previewHeight });
+  const words = { x: x + 12, y: y + previewHeight + 10, width: Math.max(1, width - 24), height: 20 };
+  drawText(brush, { text: row?.title || card.title, fontSize: 13, colour: colours.ink }, words);
+}
+
+export const slideView: NodeView = {
+  View: SlideNode,
+  paint,
+  open: (canvas, { node }) => openSlideCard(canvas, node),
+};

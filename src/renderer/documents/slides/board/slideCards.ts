@@ -1,0 +1,81 @@
+/** Slides on a board: each is a card that opens them. */
+import type { BoardNode, Point } from '../../../../shared/board/model.ts';
+import { createSlideDocumentNode } from '../../../../shared/board/nodes/nodeFactories.ts';
+import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
+import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
+import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { findFreePlace } from '../../../board/gestures/freePlace.ts';
+import { addNode } from '../../../board/gestures/placeGesture.ts';
+import { openPage } from '../../../platform/pages/navigation.ts';
+import { openSlides } from '../list/slideCommands.ts';
+import { slideRows } from './slideRows.ts';
+
+export type SlideCardData = {
+  documentId: string;
+  /** The project that the slides are in. A copied card still names the one it was copied from. */
+  boardId: string;
+  title: string;
+  label: string;
+};
+
+export function slideCardOf({ data }: BoardNode): SlideCardData {
+  return {
+    documentId: textOf(data.documentId),
+    boardId: textOf(data.boardId),
+    title: textOf(data.title),
+    label: textOf(data.label),
+  };
+}
+
+/** Where the slides may be: in the card's own project, or in the one that the card was copied from. */
+export function slideProjectsOf(node: BoardNode, boardId: string): readonly string[] {
+  const named = slideCardOf(node).boardId;
+  return named && named !== boardId ? [named, boardId] : [boardId];
+}
+
+/** Returns null if they are not known yet, and undefined if they were deleted. */
+export function slidesOfCard(
+  node: BoardNode,
+  boardId: string,
+  { rowsByBoard } = slideRows.getState(),
+): DrawingDocumentSummaryRow | null | undefined {
+  const { documentId } = slideCardOf(node);
+  const lists = slideProjectsOf(node, boardId).map((id) => rowsByBoard[id]);
+  const row = lists.flatMap((list) => list ?? []).find(({ id }) => id === documentId);
+  return row ?? (lists.every(Boolean) ? undefined : null);
+}
+
+export function openSlideCard(canvas: BoardCanvasCore, node: BoardNode): void {
+  const { boardId } = canvas.board;
+  const { documentId, boardId: named } = slideCardOf(node);
+  if (!documentId) return;
+  // The card of a copied project still names the original one.
+  const projectId = slidesOfCard(node, boardId)?.boardId || named || boardId;
+  openSlides(projectId, documentId, projectId === boardId ? canvas.viewId : null);
+}
+
+export function placeSlides(
+  canvas: BoardCanvasCore,
+  { id: documentId, title }: { id: string; title: string },
+  about?: Point,
+): void {
+  const position = findFreePlace(canvas, BOARD_NODE_KINDS.slideDocumentNode.size, about);
+  const { boardId } = canvas.board;
+  const node = createSlideDocumentNode({ documentId, boardId, title, position, selected: false });
+  if (node) addNode(canvas, node);
+}
+
+/** Cards that somebody wants on the next board that opens. */
+const wanted = new Map<string, { id: string; title: string }[]>();
+
+export function placeSlidesOnBoard(boardId: string, row: { id: string; title: string }): void {
+  wanted.set(boardId, [...(wanted.get(boardId) ?? []), row]);
+  openPage('board', { id: boardId });
+}
+
+export function placeWantedSlides(canvas: BoardCanvasCore): void {
+  const { boardId } = canvas.board;
+  for (const row of wanted.get(boardId) ?? []) placeSlides(canvas, row);
+  wanted.delete(boardId);
+}

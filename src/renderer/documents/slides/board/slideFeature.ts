@@ -1,0 +1,28 @@
+import { Presentation } from 'lucide-react';
+import type { BoardFeature } from '../../../board/features.ts';
+import { isDeck } from '../deck/isDeck.ts';
+import { SlideLayer } from './SlideLayer.tsx';
+import { slideView } from './SlideNode.tsx';
+import { slideDialogs } from './slideDialogs.ts';
+
+/** Slides stand on a board as cards that open them, and presentations can become slides. */
+export const slideFeature: BoardFeature = {
+  id: 'slides',
+  texts: ['slideCards', 'markup'],
+  nodeViews: { slideDocumentNode: slideView },
+  tools: [
+    {
+      id: 'slides',
+      label: 'slideCards:tool',
+      icon: Presentation,
+      group: 'insert',
+      run: (canvas) => slideDialogs.setState({ open: { kind: 'choose', canvas } }),
+    },
+  ],
+  takeFiles(canvas, files, at) {
+    const decks = files.filter(isDeck);
+    if (decks.length) slideDialogs.setState({ open: { kind: 'decks', canvas, files: decks, at } });
+    return files.filter((file) => !isDeck(file));
+  },
+  Overlay: SlideLayer,
+};

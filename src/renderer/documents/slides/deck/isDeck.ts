@@ -1,0 +1,3 @@
+export function isDeck({ name }: File): boolean {
+  return /\.pptx$/i.test(name);
+}

@@ -1,0 +1,67 @@
+/** New slides that an import fills. They stay hidden until they are complete, and are deleted if that fails. */
+import type { CreateDrawingDocument, DrawingChange } from '../../../../shared/channels/drawingDocument.ts';
+import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+
+type WithoutRevision<Change> = Change extends unknown ? Omit<Change, 'expectedRevision'> : never;
+
+export interface GrowingSlides {
+  document: () => PublicDrawingDocument;
+  change: (change: WithoutRevision<DrawingChange> & { previewDataUrl?: string | null }) => Promise<void>;
+  addPicture: (buffer: Uint8Array) => Promise<DrawingOverlayMediaEntry>;
+  /** Adds a page after the others, and makes it the active one. */
+  addPage: () => Promise<void>;
+  openPage: (pageId: string) => Promise<void>;
+}
+
+/** Returns the id of the slides. */
+export async function createFilledSlides(
+  request: Omit<CreateDrawingDocument, 'documentSpace'> & { boardId: string },
+  fill: (slides: GrowingSlides) => Promise<{ previewDataUrl: string } | undefined>,
+): Promise<string> {
+  const documentSpace = drawingSpaceOf(request.boardId);
+  const hidden = { unsaved: true, fileImportPending: true };
+  let { document } = await askDrawings('drawing-document:create', { ...request, ...hidden, documentSpace });
+  const place = { documentSpace, id: document.id };
+
+  const slides: GrowingSlides = {
+    document: () => document,
+    async change(change) {
+      const current = { ...place, expectedRevision: document.revision };
+      ({ document } = await askDrawings('drawing-document:save', { ...current, ...change } as never));
+    },
+    async addPicture(buffer) {
+      const { revision: expectedRevision, activePageId: pageId } = document;
+      const picture = { ...place, expectedRevision, pageId, buffer };
+      const answer = await askDrawings('drawing-document:import-overlay-media', picture);
+      if (!('media' in answer)) throw codedError('drawing_document_media_import_failed');
+      document = answer.document;
+      return answer.media;
+    },
+    async addPage() {
+      const known = new Set(document.pages.map(({ id }) => id));
+      await slides.change({ operation: 'create-page', activePageId: document.activePageId });
+      const added = document.pages.find(({ id }) => !known.has(id));
+      if (!added) throw codedError('drawing_document_page_not_found');
+      await slides.openPage(added.id);
+    },
+    async openPage(pageId) {
+      ({ document } = await askDrawings('drawing-document:load', { ...place, pageId }));
+    },
+  };
+
+  try {
+    const preview = await fill(slides);
+    const last = { operation: 'update-document', pageId: document.activePageId, unsaved: false } as const;
+    await slides.change({ ...last, ...preview });
+    return document.id;
+  } catch (error) {
+    await askDrawings('drawing-document:delete', place).catch((failure: unknown) => {
+      // They stay hidden, and the next start removes them.
+      console.warn('[slides] an unfinished import is left:', codeOf(failure) ?? messageOf(failure));
+    });
+    throw error;
+  }
+}
