@@ -1,11 +1,9 @@
 /** Connects the open document with the canvas: pages go onto it, and what is drawn there goes into the document. */
 
-import { createMasterBindingDescriptor, type MasterBinding } from '../../../../shared/drawing/defaultMasterPage.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
-import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
@@ -126,20 +124,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     }
   }
 
-  /** Shows or hides the title block's texts, which are objects of the master page. */
-  async function showOnEveryPage(binding: MasterBinding, isShown: boolean): Promise<void> {
-    await session.openMaster(true);
-    const { document, isMasterOpen } = session.store.getState();
-    if (!document || !isMasterOpen) return;
-    await showPage();
-    const existing = surface.ownObjects().find(({ sornMasterBinding }) => sornMasterBinding === binding);
-    if (existing) existing.set({ visible: isShown });
-    else if (isShown) surface.add(...(await createStoredObjects([bindingObject(document, binding)], media.address)));
-    surface.commit();
-    await session.flush();
-    await session.openMaster(false);
-  }
-
   return {
     session,
     surface,
@@ -150,12 +134,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     words: ports.words,
     showPage,
     insertPictures,
-    showOnEveryPage,
-    isShownOnEveryPage(document: PublicDrawingDocument, binding: MasterBinding): boolean {
-      const { objects } = recordOf(document.masterPage.overlayJson);
-      const list: LooseRecord[] = Array.isArray(objects) ? objects : [];
-      return list.some((object) => object.sornMasterBinding === binding && object.visible !== false);
-    },
     setMeasure: (measure: DrawingPageMeasure) => surface.setMeasure(measure),
     async dispose(): Promise<boolean> {
       const isSaved = await session.close();
@@ -169,15 +147,4 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
 function backgroundOf({ page, documentBackground }: PublicDrawingDocument) {
   return page.canvasBackground.preset === 'none' ? documentBackground : page.canvasBackground;
-}
-
-function bindingObject({ pageChrome, pageSetup }: PublicDrawingDocument, binding: MasterBinding): LooseRecord {
-  const { title, pageNumber } = pageChrome;
-  if (binding !== 'page-number') {
-    const top = title.marginY + (binding === 'page-title' ? title.fontSize * 1.5 : 0);
-    return createMasterBindingDescriptor(binding, { ...title, enabled: true }, { left: title.marginX, top });
-  }
-  const place = { left: pageSetup.width - pageNumber.marginX, top: pageSetup.height - pageNumber.marginY };
-  const corner = { originX: 'right', originY: 'bottom' } as const;
-  return createMasterBindingDescriptor(binding, { ...pageNumber, enabled: true }, { ...place, ...corner });
 }

@@ -3,6 +3,7 @@ import type { MasterBinding } from '../../../../shared/drawing/defaultMasterPage
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { type DrawingPageSetup, type NamedPagePreset, PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
 import { addToast, Button, Select, Switch } from '../../../ui/index.ts';
+import { isShownOnEveryPage, withBinding } from '../canvas/titleBlock.ts';
 import { describeSlideError } from '../errorWords.ts';
 import { lengthText } from '../objects/measures.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -19,7 +20,7 @@ const BINDINGS = [
 
 export function PageSetupPanel() {
   const { t } = useTranslation('markup');
-  const { session, editor, isShownOnEveryPage, showOnEveryPage } = useWorkspace();
+  const { session, editor } = useWorkspace();
   const { document, access, isMasterOpen } = useSlides((state) => state);
   if (!document) return null;
   const { pageSetup, page } = document;
@@ -105,7 +106,9 @@ export function PageSetupPanel() {
             key={id}
             label={t(label)}
             checked={isShownOnEveryPage(document, id)}
-            onChange={(event) => attempt(showOnEveryPage(id, event.currentTarget.checked))}
+            onChange={({ currentTarget: { checked } }) =>
+              attempt(session.updateMaster((newest) => withBinding(newest, id, checked)))
+            }
           />
         ))}
         {!isMasterOpen && BINDINGS.some(({ id }) => isShownOnEveryPage(document, id)) && (

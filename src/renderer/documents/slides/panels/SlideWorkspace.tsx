@@ -42,6 +42,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [workspace, setWorkspace] = useState<Workspace | null>(null);
   const [dialog, setDialog] = useState<'open' | 'pdf' | null>(null);
   const [importing, setImporting] = useState<File[] | null>(null);
+  const [isBusy, setBusy] = useState(true);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const shown = useStore(session.store, (state) => state.shown);
   const author = useRef('');
@@ -88,7 +89,12 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   }, [session]);
 
   useEffect(() => {
-    if (workspace && shown > 0) workspace.showPage().catch(fail);
+    if (!workspace || shown === 0) return;
+    setBusy(true);
+    workspace
+      .showPage()
+      .catch(fail)
+      .finally(() => setBusy(false));
   }, [workspace, shown, fail]);
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);
@@ -127,6 +133,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           ref={stage}
           className={styles.stage}
           data-slide-stage
+          aria-busy={isBusy}
           onContextMenu={(event) => {
             event.preventDefault();
             setMenu({ x: event.clientX, y: event.clientY });

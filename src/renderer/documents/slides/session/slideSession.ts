@@ -296,6 +296,20 @@ export function createSlideSession(
         set({ shown: get().shown + 1 });
       });
     },
+    async updateMaster(change: (document: PublicDrawingDocument) => LooseRecord): Promise<void> {
+      await flush();
+      await inTurn(async () => {
+        const document = current();
+        const { activePageId, revision: expectedRevision, masterPage } = document;
+        take(
+          await ask('drawing-document:save', {
+            ...{ ...place, operation: 'save-master', activePageId, expectedRevision },
+            ...{ expectedMasterRevision: masterPage.revision, overlayJson: change(document) },
+          }),
+        );
+        set({ shown: get().shown + 1 });
+      });
+    },
     /** After somebody else has changed the same page. */
     async settleConflict(keep: 'mine' | 'theirs'): Promise<void> {
       if (keep === 'theirs') return inTurn(() => load(get().document?.activePageId)).catch(showFailure);
