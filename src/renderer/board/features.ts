@@ -4,7 +4,6 @@
  */
 import type { ComponentType } from 'react';
 import type { BoardNode, Point } from '../../shared/board/model.ts';
-import { type BoardNodeType, isBoardNodeType } from '../../shared/board/nodes/nodeKinds.ts';
 import type { TextNamespace } from '../locales/index.ts';
 import type { BoardAction } from './actions/boardAction.ts';
 import type { BoardCanvasCore } from './canvas/canvas.ts';
@@ -21,8 +20,8 @@ export interface BoardFeature {
   id: string;
   /** Where the labels of its tools and actions are, besides "canvas". They are loaded before the board is shown. */
   texts?: readonly TextNamespace[];
-  /** How a kind of node looks and reacts. */
-  nodeViews?: Partial<Record<BoardNodeType, NodeView>>;
+  /** How a kind of node looks and reacts, by the `type` of its nodes. */
+  nodeViews?: Readonly<Record<string, NodeView>>;
   /** Takes over single nodes of a kind that another feature draws, for example a picture that is still generated. */
   viewOf?: (node: BoardNode) => NodeView | null;
   /** Tools, in groups that share an entry of the rail (`tools/toolGroups.ts`). Their shortcuts work on the board. */
@@ -33,7 +32,7 @@ export interface BoardFeature {
    */
   actions?: readonly BoardAction[];
   /** What the toolbar offers while only nodes of this kind are selected. */
-  settings?: Partial<Record<BoardNodeType, ComponentType<SettingsProps>>>;
+  settings?: Readonly<Record<string, ComponentType<SettingsProps>>>;
   /** Takes dropped or chosen files that it has another use for, and returns those that the board should add. */
   takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
   /** Floats over the board, or works for it without being seen. Stands inside the canvas context. */
@@ -45,6 +44,12 @@ export interface BoardFeature {
 export function combineFeatures(features: readonly BoardFeature[]) {
   const tools = features.flatMap((feature) => feature.tools ?? []);
   const actions = features.flatMap((feature) => feature.actions ?? []);
+  // Maps, because others write the types of nodes: an object would also find "constructor".
+  const nodeViews = new Map(features.flatMap((feature) => Object.entries(feature.nodeViews ?? {})));
+  const settings = Map.groupBy(
+    features.flatMap((feature) => Object.entries(feature.settings ?? {})),
+    ([type]) => type,
+  );
   // Nodes never change in place, and every frame of a moving board asks for the views of all that are far.
   const views = new WeakMap<BoardNode, NodeView>();
 
@@ -53,10 +58,8 @@ export function combineFeatures(features: readonly BoardFeature[]) {
       const view = feature.viewOf?.(node);
       if (view) return view;
     }
-    const { type } = node;
     // Kinds of later releases, and those that have no screen yet, are shown as named cards.
-    if (!isBoardNodeType(type)) return cardView;
-    return features.find(({ nodeViews }) => nodeViews?.[type])?.nodeViews?.[type] ?? cardView;
+    return nodeViews.get(node.type) ?? cardView;
   }
 
   return {
@@ -73,7 +76,7 @@ export function combineFeatures(features: readonly BoardFeature[]) {
       return view;
     },
     settingsOf({ type }: BoardNode): ComponentType<SettingsProps>[] {
-      return features.flatMap((feature) => (isBoardNodeType(type) && feature.settings?.[type]) || []);
+      return (settings.get(type) ?? []).map(([, Settings]) => Settings);
     },
   };
 }
