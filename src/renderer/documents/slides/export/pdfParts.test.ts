@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+import { withPageReadTimeout } from './pageReads.ts';
+import { reviewPinsFromOverlay } from './reviewPins.ts';
+
+const mark = (number: unknown, more = {}, object = {}) => ({
+  sornTool: 'review-pin',
+  sornReview: { id: `review_${number}`, number, ...more },
+  ...object,
+});
+
+test('the pins of a page are listed by number, once, and without those of the master page', () => {
+  const objects = [
+    mark(3, { memo: ' 방수\n  다시 ', status: 'lost' }),
+    mark(1, {}, { sornTool: 'review-callout' }),
+    mark(2, { id: 'review_3' }),
+    mark(4, {}, { sornMasterObject: true }),
+    mark(0),
+    mark(1.5),
+  ];
+  const pins = reviewPinsFromOverlay(JSON.stringify({ objects }));
+  expect(pins).toMatchObject([
+    { number: 1, tool: 'callout' },
+    { number: 3, tool: 'pin', memo: '방수 다시', status: 'open' },
+  ]);
+  expect(reviewPinsFromOverlay('{')).toEqual([]);
+});
+
+test('a page read ends with its answer, with the abort, or with the time-out, whichever comes first', async () => {
+  vi.useFakeTimers();
+  const never = new Promise<never>(() => {});
+  const late = expect(withPageReadTimeout(never)).rejects.toThrow('drawing_pdf_export_page_read_timeout');
+  await vi.advanceTimersByTimeAsync(30_000);
+  await late;
+  await expect(withPageReadTimeout('page', AbortSignal.abort())).rejects.toMatchObject({ name: 'AbortError' });
+  expect(await withPageReadTimeout('page')).toBe('page');
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
+});

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { eraseFromPolyline, polygonArea, polygonLabelPoint } from './geometry.ts';
+
+const line = (count: number) => Array.from({ length: count }, (_, x) => ({ x, y: 0 }));
+
+test.each([
+  [
+    'the middle of seven points',
+    line(7),
+    { x: 3, y: 0 },
+    [
+      [0, 1],
+      [5, 6],
+    ],
+  ],
+  ['near the start', line(5), { x: 1, y: 0 }, [[3, 4]]],
+  ['the middle of five points', line(5), { x: 2, y: 0 }, []],
+  ['beside the stroke', line(5), { x: 2, y: 9 }, null],
+  [
+    'between two distant points',
+    [
+      { x: 0, y: 0 },
+      { x: 100, y: 0 },
+    ],
+    { x: 50, y: 0 },
+    [],
+  ],
+])('the eraser cuts %s', (_case, points, eraser, left) => {
+  const pieces = eraseFromPolyline(points, eraser, 0.5);
+  expect(pieces?.map((piece) => piece.map(({ x }) => x)) ?? null).toEqual(left);
+});
+
+test('the label of an L-shaped room stands in its bounding box when its center of gravity lies outside', () => {
+  const points = [
+    [0, 0],
+    [100, 0],
+    [100, 10],
+    [10, 10],
+    [10, 100],
+    [0, 100],
+  ].map(([x = 0, y = 0]) => ({ x, y }));
+  expect(polygonArea(points)).toBe(1900);
+  expect(polygonLabelPoint(points)).toEqual({ x: 50, y: 50 });
+});

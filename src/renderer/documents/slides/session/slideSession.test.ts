@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { createSlideSession } from './slideSession.ts';
+
+type Ask = Parameters<typeof createSlideSession>[1]['ask'];
+
+/** As the main process answers: it counts revisions and refuses outdated ones. */
+function createStore() {
+  const stored = { revision: 1, pageRevision: 1, title: '평면도', overlayJson: {} as object };
+  const calls: string[] = [];
+  const answer = () => ({
+    previewError: null,
+    status: { documentId: 'drawing_1', state: 'synced' },
+    document: {
+      ...{ ...stored, id: 'drawing_1', activePageId: 'page_1', recovered: false, masterPage: { revision: 1 } },
+      pages: [{ id: 'page_1', thumbnailUrl: 'shown' }],
+    },
+  });
+  const ask = async (channel: string, request: Record<string, unknown>) => {
+    const { operation, expectedRevision, expectedPageRevision } = request;
+    calls.push(String(operation ?? channel.replace('drawing-document:', '')));
+    if (channel !== 'drawing-document:save') return answer();
+    if (operation === 'save-page') {
+      if (expectedPageRevision !== stored.pageRevision) throw codedError('drawing_document_page_revision_conflict');
+      stored.pageRevision += 1;
+      stored.overlayJson = request.overlayJson as object;
+    } else {
+      if (expectedRevision !== stored.revision) throw codedError('drawing_document_revision_conflict');
+      stored.revision += 1;
+      stored.title = String(request.title);
+    }
+    return answer();
+  };
+  return { stored, calls, ask: ask as unknown as Ask };
+}
+
+async function openSession() {
+  const store = createStore();
+  const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
+  const session = createSlideSession(place, { isReadOnly: false, ...(store.ask && { ask: store.ask }) });
+  const drawn = { objects: ['first'] };
+  session.connect({
+    settle() {},
+    preview: () => null,
+    content: () => ({
+      overlayJson: { objects: [...drawn.objects] },
+      measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
+      viewport: { zoom: 1, panX: 0, panY: 0 },
+    }),
+  });
+  await session.open();
+  return { ...store, session, drawn };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('a change is saved a moment later, and before the page is left', async () => {
+  const { session, stored, drawn } = await openSession();
+  drawn.objects.push('wall');
+  session.changed();
+  expect(session.store.getState().saveState).toBe('unsaved');
+  await vi.advanceTimersByTimeAsync(400);
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'wall'] });
+  expect(session.store.getState().saveState).toBe('saved');
+  drawn.objects.push('door');
+  session.changed();
+  await session.openPage('page_1');
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'wall', 'door'] });
+});
+
+test('a new name is sent once more when a newer version has come from the server', async () => {
+  const { session, stored, calls } = await openSession();
+  stored.revision = 5;
+  calls.length = 0;
+  await session.updateDocument({ title: '입면도' });
+  expect(calls).toEqual(['update-document', 'load', 'update-document']);
+  expect(stored.title).toBe('입면도');
+});
+
+test('a page that was changed elsewhere is overwritten only when somebody says so', async () => {
+  const { session, stored, drawn } = await openSession();
+  stored.pageRevision = 9;
+  stored.overlayJson = { objects: ['theirs'] };
+  drawn.objects.push('mine');
+  session.changed();
+  expect(await session.flush()).toBe(false);
+  expect(session.store.getState().saveState).toBe('conflict');
+  expect(stored.overlayJson).toEqual({ objects: ['theirs'] });
+  await session.settleConflict('mine');
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'mine'] });
+  expect(session.store.getState().saveState).toBe('saved');
+});

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { fillOutlines } from './floodFill.ts';
+
+/** "#" is a wall. */
+function plan(rows: readonly string[], size: number) {
+  const [width, height] = [(rows[0]?.length ?? 0) * size, rows.length * size];
+  const data = new Uint8ClampedArray(width * height * 4).fill(255);
+  for (let index = 0; index < width * height; index++) {
+    const wall = rows[Math.floor(index / width / size)]?.[Math.floor((index % width) / size)] === '#';
+    if (wall) data.fill(0, index * 4, index * 4 + 3);
+  }
+  return { data, width, height };
+}
+
+test('a room is filled up to its walls, around a column in the middle', () => {
+  const pixels = plan(['#######', '#.....#', '#..#..#', '#.....#', '#######', '......#'], 10);
+  const rings = fillOutlines(pixels, { x: 15, y: 15 });
+  const bounds = rings.map((ring) => {
+    const [xs, ys] = [ring.map(({ x }) => x), ring.map(({ y }) => y)];
+    return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+  });
+  expect(bounds).toEqual([
+    [10, 10, 60, 40],
+    [30, 20, 40, 30],
+  ]);
+  expect(fillOutlines(pixels, { x: -1, y: 5 })).toEqual([]);
+});
