@@ -1,9 +1,8 @@
 /** Turns a presentation into one PDF with the office program of this computer, which runs without a window. */
-import { execFile } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import type { PresentationPdf } from '../../../../shared/channels/file.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { startProcessGroup } from '../../../utils/processGroup.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 export interface PresentationConversion {
@@ -47,8 +46,6 @@ const NO_MACROS = `<?xml version="1.0" encoding="UTF-8"?>
 <item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="BlockUntrustedRefererLinks" oor:op="fuse"><value>true</value></prop></item>
 </oor:items>
 `;
-
-const run = promisify(execFile);
 
 export async function convertPresentationToPdf(
   conversion: PresentationConversion,
@@ -99,16 +96,13 @@ async function convertOnce(
   const output = await files.ensureDir(files.join(jobFolder, `libreoffice-output-${attempt}`));
   const name = `${files.basename(filePath, files.extname(filePath))}.pdf`;
   const pdf = files.join(output, name);
+  await files.writeFile(files.join(profile, 'user', 'registrymodifications.xcu'), NO_MACROS);
+  const quietly = ['--headless', '--nologo', '--nodefault', '--nolockcheck', '--nofirststartwizard'];
+  const work = ['--convert-to', 'pdf:impress_pdf_Export', '--outdir', output, filePath];
+  const office = startProcessGroup(program, [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, ...work]);
+  const timeout = setTimeout(office.kill, Math.max(1, deadline - Date.now()));
   try {
-    await files.writeFile(files.join(profile, 'user', 'registrymodifications.xcu'), NO_MACROS);
-    const quietly = ['--headless', '--nologo', '--nodefault', '--nolockcheck', '--nofirststartwizard'];
-    const work = ['--convert-to', 'pdf:impress_pdf_Export', '--outdir', output, filePath];
-    const timeout = Math.max(1, deadline - Date.now());
-    await run(program, [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, ...work], {
-      timeout,
-      killSignal: 'SIGKILL',
-      windowsHide: true,
-    }).catch(async (cause: unknown) => {
+    await office.exited.catch(async (cause: unknown) => {
       // Some releases end with an error after a sound export.
       if (!(await files.exists(pdf))) throw codedError(PROCESS_FAILED, { cause });
     });
@@ -117,6 +111,8 @@ async function convertOnce(
     assertConvertedPdfBuffer(buffer);
     return { buffer, name, converter: 'libreoffice', fallbackReason: null };
   } finally {
+    clearTimeout(timeout);
+    office.kill();
     await files.removeDir(output).catch(() => {}); // The whole job folder goes soon.
   }
 }

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { convertPresentationToPdf } from './presentationPdfConversion.ts';
 import { createPresentationTempFiles } from './presentationTempFiles.ts';
 
@@ -44,6 +44,15 @@ it('tries once more after a crash, and tells what is missing', async () => {
   await expect(convert('exit 1')).rejects.toMatchObject({ code: 'drawing_ppt_conversion_process_failed' });
   const nowhere = convertPresentationToPdf({ jobFolder: folder, filePath: '' }, { findLibreOffice: async () => null });
   await expect(nowhere).rejects.toMatchObject({ code: 'drawing_ppt_converter_unavailable' });
+});
+
+it('ends everything that the office program has started after a time-out', async () => {
+  const work = `sleep 60 &\necho $! > "${at('child')}"\nwait`;
+  const conversion = { jobFolder: folder, filePath: at('Deck.pptx') };
+  const converting = convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), timeoutMs: 500 });
+  await expect(converting).rejects.toMatchObject({ code: expect.stringContaining('drawing_ppt_conversion_') });
+  const child = Number(readFileSync(at('child'), 'utf8'));
+  await vi.waitFor(() => expect(() => process.kill(child, 0)).toThrow('ESRCH'));
 });
 
 it('takes a presentation in pieces, in their order, and leaves nothing behind', async () => {
