@@ -79,7 +79,9 @@ const FAILURE_WORDS = [
   ['board_document_desktop_upload_signature_invalid', 'canvas:boardDocument.notItsKind'],
   ['board_document_desktop_upload_file_invalid', 'canvas:boardDocument.fileInvalid'],
   ['ENOENT', 'canvas:boardDocument.fileGone'],
-  ['drawing_ppt_conver', 'canvas:boardDocument.noConverter'],
+  ['drawing_ppt_converter_unavailable', 'canvas:boardDocument.noConverter'],
+  ['drawing_ppt_libreoffice_missing', 'canvas:boardDocument.noConverter'],
+  ['drawing_ppt_conver', 'canvas:boardDocument.notConverted'],
 ] as const;
 
 const BARE_CODE = /^[\w:;=-]+$/;

@@ -230,6 +230,8 @@ const canvas: English<typeof korean> = {
     dropInstead: 'Documents can’t be pasted. Drag them onto the board instead.',
     noConverter:
       'To preview presentations, install LibreOffice Impress on this computer. You can still download the file.',
+    notConverted:
+      'This presentation can’t be previewed. It may be damaged or too large. You can still download the file.',
     noPages: 'CAD drawings can’t be previewed here. Download the file and open it in your CAD app.',
     notOpened: 'Couldn’t open the document. Check your internet connection and try again.',
     notDownloaded: 'Couldn’t download the document. Check your internet connection and try again.',
