@@ -35,7 +35,7 @@ let changeCount = 0;
 
 export const projectMirror = createProjectMirror({
   unsynced: (userId) => openBoards.unsynced(userId),
-  saveUnsynced: (mark) => openBoards.saveUnsynced(mark),
+  saveUnsynced: (copy) => openBoards.saveUnsynced(copy),
   enqueue: inServerTurn,
 });
 

@@ -99,18 +99,18 @@ export async function leaveAccount({ reason }: AccountCleanup): Promise<void> {
   if (reason === 'account-deleted') await dropUnsavedBodies(userId);
   else if (reason !== 'user-changed') await lookForWorkLeftHere(userId);
   // The server has the others.
-  await localBodies.forgetSaved();
+  await localBodies.removeSynced();
 }
 
 async function lookForWorkLeftHere(userId: string): Promise<void> {
-  const marks = await localBodies.marks(userId).catch(() => []); // What cannot be read cannot be told of.
-  if (marks.some(({ unsaved }) => unsaved)) await tellOfWorkLeftHere();
+  const copies = await localBodies.list(userId).catch(() => []); // What cannot be read cannot be told of.
+  if (copies.some(({ unsaved }) => unsaved)) await tellOfWorkLeftHere();
 }
 
 /** Nobody will come back for the work of a deleted account. */
 async function dropUnsavedBodies(userId: string): Promise<void> {
-  const marks = await localBodies.marks(userId);
-  await Promise.all(marks.map(localBodies.drop));
+  const copies = await localBodies.list(userId);
+  await Promise.all(copies.map(localBodies.remove));
 }
 
 function newerOf(first: TabSession | null, second: TabSession | null): TabSession | null {

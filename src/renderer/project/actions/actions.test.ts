@@ -87,8 +87,8 @@ it.each([
 
 it('the work of a project is saved anew when the server has lost its folder, too', async () => {
   const { parts, answers, server, sync, kept, projects } = await setUp();
-  const mark = { userId: 'u', boardId: 'b', canvasId: 'b', name: 'B', projectId: 'p', revision: 4, keptAt: 1 };
-  await kept.keep({ ...mark, lifecycleVersion: 0, ancestors: [], unsaved: false }, textBoard('mine'));
+  const copy = { userId: 'u', boardId: 'b', canvasId: 'b', name: 'B', projectId: 'p', revision: 4, keptAt: 1 };
+  await kept.save({ ...copy, lifecycleVersion: 0, ancestors: [], unsaved: false }, textBoard('mine'));
   server.folders = [];
   await sync.syncSupabaseProjects();
   answers['project:create-catalog'] = ({ projectId, name }: { projectId: string; name: string }) => ({

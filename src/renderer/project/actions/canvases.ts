@@ -98,7 +98,7 @@ export function createCanvases({ projects, openBoards, rows, kept, invoke }: Act
         { raisesRevision: true },
       );
       await kept
-        .drop({ userId, boardId, canvasId })
+        .remove({ userId, boardId, canvasId })
         .catch((error) => console.warn('[boards] the copy of a deleted board stays:', messageOf(error)));
     },
   };

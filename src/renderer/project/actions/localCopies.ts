@@ -11,9 +11,9 @@ export type LocalCopyActions = ReturnType<typeof createLocalCopies>;
 export function createLocalCopies({ projects, openBoards, kept, invoke }: ActionParts) {
   async function dropKept(boardIds: readonly string[]): Promise<number> {
     const { userId } = captureAccountScope();
-    const marks = (await kept.marks(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
-    await Promise.all(marks.map(kept.drop));
-    return marks.length;
+    const copies = (await kept.list(userId ?? '')).filter(({ boardId }) => boardIds.includes(boardId));
+    await Promise.all(copies.map(kept.remove));
+    return copies.length;
   }
 
   return {
@@ -35,12 +35,12 @@ export function createLocalCopies({ projects, openBoards, kept, invoke }: Action
       if (isLive) return { removed: false, reason: 'board_live_on_server' };
       const isListed = findBoard(projects.store.getState().projects, boardId) !== null;
       openBoards.drop(boardId);
-      const marks = (await kept.marks(scope.userId ?? '')).filter((mark) => mark.boardId === boardId);
-      const isMeant = (mark: LocalBodyInfo) => !canvasId || mark.canvasId === canvasId;
-      await Promise.all(marks.filter(isMeant).map(kept.drop));
-      const isUnsynced = marks.some((mark) => mark.unsaved && !isMeant(mark));
+      const copies = (await kept.list(scope.userId ?? '')).filter((copy) => copy.boardId === boardId);
+      const isMeant = (copy: LocalBodyInfo) => !canvasId || copy.canvasId === canvasId;
+      await Promise.all(copies.filter(isMeant).map(kept.remove));
+      const isUnsynced = copies.some((copy) => copy.unsaved && !isMeant(copy));
       if (answer.kind === 'gone' && !isUnsynced) projects.removeBoard(boardId);
-      return isListed || marks.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };
+      return isListed || copies.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };
     },
   };
 }

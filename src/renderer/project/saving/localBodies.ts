@@ -30,15 +30,15 @@ export interface LocalBodyInfo extends BodyKey {
 }
 
 export interface LocalBodies {
-  keep(mark: LocalBodyInfo, content: BoardContent): Promise<void>;
+  save(copy: LocalBodyInfo, content: BoardContent): Promise<void>;
   /** Updates the description without the content. */
-  mark(mark: LocalBodyInfo): Promise<void>;
-  read(key: BodyKey): Promise<{ mark: LocalBodyInfo; content: BoardContent } | null>;
+  update(copy: LocalBodyInfo): Promise<void>;
+  read(key: BodyKey): Promise<{ copy: LocalBodyInfo; content: BoardContent } | null>;
   /** The descriptions of all copies of the account. */
-  marks(userId: string): Promise<LocalBodyInfo[]>;
-  drop(key: BodyKey): Promise<void>;
+  list(userId: string): Promise<LocalBodyInfo[]>;
+  remove(key: BodyKey): Promise<void>;
   /** Deletes copies without unsynced edits. They only make opening faster. */
-  forgetSaved(isMeant?: (mark: LocalBodyInfo) => boolean): Promise<void>;
+  removeSynced(isMeant?: (copy: LocalBodyInfo) => boolean): Promise<void>;
 }
 
 /** Beyond this number, the oldest copies without unsynced edits are deleted. */
@@ -50,63 +50,63 @@ const database = createLocalDatabase('tarvexbrd-boards', (created) => {
 });
 
 function createLocalBodies(): LocalBodies {
-  const write = (work: (marks: IDBObjectStore, contents: IDBObjectStore) => void) =>
+  const write = (work: (copies: IDBObjectStore, contents: IDBObjectStore) => void) =>
     database.write(['marks', 'contents'], work);
 
-  const forgetSaved: LocalBodies['forgetSaved'] = (isMeant = () => true) =>
-    write((marks, contents) => {
-      marks.getAll().onsuccess = ({ target }) => {
-        for (const mark of (target as IDBRequest<LocalBodyInfo[]>).result) {
-          if (mark.unsaved || !isMeant(mark)) continue;
-          marks.delete(keyOf(mark));
-          contents.delete(keyOf(mark));
+  const removeSynced: LocalBodies['removeSynced'] = (isMeant = () => true) =>
+    write((copies, contents) => {
+      copies.getAll().onsuccess = ({ target }) => {
+        for (const copy of (target as IDBRequest<LocalBodyInfo[]>).result) {
+          if (copy.unsaved || !isMeant(copy)) continue;
+          copies.delete(keyOf(copy));
+          contents.delete(keyOf(copy));
         }
       };
     });
 
   return {
-    async keep(mark, content) {
+    async save(copy, content) {
       const keep = () =>
-        write((marks, contents) => {
-          marks.put(mark);
-          contents.put(content, keyOf(mark));
+        write((copies, contents) => {
+          copies.put(copy);
+          contents.put(content, keyOf(copy));
         });
       try {
         await keep();
       } catch (error) {
         if ((error as DOMException | null)?.name !== 'QuotaExceededError') throw error;
         // Make room: copies without unsynced edits can be read from the server again.
-        await forgetSaved();
+        await removeSynced();
         await keep();
       }
     },
-    mark: (mark) =>
-      write((marks, contents) => {
-        marks.put(mark);
+    update: (copy) =>
+      write((copies, contents) => {
+        copies.put(copy);
         // In the same transaction, so that a copy that is being edited again is never deleted.
-        marks.getAll(marksOfUser(mark.userId)).onsuccess = ({ target }) => {
+        copies.getAll(copiesOfUser(copy.userId)).onsuccess = ({ target }) => {
           for (const key of surplusOf((target as IDBRequest<LocalBodyInfo[]>).result).map(keyOf)) {
-            marks.delete(key);
+            copies.delete(key);
             contents.delete(key);
           }
         };
       }),
     async read(key) {
-      const [mark, content] = await database.read(['marks', 'contents'], (marks, contents) =>
+      const [copy, content] = await database.read(['marks', 'contents'], (copies, contents) =>
         Promise.all([
-          answerOf<LocalBodyInfo | undefined>(marks.get(keyOf(key))),
+          answerOf<LocalBodyInfo | undefined>(copies.get(keyOf(key))),
           answerOf<BoardContent | undefined>(contents.get(keyOf(key))),
         ]),
       );
-      return mark && content ? { mark, content } : null;
+      return copy && content ? { copy, content } : null;
     },
-    marks: (userId) => database.read(['marks'], (marks) => answerOf(marks.getAll(marksOfUser(userId)))),
-    drop: (key) =>
-      write((marks, contents) => {
-        marks.delete(keyOf(key));
+    list: (userId) => database.read(['marks'], (copies) => answerOf(copies.getAll(copiesOfUser(userId)))),
+    remove: (key) =>
+      write((copies, contents) => {
+        copies.delete(keyOf(key));
         contents.delete(keyOf(key));
       }),
-    forgetSaved,
+    removeSynced,
   };
 }
 
@@ -114,12 +114,12 @@ function keyOf({ userId, boardId, canvasId }: BodyKey): [string, string, string]
   return [userId, boardId, canvasId];
 }
 
-function marksOfUser(userId: string): IDBKeyRange {
+function copiesOfUser(userId: string): IDBKeyRange {
   return IDBKeyRange.bound([userId], [userId, []]);
 }
 
-function surplusOf(marks: readonly LocalBodyInfo[]): LocalBodyInfo[] {
-  const saved = marks.filter(({ unsaved }) => !unsaved);
+function surplusOf(copies: readonly LocalBodyInfo[]): LocalBodyInfo[] {
+  const saved = copies.filter(({ unsaved }) => !unsaved);
   return saved.sort((a, b) => b.keptAt - a.keptAt).slice(MOST_SAVED_BODIES);
 }
 

@@ -15,8 +15,8 @@ const soon = () => vi.advanceTimersByTimeAsync(60_000);
 /** Answers the function that makes room again. */
 function fillUp(kept: LocalBodies): () => void {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const keep = vi.spyOn(kept, 'keep').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
-  return () => keep.mockRestore();
+  const save = vi.spyOn(kept, 'save').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));
+  return () => save.mockRestore();
 }
 
 describe('saving', () => {
@@ -61,7 +61,7 @@ describe('saving', () => {
     const kept = createTestLocalBodies();
     await openTestBody(createTestRow(textBoard('seen')), kept);
     await soon();
-    expect([...kept.held.values()].map(({ mark, content }) => [mark.unsaved, labelsOf(content)])).toEqual([
+    expect([...kept.held.values()].map(({ copy, content }) => [copy.unsaved, labelsOf(content)])).toEqual([
       [false, ['seen']],
     ]);
   });
@@ -160,7 +160,7 @@ describe('saving', () => {
     });
     body.change(textBoard('a'));
     await soon();
-    expect([body.state.getState().status, [...kept.held.values()].map(({ mark }) => mark.unsaved)]).toEqual([
+    expect([body.state.getState().status, [...kept.held.values()].map(({ copy }) => copy.unsaved)]).toEqual([
       'deleted-elsewhere',
       [true],
     ]);
@@ -199,7 +199,7 @@ describe('a conflict', () => {
     body.change(textBoard('mine', 'too'));
     await soon();
     expect(labelsOf(row.held.content)).toEqual(['theirs']);
-    expect([...kept.held.values()].map(({ mark, content }) => [mark.unsaved, labelsOf(content)])).toEqual([
+    expect([...kept.held.values()].map(({ copy, content }) => [copy.unsaved, labelsOf(content)])).toEqual([
       [true, ['mine', 'too']],
     ]);
     const again = await openTestBody(row, kept);

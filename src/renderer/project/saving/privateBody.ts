@@ -106,7 +106,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   const isStopped = () => closed || isConflict(state.getState());
   /** True if a crash would lose nothing. */
   const isSavedLocally = () => content === localContent || content === savedContent;
-  const markOf = (unsaved: boolean): LocalBodyInfo => ({
+  const describeCopy = (unsaved: boolean): LocalBodyInfo => ({
     ...place,
     ...options.row(),
     revision: base.revision,
@@ -123,7 +123,7 @@ export function createPrivateBody(options: PrivateBodyOptions) {
     const wanted = content;
     if (wanted !== localContent) {
       try {
-        await kept.keep(markOf(wanted !== savedContent), wanted);
+        await kept.save(describeCopy(wanted !== savedContent), wanted);
       } catch (error) {
         console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
         noteNoRoom(true);
@@ -206,12 +206,12 @@ export function createPrivateBody(options: PrivateBodyOptions) {
   }
 
   async function keepAsSaved(held: BoardContent): Promise<void> {
-    if (held === localContent) return kept.mark(markOf(false));
+    if (held === localContent) return kept.update(describeCopy(false));
     await saveLocally();
     if (closed || content !== held || held === localContent) return;
     // No space left. Delete the older copy, which would be sent as unsynced edits at the next start.
     localContent = null;
-    await kept.drop(place);
+    await kept.remove(place);
   }
 
   async function recover(outcome: Exclude<SaveOutcome, { kind: 'saved' }>): Promise<boolean> {

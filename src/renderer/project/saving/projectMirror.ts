@@ -26,7 +26,7 @@ export type MirrorListener = (result: MirrorResult, run: { readonly transientRet
 export interface ProjectMirrorOptions {
   /** Lists the copies with unsynced edits, except those of open boards. */
   unsynced: (userId: string) => Promise<LocalBodyInfo[]>;
-  saveUnsynced: (mark: LocalBodyInfo) => Promise<Omit<BoardMirrorResult, 'boardId'>>;
+  saveUnsynced: (copy: LocalBodyInfo) => Promise<Omit<BoardMirrorResult, 'boardId'>>;
   /** Must not run while the project list is being read, which would see half of the changes. */
   enqueue: <Result>(task: () => Promise<Result>) => Promise<Result>;
 }
@@ -43,9 +43,9 @@ export function createProjectMirror({ unsynced, saveUnsynced, enqueue }: Project
 
   async function mirror(userId: string, boardIds: readonly string[] | undefined): Promise<MirrorResult> {
     try {
-      const marks = (await unsynced(userId)).filter(({ boardId }) => boardIds?.includes(boardId) ?? true);
+      const copies = (await unsynced(userId)).filter(({ boardId }) => boardIds?.includes(boardId) ?? true);
       const boardResults: BoardMirrorResult[] = [];
-      for (const mark of marks) boardResults.push({ boardId: mark.boardId, ...(await saveUnsynced(mark)) });
+      for (const copy of copies) boardResults.push({ boardId: copy.boardId, ...(await saveUnsynced(copy)) });
       return { success: true, boardResults };
     } catch (error) {
       return { success: false, boardResults: [], error: messageOf(error) };

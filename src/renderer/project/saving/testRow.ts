@@ -46,21 +46,21 @@ export function createTestRow(start: BoardContent = textBoard('start')) {
 export type TestRow = ReturnType<typeof createTestRow>;
 
 export function createTestLocalBodies(): LocalBodies & {
-  held: Map<string, { mark: LocalBodyInfo; content: BoardContent }>;
+  held: Map<string, { copy: LocalBodyInfo; content: BoardContent }>;
 } {
-  const held = new Map<string, { mark: LocalBodyInfo; content: BoardContent }>();
+  const held = new Map<string, { copy: LocalBodyInfo; content: BoardContent }>();
   return {
     held,
-    keep: async (mark, content) => void held.set(mark.canvasId, { mark, content }),
-    async mark(mark) {
-      const kept = held.get(mark.canvasId);
-      if (kept) held.set(mark.canvasId, { ...kept, mark });
+    save: async (copy, content) => void held.set(copy.canvasId, { copy, content }),
+    async update(copy) {
+      const kept = held.get(copy.canvasId);
+      if (kept) held.set(copy.canvasId, { ...kept, copy });
     },
     read: async ({ canvasId }) => held.get(canvasId) ?? null,
-    marks: async () => [...held.values()].map(({ mark }) => mark),
-    drop: async ({ canvasId }) => void held.delete(canvasId),
-    async forgetSaved(isMeant = () => true) {
-      for (const [key, { mark }] of held) if (!mark.unsaved && isMeant(mark)) held.delete(key);
+    list: async () => [...held.values()].map(({ copy }) => copy),
+    remove: async ({ canvasId }) => void held.delete(canvasId),
+    async removeSynced(isMeant = () => true) {
+      for (const [key, { copy }] of held) if (!copy.unsaved && isMeant(copy)) held.delete(key);
     },
   };
 }
@@ -70,8 +70,8 @@ const PLACE = { userId: 'user_1', boardId: BOARD_ID, canvasId: `cv1_${BOARD_ID}`
 /** Opens the row as a window does: the local copy if it has unsynced edits, otherwise the server's content. */
 export async function openTestBody(row: TestRow, kept: LocalBodies, options: Partial<PrivateBodyOptions> = {}) {
   const unsynced = await kept.read(PLACE);
-  const opened = unsynced?.mark.unsaved
-    ? { ...unsynced.mark, content: unsynced.content }
+  const opened = unsynced?.copy.unsaved
+    ? { ...unsynced.copy, content: unsynced.content }
     : { ...row.held, ancestors: [fingerprintOf(BOARD_ID, row.held.content)], unsaved: false };
   const shown: BoardContent[] = [];
   const rows = createBoardRows();

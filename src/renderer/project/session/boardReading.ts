@@ -27,7 +27,7 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
   async function readWithTimeout(boardId: string, request: BoardRequest): Promise<ServerAnswer> {
     const asked = readServerBoard(invoke, boardId, request);
     const { canvasId } = request;
-    const hasCopy = (await localCanvases(boardId)).some((mark) => !canvasId || mark.canvasId === canvasId);
+    const hasCopy = (await localCanvases(boardId)).some((copy) => !canvasId || copy.canvasId === canvasId);
     if (!hasCopy) return asked;
     let isLate = false;
     const patience = new Promise<ServerAnswer>((resolve) => {
@@ -53,10 +53,10 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
       console.warn('[boards] the body on this computer could not be read:', messageOf(error));
     }
     // If deleting it fails, too, the user is asked again the next time.
-    if (dropsUnreadable) return kept.drop(key).then(nothing, nothing);
-    const marks = await kept.marks(key.userId).catch(nothing);
-    const isUnsynced = marks?.some(
-      (mark) => mark.unsaved && mark.boardId === key.boardId && mark.canvasId === key.canvasId,
+    if (dropsUnreadable) return kept.remove(key).then(nothing, nothing);
+    const copies = await kept.list(key.userId).catch(nothing);
+    const isUnsynced = copies?.some(
+      (copy) => copy.unsaved && copy.boardId === key.boardId && copy.canvasId === key.canvasId,
     );
     return isUnsynced === false ? null : ('unreadable' as const);
   }
@@ -64,8 +64,8 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
   /** The boards of a project that can be opened offline, the most recently edited one first. */
   async function localCanvases(boardId: string): Promise<LocalBodyInfo[]> {
     const { userId } = captureAccountScope();
-    const marks = userId ? await kept.marks(userId).catch(() => []) : [];
-    return marks.filter((mark) => mark.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
+    const copies = userId ? await kept.list(userId).catch(() => []) : [];
+    return copies.filter((copy) => copy.boardId === boardId).sort((a, b) => b.keptAt - a.keptAt);
   }
 
   /** Updates the list of a project's boards. Offline, it lists the local copies. Returns false if there are none. */
@@ -76,8 +76,8 @@ export function createBoardReading({ rows, kept, invoke, onLateAnswer }: BoardRe
       return true;
     }
     if (canvasLists.getState()[boardId]) return true;
-    const marks = await localCanvases(boardId);
-    const entries = marks.map(({ canvasId, canvasName, name }, position) => ({
+    const copies = await localCanvases(boardId);
+    const entries = copies.map(({ canvasId, canvasName, name }, position) => ({
       id: canvasId,
       name: canvasName || name,
       position,

@@ -109,7 +109,7 @@ export function createRowStorage(options: Omit<PrivateBodyOptions, 'onForeignCon
         body.change(backEnd.content);
       },
       async forgetEdits() {
-        if (body.unsavedEdits()) await kept.drop(place);
+        if (body.unsavedEdits()) await kept.remove(place);
       },
     },
     backEnd,

@@ -35,10 +35,10 @@ afterEach(() => {
 async function setUp() {
   const window = createTestWindow([{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'House', revision: 4 }] }]);
   await window.sync.syncSupabaseProjects();
-  const mark = { userId: 'u', boardId: 'b', name: 'House', projectId: 'p', revision: 4, lifecycleVersion: 0 };
+  const copy = { userId: 'u', boardId: 'b', name: 'House', projectId: 'p', revision: 4, lifecycleVersion: 0 };
   for (const [keptAt, canvasName] of ['Kitchen', 'Bath'].entries()) {
-    const board = { ...mark, canvasId: canvasName, canvasName, ancestors: [], unsaved: true, keptAt };
-    await window.kept.keep(board, textBoard(canvasName));
+    const board = { ...copy, canvasId: canvasName, canvasName, ancestors: [], unsaved: true, keptAt };
+    await window.kept.save(board, textBoard(canvasName));
   }
   const parts = {
     projects: window.projects,
@@ -79,8 +79,8 @@ it('lists the local copies offline and opens the most recent one', async () => {
 it('shows the server content if the response arrives while the board is opening', async () => {
   const { openBoards, answers, kept } = await setUp();
   const canvasId = primaryBoardCanvasId('b');
-  const [mark] = await kept.marks('u');
-  if (mark) await kept.keep({ ...mark, canvasId, unsaved: false }, textBoard('Older'));
+  const [copy] = await kept.list('u');
+  if (copy) await kept.save({ ...copy, canvasId, unsaved: false }, textBoard('Older'));
   const newer = { id: 'b', name: 'House', revision: 5, canvasId, ...textBoard('Newer') };
   answers['project:get-board-detail'] = () => pause(2_500).then(() => newer);
   const { read } = kept;
@@ -110,15 +110,15 @@ it('sends unsynced edits after another board of the project was opened', async (
 it('reports a conflict of a closed board and keeps its edits', async () => {
   const { openBoards, answers, server, sync, kept, onConflict } = await setUp();
   const canvasId = primaryBoardCanvasId('b');
-  for (const mark of (await kept.marks('u')).slice(0, 1)) {
-    await kept.drop(mark);
-    await kept.keep({ ...mark, canvasId }, textBoard('Mine'));
+  for (const copy of (await kept.list('u')).slice(0, 1)) {
+    await kept.remove(copy);
+    await kept.save({ ...copy, canvasId }, textBoard('Mine'));
   }
   const stamps = { collaborationSharingMetadataStatus: 'confirmed', collaborationSharingMode: 'private' } as const;
   server.folders = [{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'House', revision: 5, ...stamps }] }];
   await sync.syncSupabaseProjects();
   answers['project:get-board-detail'] = () => ({ id: 'b', revision: 5, canvasId, ...textBoard('Theirs') });
-  for (const mark of await openBoards.unsynced('u')) await openBoards.saveUnsynced(mark);
+  for (const copy of await openBoards.unsynced('u')) await openBoards.saveUnsynced(copy);
   expect(onConflict.mock.calls.flat()).toMatchObject([
     { canvasId: 'Bath', name: 'House', status: 'deleted-elsewhere' },
     { canvasId, name: 'House', status: 'newer-elsewhere' },
@@ -144,7 +144,7 @@ it.each([
 it('keeps the edits in other boards of a deleted project when one is removed', async () => {
   const { parts, openBoards, kept, projects } = await setUp();
   const { removeLocalCopy } = createLocalCopies({ ...parts, openBoards } as never);
-  const left = async () => (await kept.marks('u')).map(({ canvasId }) => canvasId);
+  const left = async () => (await kept.list('u')).map(({ canvasId }) => canvasId);
   const isListed = () => findBoard(projects.store.getState().projects, 'b') !== null;
   expect([await removeLocalCopy('b', 'Bath'), await left(), isListed()]).toEqual([
     { removed: true },
@@ -156,7 +156,7 @@ it('keeps the edits in other boards of a deleted project when one is removed', a
 
 it('opens a project that only this computer has, and reports the conflict', async () => {
   const { openBoards, server, sync, kept } = await setUp();
-  for (const mark of await kept.marks('u')) await kept.mark({ ...mark, unsaved: false });
+  for (const copy of await kept.list('u')) await kept.update({ ...copy, unsaved: false });
   server.folders = [{ id: 'p', name: 'P', boards: [] }];
   await sync.syncSupabaseProjects();
   const opened = await openBoards.open('b');
@@ -224,7 +224,7 @@ it('keeps all edits when sharing starts and ends, also during an outage', async 
   setMode('private');
   await openBoards.followSharing();
   expect([shown(), session?.people]).toEqual([all, null]);
-  expect(kept.held.get(canvasId)).toMatchObject({ mark: { unsaved: true }, content: { nodes: { length: 4 } } });
+  expect(kept.held.get(canvasId)).toMatchObject({ copy: { unsaved: true }, content: { nodes: { length: 4 } } });
 });
 
 it('moves unsynced edits of a shared document to the row after sharing has ended', async () => {
@@ -238,7 +238,7 @@ it('moves unsynced edits of a shared document to the row after sharing has ended
   await openBoards.open('b', canvasId);
   await vi.waitFor(async () => expect(await unsent.pending()).toEqual([]));
   const unsynced = kept.held.get(canvasId);
-  expect(unsynced && [unsynced.mark.unsaved, labelsOf(unsynced.content)]).toEqual([true, ['sofa', 'rug']]);
+  expect(unsynced && [unsynced.copy.unsaved, labelsOf(unsynced.content)]).toEqual([true, ['sofa', 'rug']]);
 });
 
 /** The first board was closed here with a rug that the server has not got. */
@@ -246,9 +246,9 @@ async function setUpUnsyncedRug() {
   const window = await setUpSharing();
   const { kept, canvasId } = window;
   const ancestors = [fingerprintOf('b', textBoard('sofa'))];
-  for (const mark of await kept.marks('u')) {
-    await kept.drop(mark);
-    await kept.keep({ ...mark, canvasId, ancestors }, textBoard('sofa', 'rug'));
+  for (const copy of await kept.list('u')) {
+    await kept.remove(copy);
+    await kept.save({ ...copy, canvasId, ancestors }, textBoard('sofa', 'rug'));
   }
   return window;
 }
@@ -259,7 +259,7 @@ it.each([
   ['is ignored if it has no unsynced edits', { lasts: true, unsaved: false }, true, ['sofa']],
 ])('a local copy that cannot be read %s', async (_, { lasts, unsaved }, first, labels) => {
   const { openBoards, canvasId, kept } = await setUpUnsyncedRug();
-  for (const mark of await kept.marks('u')) await kept.mark({ ...mark, unsaved });
+  for (const copy of await kept.list('u')) await kept.update({ ...copy, unsaved });
   const read = vi.spyOn(kept, 'read').mockRejectedValue(new Error('disk'));
   const opened = await openBoards.open('b', canvasId);
   expect(opened.ok || opened.reason).toBe(first);
@@ -284,7 +284,7 @@ it.each([
   }
   let isOwedAtCopy: boolean | undefined;
   answers['project:duplicate'] = async () => {
-    isOwedAtCopy = kept.held.get(canvasId)?.mark.unsaved ?? true;
+    isOwedAtCopy = kept.held.get(canvasId)?.copy.unsaved ?? true;
     return { success: true };
   };
   const direct = { sync: async () => {}, changing: (change: () => unknown) => change() };

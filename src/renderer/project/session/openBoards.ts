@@ -113,9 +113,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   const readCanvases = (boardId: string): Promise<boolean> =>
     reading.readCanvases(boardId, resolveBoardAuthority(placeOf(boardId) ?? {}).ownership);
   const unsyncedBodies = async (userId: string) =>
-    (await kept.marks(userId)).filter((mark) => mark.unsaved && !isOpen(mark));
+    (await kept.list(userId)).filter((copy) => copy.unsaved && !isOpen(copy));
   /** In the queue, because opening the same board at the same time would overwrite its local copy. */
-  const saveUnsyncedQueued = (mark: LocalBodyInfo) => queue.run(mark.boardId, () => saveUnsynced(mark));
+  const saveUnsyncedQueued = (copy: LocalBodyInfo) => queue.run(copy.boardId, () => saveUnsynced(copy));
 
   /**
    * Only one board of a project is open at a time, so this closes the previous one. `dropsUnreadable` deletes unsynced
@@ -149,9 +149,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
     const keptBody = own && (await reading.readKept(own, { dropsUnreadable }));
     if (keptBody === 'unreadable') return { ok: false, reason: keptBody };
-    const saving = savingOf(scope, canvasId, boardId, keptBody?.mark);
+    const saving = savingOf(scope, canvasId, boardId, keptBody?.copy);
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
-    const unsynced = keptBody?.mark.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
+    const unsynced = keptBody?.copy.unsaved ? { mine: toBoardContent(keptBody.content), base: null } : null;
     const joining = {
       place: saving.place,
       isOwn: own !== null,
@@ -209,8 +209,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
    */
   async function isDeletedUnderEdits(answer: ServerAnswer, canvasId: string | null): Promise<boolean> {
     if (answer.kind !== 'board' || !canvasId || openBoardCanvasId(answer.board) === canvasId) return false;
-    const marks = isSharedByNow(answer.board.id) ? [] : await reading.localCanvases(answer.board.id);
-    return marks.some((mark) => mark.canvasId === canvasId && mark.unsaved);
+    const copies = isSharedByNow(answer.board.id) ? [] : await reading.localCanvases(answer.board.id);
+    return copies.some((copy) => copy.canvasId === canvasId && copy.unsaved);
   }
 
   function isSharedByNow(boardId: string): boolean {
@@ -229,7 +229,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (unsynced) {
         storage.body.takeEdits(unsynced);
         await storage.body.saveLocally();
-        if (storage.body.isSavedLocally()) await kept.drop(options.place);
+        if (storage.body.isSavedLocally()) await kept.remove(options.place);
       }
       return storage;
     } catch (error) {
@@ -290,10 +290,10 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     scope: AccountScope,
     canvasId: string,
     boardId: string,
-    mark?: LocalBodyInfo,
+    copy?: LocalBodyInfo,
   ): Omit<PrivateBodyOptions, 'opened' | 'onForeignContent'> {
     const place = { userId: scope.userId ?? '', boardId, canvasId };
-    const { name = '', projectId = '', canvasName } = mark ?? {};
+    const { name = '', projectId = '', canvasName } = copy ?? {};
     let row: ReturnType<PrivateBodyOptions['row']> = { name, projectId, ...(canvasName && { canvasName }) };
     /** Remembers the name, because a deleted row is no longer in the list. */
     const rowNow = () => {
@@ -353,7 +353,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       if (!isOpen(place)) return;
       await saveAndEnd(boardId);
       try {
-        await kept.forgetSaved((mark) => mark.boardId === boardId);
+        await kept.removeSynced((copy) => copy.boardId === boardId);
         await openAnew(boardId, canvasId);
       } finally {
         moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
@@ -387,16 +387,16 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   }
 
   /** Sends the unsynced edits of a board that is not open. */
-  async function saveUnsynced(mark: LocalBodyInfo): Promise<Omit<BoardMirrorResult, 'boardId'>> {
-    const { boardId, canvasId } = mark;
-    const unsynced = await reading.readKept(mark);
+  async function saveUnsynced(copy: LocalBodyInfo): Promise<Omit<BoardMirrorResult, 'boardId'>> {
+    const { boardId, canvasId } = copy;
+    const unsynced = await reading.readKept(copy);
     if (unsynced === 'unreadable') return { status: 'pending', retryable: true, reason: unsynced };
-    const isLeft = mark.userId !== captureAccountScope().userId;
-    if (!unsynced?.mark.unsaved || isOpen(mark) || isLeft)
+    const isLeft = copy.userId !== captureAccountScope().userId;
+    if (!unsynced?.copy.unsaved || isOpen(copy) || isLeft)
       return { status: 'unchanged-confirmed', retryable: false, reason: null };
     const body = createPrivateBody({
-      ...savingOf(captureAccountScope(), canvasId, boardId, unsynced.mark),
-      opened: { ...unsynced.mark, content: toBoardContent(unsynced.content) },
+      ...savingOf(captureAccountScope(), canvasId, boardId, unsynced.copy),
+      opened: { ...unsynced.copy, content: toBoardContent(unsynced.content) },
       onForeignContent: () => {},
     });
     try {
@@ -416,8 +416,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const isSaved = async () => {
       const session = held.get(boardId)?.session;
       await session?.saveNow();
-      const marks = (await unsyncedBodies(userId)).filter((mark) => mark.boardId === boardId);
-      const results = await Promise.all(marks.map(saveUnsyncedQueued));
+      const copies = (await unsyncedBodies(userId)).filter((copy) => copy.boardId === boardId);
+      const results = await Promise.all(copies.map(saveUnsyncedQueued));
       const isUnsynced = results.some(({ status }) => status === 'pending');
       if (isUnsynced || (session && session.saving.getState().status !== 'saved')) return false;
       return !isSharedByNow(boardId) || !(await hasUnsentEdits(userId, boardId));

@@ -24,19 +24,19 @@ export function planOpening({
   isOnlyHere,
 }: {
   answer: ServerAnswer;
-  kept: { mark: LocalBodyInfo; content: BoardContent } | null;
+  kept: { copy: LocalBodyInfo; content: BoardContent } | null;
   isOwn: boolean;
   /** The server doesn't have the row; it is listed because this computer has a copy. */
   isOnlyHere: boolean;
 }): Opening {
-  const isUnsynced = kept?.mark.unsaved || (isOnlyHere && answer.kind === 'gone');
+  const isUnsynced = kept?.copy.unsaved || (isOnlyHere && answer.kind === 'gone');
   if (isOwn && kept && isUnsynced) {
-    return { kind: 'edit', body: { ...kept.mark, unsaved: true, content: toBoardContent(kept.content) } };
+    return { kind: 'edit', body: { ...kept.copy, unsaved: true, content: toBoardContent(kept.content) } };
   }
   if (answer.kind === 'board') return openServerBoard(answer.board, isOwn);
   // Offline, the local copy can be edited. If the server has a newer version, the next save detects it.
   if (isOwn && kept && answer.kind === 'unreachable') {
-    return { kind: 'edit', body: { ...kept.mark, content: toBoardContent(kept.content) } };
+    return { kind: 'edit', body: { ...kept.copy, content: toBoardContent(kept.content) } };
   }
   return { kind: 'closed', reason: answer.kind };
 }

@@ -55,15 +55,15 @@ export function applyBootRecoveryAdoptions(
 ): Projects {
   let projects = listed;
   for (const { boardId } of plan.conflicts) {
-    const mark = kept.find((one) => one.boardId === boardId);
-    if (!mark) continue;
-    const folder = projects.find(({ id }) => id === mark.projectId) ?? projects[0];
+    const copy = kept.find((one) => one.boardId === boardId);
+    if (!copy) continue;
+    const folder = projects.find(({ id }) => id === copy.projectId) ?? projects[0];
     if (folder) {
-      const boards = [...folder.boards, keptBoard(mark, folder.id)];
+      const boards = [...folder.boards, keptBoard(copy, folder.id)];
       projects = projects.map((project) => (project === folder ? { ...project, boards } : project));
     } else {
-      const id = mark.projectId || MISSING_BOARD;
-      const alone = { id, name: '', isOnlyHere: true, boards: [keptBoard(mark, id)] };
+      const id = copy.projectId || MISSING_BOARD;
+      const alone = { id, name: '', isOnlyHere: true, boards: [keptBoard(copy, id)] };
       projects = appendProjectIfAbsent(projects, alone) ?? projects;
     }
   }

@@ -94,13 +94,13 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   }
 
   async function applyList(scope: AccountScope, asked: number, listed: readonly ProjectRecord[]): Promise<SyncResult> {
-    const { plan, marks } = await planRecovery(scope, listed);
+    const { plan, copies } = await planRecovery(scope, listed);
     if (isOvertaken(scope, asked)) return SKIPPED;
     // Once they have left the trash, nothing would tell these copies from a project that the server has lost.
     const removed = plan.decisions.filter(({ action }) => action === 'remove').map(({ boardId }) => boardId);
     if (removed.length > 0) void forgetSaved(removed);
     applyBootRecoveryConflicts(plan, rows);
-    const recovered = applyBootRecoveryAdoptions(listed, plan, marks);
+    const recovered = applyBootRecoveryAdoptions(listed, plan, copies);
     releaseReturnedBoardLatches(plan, recovered, rows);
     for (const { id, revision } of recovered.flatMap(({ boards }) => boards)) rows.noteRevision(id, revision);
     const held = store.getState().projects;
@@ -133,15 +133,15 @@ export function createOwnedProjectSync(options: OwnedProjectSyncOptions) {
   }
 
   async function planRecovery(scope: AccountScope, listed: readonly ProjectRecord[]) {
-    const marks = await kept.marks(scope.userId ?? '').catch(() => []);
-    const boardIds = unlistedBoardIds(listed, marks);
+    const copies = await kept.list(scope.userId ?? '').catch(() => []);
+    const boardIds = unlistedBoardIds(listed, copies);
     const tombstones = boardIds.length > 0 ? await readTombstones(scope, boardIds) : null;
-    return { marks, plan: buildBootRecoveryPlan({ listed, kept: marks, tombstones }) };
+    return { copies, plan: buildBootRecoveryPlan({ listed, kept: copies, tombstones }) };
   }
 
   function forgetSaved(boardIds: readonly string[]): Promise<void> {
     return kept
-      .forgetSaved(({ boardId }) => boardIds.includes(boardId))
+      .removeSynced(({ boardId }) => boardIds.includes(boardId))
       .catch((error) => console.warn('[project-sync] copies of deleted projects stay:', messageOf(error)));
   }
 

@@ -23,7 +23,7 @@ type Window = ReturnType<typeof createTestWindow>;
 
 /** A body that this computer still owes the server. */
 const keep = ({ kept }: Window, boardId: string) =>
-  kept.keep(
+  kept.save(
     {
       userId: 'u',
       boardId,
@@ -55,7 +55,7 @@ describe('the list of projects', () => {
       projects.commitProjectState({ projects: server.folders, openTabs: [{ boardId: 'new', projId: 'p' }] });
     }
     if (moment === 'marks')
-      kept.marks = () =>
+      kept.list = () =>
         Promise.resolve()
           .then(makeProject)
           .then(() => []);
@@ -93,8 +93,8 @@ describe('the list of projects', () => {
     const window = createTestWindow([folder('p', 'a')]);
     await keep(window, 'old');
     await keep(window, 'edited');
-    for (const mark of await window.kept.marks('u')) {
-      if (mark.boardId === 'old') await window.kept.mark({ ...mark, unsaved: false });
+    for (const copy of await window.kept.list('u')) {
+      if (copy.boardId === 'old') await window.kept.update({ ...copy, unsaved: false });
     }
     const tellDeleted = (boardIds: string[]) => {
       window.answers['project:list-deleted-board-ids'] = () => ({ success: true, boardIds, hiddenBoardIds: [] });
