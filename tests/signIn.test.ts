@@ -417,10 +417,13 @@ describe('passwords', () => {
 describe('leaving', () => {
   const savedFiles = () => fs.readdirSync(path.join(userData, 'tarvexboard')).filter((name) => name.endsWith('.enc'));
 
-  it('signs out without a network, and says that the server did not hear of it', async () => {
+  it.each([
+    ['without a network', { effect: 'refuse' }],
+    ['from a server that does not answer', { effect: 'delay', ms: 240_000 }],
+  ] as const)('signs out %s, and says that the server did not hear of it', async (_case, fault) => {
     await program.ask('auth:signin', await createAccount('out'));
     expect(savedFiles()).toEqual(['session.enc']);
-    await cloud.fault({ path: '/auth/v1/logout', effect: 'refuse', times: 1 });
+    await cloud.fault({ path: '/auth/v1/logout', times: 1, ...fault });
     expect(await program.ask('auth:signout')).toEqual({ ok: false, error: expect.any(String) });
     expect(program.told().at(-1)).toEqual({ channel: 'auth:cleanup-local', payload: { reason: 'signout' } });
     expect(savedFiles()).toEqual([]);

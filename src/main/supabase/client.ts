@@ -19,9 +19,13 @@ const backEndPool = createConnectionPool({ connections: 32, keepAliveMs: 60_000,
 const meteredFetch = createInstrumentedFetch((input, init) => httpFetch(input, { ...init, pool: backEndPool }));
 /** The tables may refuse a token long before its time has run out, and only whoever holds the session can act on it. */
 let tellRefusedToken = (_token: string): void => {};
+/** The window goes on showing the account's work until the server has answered a sign-out. */
+const SIGN_OUT_LIMIT_MS = 5_000;
 const backEndFetch: typeof fetch = async (input, init) => {
-  const answer = await meteredFetch(input, init);
-  if (answer.status === 401 && new URL(String(input)).pathname.startsWith('/rest/')) {
+  const { pathname } = new URL(String(input));
+  const limit = pathname === '/auth/v1/logout' && { signal: AbortSignal.timeout(SIGN_OUT_LIMIT_MS) };
+  const answer = await meteredFetch(input, { ...init, ...limit });
+  if (answer.status === 401 && pathname.startsWith('/rest/')) {
     tellRefusedToken(new Headers(init?.headers).get('authorization')?.replace(/^Bearer /i, '') ?? '');
   }
   return answer;
