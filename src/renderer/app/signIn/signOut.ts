@@ -1,4 +1,7 @@
-import { closeBlockedSituationFor } from '../../../shared/constants/closeBlockedSituations.ts';
+import {
+  type CloseBlockedSituation,
+  closeBlockedSituationFor,
+} from '../../../shared/constants/closeBlockedSituations.ts';
 import { CLOSE_SITUATION_TITLES, UNSENT_TEAM_CHANGES } from '../../../shared/constants/closePromptTexts.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -8,6 +11,9 @@ import { languageSetting } from '../../platform/language.ts';
 import { accountOf, type Session, session } from '../../platform/session/session.ts';
 import { confirm } from '../../ui/index.ts';
 import { tellRefusal } from './signInLinks.ts';
+
+/** The latest changes are in this window only. */
+const LOST_WITH_THE_WINDOW: readonly CloseBlockedSituation[] = ['localWriteFailed', 'unsavableChanges'];
 
 export interface SignOutParts {
   invoke?: InvokeMain;
@@ -51,14 +57,15 @@ export function createSignOut({
 
   async function leavesUnsaved(reason: string): Promise<boolean> {
     const language = languageSetting.value();
+    const situation = closeBlockedSituationFor(reason);
     const { unconfirmed } = await invoke('board-collaboration:has-unconfirmed-changes').catch(() => ({
       unconfirmed: true,
     }));
     return ask({
       title: i18n.t('common:account.signOutUnsaved'),
       message: [
-        `${CLOSE_SITUATION_TITLES[closeBlockedSituationFor(reason)][language]}.`,
-        i18n.t('common:account.unsavedStaysHere'),
+        `${CLOSE_SITUATION_TITLES[situation][language]}.`,
+        i18n.t(`common:account.${LOST_WITH_THE_WINDOW.includes(situation) ? 'unsavedIsLost' : 'unsavedStaysHere'}`),
         ...(unconfirmed ? [UNSENT_TEAM_CHANGES[language]] : []),
       ].join(' '),
       confirmLabel: i18n.t('common:account.signOutAnyway'),

@@ -48,6 +48,7 @@ const common: English<typeof korean> = {
     signOutFailed: 'Couldn’t sign out',
     signOutUnsaved: 'Sign out with unsaved changes?',
     unsavedStaysHere: 'Changes that are on this computer will be uploaded when you sign in here again.',
+    unsavedIsLost: 'If you sign out now, your latest changes will be lost.',
     signOutAnyway: 'Sign out anyway',
     sharedProjects: { members: 'Other people are using it.' },
   },

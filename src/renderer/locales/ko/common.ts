@@ -44,6 +44,7 @@ const common = {
     signOutFailed: '로그아웃하지 못했어요',
     signOutUnsaved: '저장되지 않은 내용이 있어요. 로그아웃할까요?',
     unsavedStaysHere: '이 컴퓨터에 남은 내용은 여기서 다시 로그인하면 저장돼요.',
+    unsavedIsLost: '지금 로그아웃하면 최근 변경 내용이 사라져요.',
     signOutAnyway: '그래도 로그아웃',
     sharedProjects: { members: '다른 사람이 함께 쓰고 있어요.' },
   },
