@@ -78,14 +78,21 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
                 kind === 'own' && {
                   label: t('project:boards.renameProject'),
                   icon: PencilLine,
-                  run: () => setRenaming(true),
+                  // The closing menu takes the focus back, unless it moves after the menu has closed.
+                  run: () => setTimeout(() => setRenaming(true)),
                 },
               ],
             },
             { entries: current ? copiesOf(current) : [] },
           ]}
         >
-          <button ref={menuButton} type="button" className={styles.board} aria-label={t('project:boards.choose')}>
+          <button
+            ref={menuButton}
+            data-covered={(isRenaming && canvases.length <= 1) || undefined}
+            type="button"
+            className={styles.board}
+            aria-label={t('project:boards.choose')}
+          >
             <span>{canvases.length > 1 ? current?.name : name}</span>
             <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
           </button>

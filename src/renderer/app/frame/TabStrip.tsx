@@ -75,7 +75,7 @@ function Tab({ tab: { title, current, open, close, rename }, isEntrance }: { tab
       )}
       <button
         ref={button}
-        hidden={isRenaming}
+        data-covered={isRenaming || undefined}
         type="button"
         role="tab"
         className={styles.title}
