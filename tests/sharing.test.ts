@@ -62,6 +62,8 @@ test('somebody is invited, works along, and leaves; the project is private again
 
   await button(jun, /받은 초대 1개/).click();
   await button(jun, '참여하기').click();
+  // Everybody with edit access may add boards and pages.
+  await Promise.all(['새 보드', '새 페이지'].map((name) => button(jun, name).waitFor()));
   await jun.getByRole('link', { name: '보드 1' }).click();
   await textOnBoard(jun, 'floor').waitFor();
   await textOnBoard(jun, 'wall').waitFor();
