@@ -95,7 +95,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const viewport = key === fittedPage ? surface.view.get() : null;
     fittedPage = key;
     await surface.show({
-      ...{ width: pageSetup.width, height: pageSetup.height, own, master, viewport },
+      width: pageSetup.width,
+      height: pageSetup.height,
+      own,
+      master,
+      viewport,
       background: isMasterOpen ? { preset: 'none', color: '#FFFFFF', patternScale: 1 } : backgroundOf(document),
       measure: page.measure,
       isReadOnly: access !== 'editing',

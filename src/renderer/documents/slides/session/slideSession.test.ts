@@ -12,7 +12,11 @@ function createStore() {
     previewError: null,
     status: { documentId: 'drawing_1', state: 'synced' },
     document: {
-      ...{ ...stored, id: 'drawing_1', activePageId: 'page_1', recovered: false, masterPage: { revision: 1 } },
+      ...stored,
+      id: 'drawing_1',
+      activePageId: 'page_1',
+      recovered: false,
+      masterPage: { revision: 1 },
       pages: [{ id: 'page_1', thumbnailUrl: 'shown' }],
     },
   });

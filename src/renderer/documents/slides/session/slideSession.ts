@@ -186,13 +186,19 @@ export function createSlideSession(
         ...(isMasterOpen
           ? {
               operation: 'save-master',
-              ...{ activePageId, overlayJson },
-              ...{ expectedRevision: revision, expectedMasterRevision: masterPage.revision },
+              activePageId,
+              overlayJson,
+              expectedRevision: revision,
+              expectedMasterRevision: masterPage.revision,
             }
           : {
               operation: 'save-page',
-              ...{ pageId: activePageId, expectedPageRevision: pageRevision },
-              ...{ overlayJson, measure, viewport, previewDataUrl },
+              pageId: activePageId,
+              expectedPageRevision: pageRevision,
+              overlayJson,
+              measure,
+              viewport,
+              previewDataUrl,
             }),
       });
       take(answer);
@@ -236,7 +242,9 @@ export function createSlideSession(
       take(
         await saveWithRevisionRetry(({ revision, activePageId }) => ({
           operation: 'update-document',
-          ...{ ...fields, pageId: activePageId, expectedRevision: revision },
+          ...fields,
+          pageId: activePageId,
+          expectedRevision: revision,
         })),
       );
     });
@@ -289,8 +297,11 @@ export function createSlideSession(
         const { activePageId, pageRevision } = current();
         take(
           await ask('drawing-document:save', {
-            ...{ ...place, ...fields, operation: 'save-page' },
-            ...{ pageId: activePageId, expectedPageRevision: pageRevision },
+            ...place,
+            ...fields,
+            operation: 'save-page',
+            pageId: activePageId,
+            expectedPageRevision: pageRevision,
           }),
         );
         set({ shown: get().shown + 1 });
@@ -303,8 +314,12 @@ export function createSlideSession(
         const { activePageId, revision: expectedRevision, masterPage } = document;
         take(
           await ask('drawing-document:save', {
-            ...{ ...place, operation: 'save-master', activePageId, expectedRevision },
-            ...{ expectedMasterRevision: masterPage.revision, overlayJson: change(document) },
+            ...place,
+            operation: 'save-master',
+            activePageId,
+            expectedRevision,
+            expectedMasterRevision: masterPage.revision,
+            overlayJson: change(document),
           }),
         );
         set({ shown: get().shown + 1 });
