@@ -2,6 +2,7 @@ import { zipSync } from 'fflate';
 import { describe, expect, test } from 'vitest';
 import { codeOf } from '../errors/codedError.ts';
 import { readZipArchive, scanZipCentralDirectory } from './zipArchive.ts';
+import { moveZipFilesToFront } from './zipOrder.ts';
 
 const LIMITS = { maxParts: 10, maxPartBytes: 10_000_000, maxTotalBytes: 12_000_000 };
 const SMALL = { 'a.xml': new TextEncoder().encode('<a/>'), 'folder/': new Uint8Array(), 'b.bin': new Uint8Array(500) };
@@ -100,4 +101,13 @@ test("returns the offset of each file's data", () => {
   const [entry] = scanZipCentralDirectory(archive);
   expect(entry).toMatchObject({ name: 'a.txt', size: 5, compressedSize: 5, method: 0 });
   expect(new TextDecoder().decode(archive.subarray(entry?.dataStart, (entry?.dataStart ?? 0) + 5))).toBe('hello');
+});
+
+test('moves files to the front without changing any', () => {
+  const [a, b, c] = [1, 2, 3].map((seed) => Uint8Array.from({ length: 300 }, (_, index) => (index * seed * 7) % 251));
+  const bytes = zipSync({ 'a.bin': a!, 'b.bin': b!, 'c.bin': [c!, { level: 0 }] });
+  const moved = moveZipFilesToFront(bytes, ['c.bin', 'b.bin']);
+  const starts = scanZipCentralDirectory(moved).sort((one, other) => one.dataStart - other.dataStart);
+  expect(starts.map(({ name }) => name)).toEqual(['c.bin', 'b.bin', 'a.bin']);
+  expect(readZipArchive(moved, LIMITS)).toEqual(readZipArchive(bytes, LIMITS));
 });

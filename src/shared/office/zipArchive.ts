@@ -93,6 +93,13 @@ export function scanZipCentralDirectory(bytes: Uint8Array): ZipEntry[] {
   return entries;
 }
 
+/** Where the central directory is. Call it for archives that `scanZipCentralDirectory` has accepted. */
+export function zipDirectoryOf(bytes: Uint8Array): { count: number; size: number; offset: number } {
+  const directory = findDirectory(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength));
+  if (!directory) throw corruptDirectory();
+  return directory;
+}
+
 /** The end record is the last one in the archive, but a comment can follow it. */
 function findDirectory(view: DataView): { count: number; size: number; offset: number } | undefined {
   const last = view.byteLength - END_RECORD_BYTES;

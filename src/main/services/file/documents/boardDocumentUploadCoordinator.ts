@@ -30,6 +30,7 @@ import {
   operationKey,
   plainName,
 } from './boardDocumentUploadServerClient.ts';
+import { withRecognizableDeck } from './recognizableDeck.ts';
 import { type SourceFile, type SourceStorage, withSourceFile } from './sourceFile.ts';
 
 export interface BoardDocumentUploadCoordinatorOptions {
@@ -86,7 +87,11 @@ export function createBoardDocumentUploadCoordinator({
     try {
       const scope = captureScope();
       assertCurrent(scope);
-      const result = await withSourceFile(request.filePath, (source) => store(request, source, scope), storage);
+      const result = await withSourceFile(
+        request.filePath,
+        (source) => withRecognizableDeck(request.filePath, source, (sent) => store(request, sent, scope)),
+        storage,
+      );
       pendingSources.set(completionIdentity(result), {
         scope,
         expiresAt: now() + PENDING_SOURCE_TTL_MS,

@@ -2,12 +2,15 @@ import { createHash } from 'node:crypto';
 import { appendFileSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { BoardDocumentOutcome } from '../../../../shared/board/assets/boardDocuments.ts';
+import { type BoardDocumentOutcome, hasDocumentSignature } from '../../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { AccountWriteLeaseClient } from '../../account/accountWriteLeaseClient.ts';
 import { createBoardDocumentUploadCoordinator } from './boardDocumentUploadCoordinator.ts';
 import { createBoardDocumentUploadServerClient } from './boardDocumentUploadServerClient.ts';
+import { withRecognizableDeck } from './recognizableDeck.ts';
+import { withSourceFile } from './sourceFile.ts';
 
 const OWNER = '11111111-1111-4111-8111-111111111111';
 const ID = '22222222-2222-4222-8222-222222222222';
@@ -136,4 +139,18 @@ it('follows no link to a file', async () => {
   symlinkSync(plan, link);
   const failed = createCoordinator().importSource({ ...request, filePath: link });
   await expect(failed).rejects.toThrow('board_document_desktop_upload_file_invalid');
+});
+
+it('uploads a presentation whose key files are far behind so that the server recognizes it', async () => {
+  const deck = join(folder, 'Deck.pptx');
+  const parts = { 'ppt/media/image.bin': 100_000, '[Content_Types].xml': 10, 'ppt/presentation.xml': 10 };
+  const files = Object.entries(parts).map(([name, size]) => [name, new Uint8Array(size)]);
+  writeFileSync(deck, zipSync(Object.fromEntries(files), { level: 0 }));
+  const isRecognized = (signature: Buffer) => hasDocumentSignature('pptx', signature.toString('latin1'));
+  await withSourceFile(deck, async (source) => {
+    expect(isRecognized(source.signature)).toBe(false);
+    const sent = await withRecognizableDeck(deck, source, async (copy) => copy);
+    expect(isRecognized(sent.signature)).toBe(true);
+    expect(sent).toMatchObject({ fileName: 'Deck.pptx', sizeBytes: source.sizeBytes });
+  });
 });
