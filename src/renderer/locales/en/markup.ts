@@ -152,6 +152,7 @@ const markup: typeof korean = {
     set: 'Set scale',
     current: 'Scale',
     none: 'Not set yet',
+    missing: 'Set the scale first (K) to see real measures.',
     perUnit: '100 px = {{length}}',
     invalid: 'Enter a number above 0.',
   },

@@ -150,6 +150,7 @@ const markup = {
     set: '맞추기',
     current: '축척',
     none: '아직 맞추지 않았어요',
+    missing: '축척 맞추기(K)를 먼저 하면 실제 치수로 보여요.',
     perUnit: '100px = {{length}}',
     invalid: '0보다 큰 숫자를 입력하세요.',
   },

@@ -107,10 +107,15 @@ export function pageTextsOf(
   const index = document.pages.findIndex(({ id }) => id === page.id);
   return {
     documentTitle: document.title,
-    pageTitle: page.chromeOverrides.title || document.pages[index]?.title || '',
+    pageTitle: page.chromeOverrides.title || givenPageTitle(document.pages[index]?.title),
     pageNumber: index + 1,
     pageCount: document.pages.length,
   };
+}
+
+/** Pages that nobody has named are called "Page 1" in every language, so only their number is shown. */
+export function givenPageTitle(title = ''): string {
+  return /^Page( \d+)?$/.test(title) ? '' : title;
 }
 
 function boundText(object: LooseRecord, texts: PageTexts): { text?: string } {

@@ -47,7 +47,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     preserveObjectStacking: true,
     renderOnAddRemove: false,
     fireRightClick: true,
-    stopContextMenu: true,
+    // The page shows a menu of its own.
+    stopContextMenu: false,
     selectionColor: 'rgba(79,127,232,0.1)',
     selectionBorderColor: '#4f7fe8',
   });

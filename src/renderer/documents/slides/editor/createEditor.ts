@@ -224,6 +224,12 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       store.setState({ style: { ...get().style, ...style } });
       applyMode();
     },
+    /** A menu belongs to the object under the pointer, unless that is among the selected ones. */
+    selectForMenu(event: MouseEvent): void {
+      const { target } = canvas.findTarget(event);
+      if (target && target !== canvas.getActiveObject() && !surface.selected().includes(target))
+        surface.select([target]);
+    },
     holdSpace(held: boolean): void {
       if (isSpaceHeld === held) return;
       isSpaceHeld = held;

@@ -79,7 +79,7 @@ export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRe
     record.strokeWidth = object.strokeWidth;
     record.dash = dashStyleOf(object.strokeDashArray, object.strokeWidth);
   }
-  if (kind === 'shape') record.filled = object.fill !== 'transparent';
+  if (kind === 'shape' && object.sornTool === 'shape') record.filled = object.fill !== 'transparent';
   const text = textOf(object);
   if (text && kind !== 'several') record.text = textLookOf(text);
   if (object.sornReview && kind !== 'several') record.review = object.sornReview;
@@ -95,7 +95,7 @@ function kindOf(object: FabricObject): SelectionRecord['kind'] {
   if (object.sornTool === 'speech-bubble') return 'bubble';
   if (object.sornReview) return 'review';
   if (object.sornTool === 'review-stamp') return 'stamp';
-  if (isLineObject(object)) return 'line';
+  if (isLineObject(object) || object.sornTool === 'pen') return 'line';
   if (object instanceof FabricText) return 'text';
   if (object instanceof Group) return 'group';
   return object.sornShapeType || object.stroke ? 'shape' : 'other';

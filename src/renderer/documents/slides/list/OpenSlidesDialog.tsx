@@ -58,7 +58,7 @@ function Choices({ boardId, view, onOpen }: { boardId: string; view: View; onOpe
       isEmpty={rows.length === 0}
       empty={<Message title={t('documents.empty')} />}
     >
-      <ul className={styles.cards}>
+      <ul className={`${styles.cards} ${styles.choices}`}>
         {rows.map((row) => (
           <SlideCard key={row.id} row={row} onOpen={() => onOpen(row.id, row)} />
         ))}

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OpenText } from '../editor/textEditing.ts';
-import { useEditor, useWorkspace } from '../workspaceContext.ts';
+import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
 
 /** What lies over the canvas: how the chosen tool works, and the field for a text inside of an object. */
@@ -10,7 +10,9 @@ export function StageOverlay() {
   const { editor } = useWorkspace();
   const { tool, openText } = useEditor((state) => state);
   const hints: Partial<Record<string, string>> = t('hints', { returnObjects: true });
-  const hint = hints[tool];
+  const isMeasuring = tool === 'length' || tool === 'area';
+  const hasScale = useSlides(({ document }) => document?.page.measure.mmPerPx != null);
+  const hint = isMeasuring && !hasScale ? t('scale.missing') : hints[tool];
   return (
     <>
       {hint && (

@@ -6,6 +6,7 @@ import type { DrawingBackground } from '../../../../shared/drawing/drawingDocume
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { addToast, IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { givenPageTitle } from '../canvas/overlay.ts';
 import { describeSlideError } from '../errorWords.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -119,12 +120,14 @@ export function PageStrip({ onImport }: { onImport: () => void }) {
               <div className={styles.caption}>
                 {renaming === page.id ? (
                   <InlineName
-                    name={page.title}
+                    name={givenPageTitle(page.title)}
                     label={t('pages.nameField', { number })}
                     onDone={(name) => void attempt(rename(page, name))}
                   />
                 ) : (
-                  <span title={page.title}>{[number, page.title].filter(Boolean).join(' · ')}</span>
+                  <span title={givenPageTitle(page.title)}>
+                    {[number, givenPageTitle(page.title)].filter(Boolean).join(' · ')}
+                  </span>
                 )}
                 {canEdit && renaming !== page.id && (
                   <MoreButton

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingPageSetup } from '../../../../shared/drawing/pageSetup.ts';
+import { givenPageTitle } from '../canvas/overlay.ts';
 import { thumbnailKey } from '../session/thumbnails.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';
@@ -36,7 +37,7 @@ export function PageThumbnailTile({ page, number, pageSetup, isOpen, onOpen }: P
       type="button"
       className={styles.picture}
       style={{ aspectRatio: `${width} / ${height}` }}
-      aria-label={[number, page.title].join(' · ')}
+      aria-label={[number, givenPageTitle(page.title)].filter(Boolean).join(' · ')}
       aria-current={isOpen ? 'page' : undefined}
       onClick={onOpen}
     >

@@ -136,6 +136,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           aria-busy={isBusy}
           onContextMenu={(event) => {
             event.preventDefault();
+            workspace?.editor.selectForMenu(event.nativeEvent);
             setMenu({ x: event.clientX, y: event.clientY });
           }}
           onDragOver={(event) => event.preventDefault()}

@@ -15,6 +15,7 @@ import {
   MessageCircle,
   MessageSquareText,
   MousePointer2,
+  PaintBucket,
   Pencil,
   Pentagon,
   Ruler,
@@ -29,7 +30,6 @@ import {
   Triangle,
   Type,
   VectorSquare,
-  WandSparkles,
 } from 'lucide-react';
 
 export const TOOL_GROUPS = [
@@ -41,8 +41,8 @@ export const TOOL_GROUPS = [
   { id: 'shapes', tools: ['rect', 'roundRect', 'ellipse', 'triangle', 'diamond'] },
   { id: 'lines', tools: ['line', 'arrow', 'arc'] },
   { id: 'insert', tools: ['picture', 'table', 'bubble'] },
-  { id: 'areas', tools: ['marqueeRect', 'marqueeEllipse', 'polygon', 'magicWand'] },
-  { id: 'measure', tools: ['calibrate', 'length', 'area', 'count', 'legend'] },
+  { id: 'areas', tools: ['magicWand', 'marqueeRect', 'marqueeEllipse', 'polygon'] },
+  { id: 'measure', tools: ['length', 'area', 'count', 'legend', 'calibrate'] },
   { id: 'review', tools: ['pin', 'callout', 'stamp', 'cloud'] },
 ] as const;
 
@@ -69,7 +69,7 @@ export const TOOL_LOOKS: Readonly<Record<ToolId, { icon: LucideIcon; key?: strin
   marqueeRect: { icon: BoxSelect },
   marqueeEllipse: { icon: CircleDashed },
   polygon: { icon: Pentagon },
-  magicWand: { icon: WandSparkles, key: 'W' },
+  magicWand: { icon: PaintBucket, key: 'W' },
   calibrate: { icon: Scaling, key: 'K' },
   length: { icon: Ruler, key: 'M' },
   area: { icon: VectorSquare, key: 'G' },
