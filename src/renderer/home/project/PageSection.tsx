@@ -2,10 +2,10 @@ import { Copy, FolderInput, Frame, PencilLine, Plus, SquareArrowOutUpRight, Tras
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
+import { CopyItemDialog, copyTargetsOf } from '../../documents/items/CopyItemDialog.tsx';
 import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
 import { offeredRowActions, type RowActionId } from '../../documents/items/rowActions.ts';
 import { placeOnBoard } from '../../documents/pages/card/noteCards.ts';
-import { CopyPageDialog, copyTargetsOf } from '../../documents/pages/list/CopyPageDialog.tsx';
 import { PageNameField } from '../../documents/pages/list/PageNameField.tsx';
 import { copyPage, createPage, titleOf, trashPage } from '../../documents/pages/pageCommands.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
@@ -104,7 +104,13 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
         groups={() => (menu ? groupsFor(menu.page) : [])}
         onClose={() => setMenu(null)}
       />
-      {copying && <CopyPageDialog page={copying} onClose={() => setCopying(null)} />}
+      {copying && (
+        <CopyItemDialog
+          boardId={copying.boardId}
+          onChoose={(target) => void copyPage(copying, target)}
+          onClose={() => setCopying(null)}
+        />
+      )}
     </SectionHome>
   );
 }

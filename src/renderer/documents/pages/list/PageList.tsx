@@ -14,10 +14,10 @@ import {
   PointMenu,
 } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { CopyItemDialog, copyTargetsOf } from '../../items/CopyItemDialog.tsx';
 import { placeOnBoard } from '../card/noteCards.ts';
 import { copyPage, createPage, movePage, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
-import { CopyPageDialog, copyTargetsOf } from './CopyPageDialog.tsx';
 import styles from './PageList.module.css';
 import { PageNameField } from './PageNameField.tsx';
 import { PageTrash } from './PageTrash.tsx';
@@ -121,7 +121,13 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
         </ListState>
       </div>
       {canEdit && <PageTrash key={boardId} boardId={boardId} />}
-      {copying && <CopyPageDialog page={copying} onClose={() => setCopying(null)} />}
+      {copying && (
+        <CopyItemDialog
+          boardId={copying.boardId}
+          onChoose={(target) => void copyPage(copying, target)}
+          onClose={() => setCopying(null)}
+        />
+      )}
       <PointMenu
         anchor={menu?.anchor ?? null}
         groups={() => (menu ? groupsFor(menu.page) : [])}

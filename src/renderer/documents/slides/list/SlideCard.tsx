@@ -1,36 +1,46 @@
 import { Presentation } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { HTMLAttributes, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { timeAgo } from '../../../ui/timeAgo.ts';
 import styles from './slides.module.css';
 
-/** `children` are its buttons. */
-export function SlideCard({
-  row,
-  onOpen,
-  children,
-}: {
+export interface SlideCardProps extends HTMLAttributes<HTMLLIElement> {
   row: DrawingDocumentSummaryRow;
   onOpen: () => void;
+  /** Replaces the name while it is being changed. */
+  nameField?: ReactNode;
+  /** Its buttons. */
   children?: ReactNode;
-}) {
+}
+
+export function SlideCard({ row, onOpen, nameField, children, ...item }: SlideCardProps) {
   const { t, i18n } = useTranslation('markup');
   const edited = row.updatedAt && timeAgo(Date.parse(row.updatedAt), i18n.language);
   const detail = [t('documents.pages', { count: row.pageCount }), edited].filter(Boolean).join(' · ');
+  const picture = (
+    <span className={styles.picture}>
+      {row.thumbnailUrl ? (
+        <img src={row.thumbnailUrl} alt="" draggable={false} loading="lazy" />
+      ) : (
+        <Presentation size={22} strokeWidth={1.4} aria-hidden />
+      )}
+    </span>
+  );
   return (
-    <li className={styles.card}>
-      <button type="button" className={styles.open} title={row.title} onClick={onOpen}>
-        <span className={styles.picture}>
-          {row.thumbnailUrl ? (
-            <img src={row.thumbnailUrl} alt="" draggable={false} loading="lazy" />
-          ) : (
-            <Presentation size={22} strokeWidth={1.4} aria-hidden />
-          )}
-        </span>
-        <span className={styles.name}>{row.title || t('untitled')}</span>
-        <span className={styles.detail}>{detail}</span>
-      </button>
+    <li {...item} className={styles.card}>
+      {nameField ? (
+        <div className={styles.open}>
+          {picture}
+          {nameField}
+        </div>
+      ) : (
+        <button type="button" className={styles.open} title={row.title} onClick={onOpen}>
+          {picture}
+          <span className={styles.name}>{row.title || t('untitled')}</span>
+          <span className={styles.detail}>{detail}</span>
+        </button>
+      )}
       {children}
     </li>
   );

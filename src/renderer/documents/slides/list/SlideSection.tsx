@@ -1,21 +1,30 @@
 import { FileInput, Plus, Presentation, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
-import { ActionMenu, addToast, Button, IconButton, ListState, SkeletonTiles } from '../../../ui/index.ts';
+import { InlineName } from '../../../ui/InlineName.tsx';
+import { ActionMenu, addToast, Button, ListState, SkeletonTiles } from '../../../ui/index.ts';
+import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { TrashDialog } from '../../items/TrashDialog.tsx';
+import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { AiDrafts } from '../drafts/AiDrafts.tsx';
 import { describeSlideError } from '../errorWords.ts';
 import { ImportDialog } from '../import/ImportDialog.tsx';
 import { SlideCard } from './SlideCard.tsx';
-import { createSlides, deleteSlides, openSlides } from './slideCommands.ts';
+import { createSlides, listDeletedSlides, openSlides, restoreSlides } from './slideCommands.ts';
 import styles from './slides.module.css';
 import { useSlideList } from './useSlideList.ts';
+import { useSlideMenu } from './useSlideMenu.tsx';
 
 /** The slides of a project, and what AI programs have left for it. */
 export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
-  const { t } = useTranslation('markup');
+  const { t } = useTranslation(['markup', 'slideCards']);
   const [loaded, reload] = useSlideList(boardId, 'current');
   const [files, setFiles] = useState<File[] | null>(null);
+  const [decks, setDecks] = useState<File[] | null>(null);
+  const [isTrashOpen, setTrashOpen] = useState(false);
+  const menu = useSlideMenu(boardId, reload);
   const rows = loaded.status === 'ready' ? loaded.value : [];
   if (!canEdit && rows.length === 0 && loaded.status !== 'failed') return null;
   const create = () =>
@@ -23,13 +32,26 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
       addToast({ type: 'error', title: t('documents.createFailed'), message: describeSlideError(error) });
     });
   const choose = () => void chooseFiles('application/pdf,image/*').then((chosen) => chosen.length && setFiles(chosen));
+  const chooseDecks = () => void chooseFiles('.pptx').then((chosen) => chosen.length && setDecks(chosen));
+  const restore = async (item: TrashedItem) => {
+    try {
+      await restoreSlides(item);
+      addToast({ type: 'success', message: t('slideCards:trash.restored') });
+      void reload();
+    } catch (error) {
+      const message = describeSlideError(error);
+      addToast({ type: 'error', title: t('slideCards:trash.restoreFailed'), message });
+    }
+  };
   const ways = () => [
     {
       entries: [
         { label: t('documents.blank'), icon: Presentation, run: create },
         { label: t('documents.fromFile'), icon: FileInput, run: choose },
+        { label: t('slideCards:fromDeck'), icon: FileInput, run: chooseDecks },
       ],
     },
+    { entries: [{ label: t('slideCards:trash.title'), icon: Trash2, run: () => setTrashOpen(true) }] },
   ];
   return (
     <section className={styles.section} aria-label={t('title')}>
@@ -51,14 +73,28 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
       >
         <ul className={styles.cards}>
           {rows.map((row) => (
-            <SlideCard key={row.id} row={row} onOpen={() => openSlides(boardId, row.id)}>
+            <SlideCard
+              key={row.id}
+              row={row}
+              onOpen={() => openSlides(boardId, row.id)}
+              nameField={
+                menu.renaming === row.id && (
+                  <InlineName
+                    name={row.title}
+                    label={t('slideCards:newNameOf', { name: row.title })}
+                    onDone={(name) => void menu.rename(row, name)}
+                  />
+                )
+              }
+              {...(canEdit && contextMenuHandlers((anchor) => menu.show(row, anchor)))}
+            >
               {canEdit && (
                 <span className={styles.remove}>
-                  <IconButton
-                    icon={Trash2}
-                    size="sm"
-                    label={t('documents.remove')}
-                    onClick={() => void deleteSlides(boardId, row).then((isGone) => (isGone ? reload() : undefined))}
+                  <MoreButton
+                    label={t('documents.menuOf', { name: row.title })}
+                    isOpen={menu.openFor === row.id}
+                    onOpen={(anchor) => menu.show(row, anchor)}
+                    onClose={menu.hide}
                   />
                 </span>
               )}
@@ -66,6 +102,29 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
           ))}
         </ul>
       </ListState>
+      {menu.elements}
+      {isTrashOpen && (
+        <TrashDialog
+          texts={{
+            title: t('slideCards:trash.title'),
+            empty: t('slideCards:trash.empty'),
+            failed: t('slideCards:trash.failed'),
+          }}
+          titleOf={({ title }) => title || t('untitled')}
+          list={() => listDeletedSlides(boardId)}
+          restore={restore}
+          onClose={() => setTrashOpen(false)}
+        />
+      )}
+      {decks && (
+        <DeckDialog
+          files={decks}
+          boardId={boardId}
+          onMade={() => void reload()}
+          onOpen={(id) => openSlides(boardId, id)}
+          onClose={() => setDecks(null)}
+        />
+      )}
       {canEdit && <AiDrafts boardId={boardId} />}
       {files && (
         <ImportDialog

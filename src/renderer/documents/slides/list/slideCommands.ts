@@ -1,9 +1,12 @@
 /** Slides come into being here, from the project screen as well as from the workspace. */
+import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../../ui/index.ts';
+import { type CopyTarget, itemCopyRequest } from '../../items/itemCopies.ts';
 import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 
@@ -63,4 +66,50 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
     addToast({ type: 'error', message: i18n.t('markup:documents.removeFailed') });
     return false;
   }
+}
+
+export async function renameSlides(boardId: string, id: string, title: string): Promise<void> {
+  const place = { documentSpace: drawingSpaceOf(boardId), id };
+  const editor = { ...place, editToken: crypto.randomUUID() };
+  // Another window that has them open would otherwise lose its next save.
+  await askDrawings('drawing-document:claim-edit', { ...editor, onlyIfFree: true });
+  try {
+    const { document } = await askDrawings('drawing-document:load', place);
+    const change = { operation: 'update-document', expectedRevision: document.revision, title } as const;
+    await askDrawings('drawing-document:save', { ...place, ...change });
+  } finally {
+    await askDrawings('drawing-document:release-edit', editor).catch(() => {}); // It ends with the window.
+  }
+}
+
+/** Without a target, the copy is in the same project. */
+export async function copySlides(
+  boardId: string,
+  { id: itemId, title }: { id: string; title: string },
+  target?: CopyTarget,
+): Promise<void> {
+  const request = itemCopyRequest({
+    kind: 'slides',
+    itemId,
+    sourceBoardId: boardId,
+    targetBoardId: target?.id ?? boardId,
+    title: target ? null : i18n.t('markup:documents.copyOf', { name: title }),
+    isTeam: drawingSpaceOf(boardId).kind === 'team',
+    accountUserId: currentExpectedUserId() ?? null,
+  });
+  if (!request) throw codedError('item_copy_input_invalid');
+  const answer = await invokeMain('item-copy:copy', request);
+  if (!answer.success) throw codedError(answer.error);
+}
+
+export async function listDeletedSlides(boardId: string): Promise<readonly TrashedItem[]> {
+  const answer = await invokeMain('item-trash:list', { boardIds: [boardId] });
+  if (!answer.success) throw codedError(answer.error);
+  return answer.items.filter(({ kind }) => kind === 'slides');
+}
+
+export async function restoreSlides({ id: itemId, boardId }: TrashedItem): Promise<void> {
+  const fence = { documentSpace: drawingSpaceOf(boardId), expectedAccountUserId: currentExpectedUserId() ?? null };
+  const answer = await invokeMain('item-trash:restore', { kind: 'slides', itemId, ...fence });
+  if (!answer.success) throw codedError(answer.error);
 }

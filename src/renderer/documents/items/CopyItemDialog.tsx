@@ -1,22 +1,27 @@
 import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { PageRecord } from '../../../../shared/channels/pages.ts';
-import { projects } from '../../../project/index.ts';
-import { kindOf } from '../../../project/projectItems.ts';
-import styles from '../../../ui/folderPicker.module.css';
-import { Dialog, stepFocus } from '../../../ui/index.ts';
-import { type CopyTarget, copyTargetsFor } from '../../items/itemCopies.ts';
-import { copyPage } from '../pageCommands.ts';
+import { projects } from '../../project/index.ts';
+import { kindOf } from '../../project/projectItems.ts';
+import styles from '../../ui/folderPicker.module.css';
+import { Dialog, stepFocus } from '../../ui/index.ts';
+import { type CopyTarget, copyTargetsFor } from './itemCopies.ts';
 
-/** The account's other projects; none for a page on somebody else's. */
-export function copyTargetsOf({ boardId }: PageRecord): CopyTarget[] {
+/** The account's other projects; none for an item of somebody else's project. */
+export function copyTargetsOf({ boardId }: { boardId: string }): CopyTarget[] {
   const boards = projects.store
     .getState()
     .projects.flatMap((folder) => folder.boards.filter((board) => kindOf({ board, folder }) === 'own'));
   return copyTargetsFor(boardId, [{ space: 'personal', boards, writable: true }]);
 }
 
-export function CopyPageDialog({ page, onClose }: { page: PageRecord; onClose: () => void }) {
+export interface CopyItemDialogProps {
+  /** The project that the item is in. */
+  boardId: string;
+  onChoose: (target: CopyTarget) => void;
+  onClose: () => void;
+}
+
+export function CopyItemDialog({ boardId, onChoose, onClose }: CopyItemDialogProps) {
   const { t } = useTranslation('pages');
   const title = t('copy.toProject');
   return (
@@ -27,14 +32,14 @@ export function CopyPageDialog({ page, onClose }: { page: PageRecord; onClose: (
         aria-label={title}
         onKeyDown={(event) => stepFocus(event, 'menuitem')}
       >
-        {copyTargetsOf(page).map((target, index) => (
+        {copyTargetsOf({ boardId }).map((target, index) => (
           <button
             key={target.id}
             type="button"
             role="menuitem"
             data-autofocus={index === 0 || undefined}
             onClick={() => {
-              void copyPage(page, target);
+              onChoose(target);
               onClose();
             }}
           >
