@@ -5,7 +5,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
-import { TourList } from './projects/TourList.tsx';
+import { OWN_TOURS, TourList } from './projects/TourList.tsx';
 import { failureText } from './tour/failureText.ts';
 import { type OpenTarget, openTour } from './tour/openTour.ts';
 import { tourSession, useTour } from './tour/tourSession.ts';
@@ -22,6 +22,8 @@ export function VrBuilderApp() {
 function Builder() {
   const { t } = useTranslation('vrBuilder');
   const id = useTour().project?.id;
+  /** Coming back from a tour leads to the list that it was opened from. */
+  const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
 
   const open = async (target: OpenTarget) => {
@@ -34,7 +36,11 @@ function Builder() {
       setOpening(null);
     }
   };
-  return id ? <Workspace key={id} onOpen={open} /> : <TourList opening={opening} onOpen={open} />;
+  return id ? (
+    <Workspace key={id} onOpen={open} />
+  ) : (
+    <TourList place={place} onPlace={setPlace} opening={opening} onOpen={open} />
+  );
 }
 
 /** The main process closes the window only after this page has answered that its edits are saved. */

@@ -4,6 +4,7 @@
  */
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import type {
+  VrAssetRef,
   VrIndividualHotspot,
   VrInfoHotspot,
   VrLinkHotspot,
@@ -20,7 +21,7 @@ import {
   VR_VIEWER_SCENE_TRANSITION_ZOOM_FACTOR,
   VR_VIEWER_SCENE_TRANSITION_ZOOM_OUT_MS,
 } from '../../../shared/vr/vrProjectSchema.ts';
-import { type VrAssets, VrAssetsProvider } from './assets.tsx';
+import { useVrAssetUrl, type VrAssets, VrAssetsProvider } from './assets.tsx';
 import { type HotspotEditing, SceneHotspots } from './hotspots/SceneHotspots.tsx';
 import { InfoWindow } from './overlays/InfoWindow.tsx';
 import { LeadForm, type SubmitLead } from './overlays/LeadForm.tsx';
@@ -157,6 +158,8 @@ export function TourViewer(props: TourViewerProps) {
           tabIndex={0}
           aria-label={scene?.name ?? texts.scene}
           data-shown={shownId ?? undefined}
+          // The scene before must not stay behind the message.
+          style={{ visibility: message ? 'hidden' : undefined }}
           onPointerDown={(event: PointerEvent) => {
             pressed.current = { x: event.clientX, y: event.clientY };
           }}
@@ -165,6 +168,7 @@ export function TourViewer(props: TourViewerProps) {
         />
         {panorama && scene && shownId === sceneId && hasStarted && (
           <div className={styles.hotspots}>
+            <NadirPatch panorama={panorama} asset={scene.nadirPatch} />
             <SceneHotspots
               panorama={panorama}
               tour={tour}
@@ -221,6 +225,15 @@ export function TourViewer(props: TourViewerProps) {
       </div>
     </VrAssetsProvider>
   );
+}
+
+function NadirPatch({ panorama, asset }: { panorama: PanoramaController; asset: VrAssetRef | null | undefined }) {
+  const url = useVrAssetUrl(asset);
+  useEffect(() => {
+    panorama.setNadirPatch(url);
+    return () => panorama.setNadirPatch(null);
+  }, [panorama, url]);
+  return null;
 }
 
 function prefersLessMotion(): boolean {

@@ -1,14 +1,14 @@
 import { Upload, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { VrMediaAssetRef } from '../../../../shared/vr/model.ts';
+import type { VrAssetRef, VrMediaAssetRef } from '../../../../shared/vr/model.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
 import { chooseMedia } from '../tour/importFiles.ts';
 import styles from './SettingsPanel.module.css';
 
 export interface MediaRowProps {
   kind: 'image' | 'video';
-  media: VrMediaAssetRef | null;
+  media: VrAssetRef | null | undefined;
   onChange: (media: VrMediaAssetRef | null) => void;
 }
 
@@ -28,7 +28,7 @@ export function MediaRow({ kind, media, onChange }: MediaRowProps) {
       <Button icon={Upload} size="sm" busy={isBusy} onClick={() => void choose()}>
         {media?.fileName ?? t(`media.${kind}`)}
       </Button>
-      {media && <IconButton icon={X} size="sm" label={t('media.remove')} onClick={() => onChange(null)} />}
+      {media?.assetId && <IconButton icon={X} size="sm" label={t('media.remove')} onClick={() => onChange(null)} />}
     </div>
   );
 }

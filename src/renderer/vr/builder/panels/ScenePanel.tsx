@@ -15,6 +15,7 @@ import { ScaleField, Section, SwitchField } from '../fields.tsx';
 import { patchScene, setSceneImage, updateScene } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { ImageRow } from './ImageRow.tsx';
+import { MediaRow } from './MediaRow.tsx';
 import styles from './SettingsPanel.module.css';
 
 const DEGREES = 180 / Math.PI;
@@ -116,6 +117,14 @@ export function ScenePanel() {
           value={limits.enabled}
           disabled={limits.leftYaw === null || limits.rightYaw === null}
           onChange={(enabled) => setLimits({ enabled })}
+        />
+      </Section>
+      <Section title={t('scene.nadirPatch')}>
+        <p className={styles.note}>{t('scene.nadirPatchNote')}</p>
+        <MediaRow
+          kind="image"
+          media={scene.nadirPatch}
+          onChange={(nadirPatch) => edit(patchScene(sceneId, { nadirPatch }))}
         />
       </Section>
       <Section title={t('scene.options')}>

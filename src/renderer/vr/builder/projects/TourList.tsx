@@ -32,19 +32,21 @@ import styles from './TourList.module.css';
 
 type Entry = VrProjectListEntry | VrTeamProjectListEntry;
 
-const OWN = 'own';
+export const OWN_TOURS = 'own';
 const teams = createTeamMembership({ onChanged: () => {} });
 
 export interface TourListProps {
+  /** `OWN_TOURS` or the id of a team. */
+  place: string;
+  onPlace: (place: string) => void;
   /** The tour that is being opened. */
   opening: string | null;
   onOpen: (target: OpenTarget) => Promise<void>;
 }
 
-export function TourList({ opening, onOpen }: TourListProps) {
+export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   const { t, i18n } = useTranslation(['vrBuilder', 'common']);
-  const [place, setPlace] = useState(OWN);
-  const organizationId = place === OWN ? undefined : place;
+  const organizationId = place === OWN_TOURS ? undefined : place;
   const [membership] = useLoaded(() => teams.read());
   const [tours, reload] = useLoaded(async () => {
     const { projects } = answerOf(await invokeMain('vr-builder:list-projects', { organizationId }));
@@ -70,7 +72,8 @@ export function TourList({ opening, onOpen }: TourListProps) {
       setBusy(false);
     }
   };
-  const create = () => run(() => createTour(t('untitled'), organizationId), t('list.createFailed'));
+  const create = () =>
+    run(() => createTour(t('untitled'), i18n.language === 'en' ? 'en' : 'ko', organizationId), t('list.createFailed'));
   const duplicate = (entry: Entry) =>
     run(async () => {
       answerOf(await invokeMain('vr-builder:duplicate-project', { ...targetOf(entry), organizationId }));
@@ -108,11 +111,11 @@ export function TourList({ opening, onOpen }: TourListProps) {
               aria-label={t('list.place')}
               allowDeselect={false}
               data={[
-                { value: OWN, label: t('list.own') },
+                { value: OWN_TOURS, label: t('list.own') },
                 ...organizations.map((team) => ({ value: team.organizationId, label: team.name })),
               ]}
               value={place}
-              onChange={(value) => value && setPlace(value)}
+              onChange={(value) => value && onPlace(value)}
             />
           )}
           <RefreshButton refresh={reload} />
@@ -162,7 +165,7 @@ export function TourList({ opening, onOpen }: TourListProps) {
                     <p className={card.name} title={entry.title}>
                       {entry.title}
                     </p>
-                    <p className={card.detail}>
+                    <p className={`${card.detail} ${styles.detail}`}>
                       <span>{t('list.scenes', { count: entry.sceneCount })}</span>
                       {entry.updatedAt && <span>{timeAgo(Date.parse(entry.updatedAt), i18n.language)}</span>}
                       {editor && (

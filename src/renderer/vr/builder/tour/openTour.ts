@@ -1,4 +1,6 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY } from '../../../../shared/vr/vrProjectSchema.ts';
+import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { answerOf, tourSession } from './tourSession.ts';
 
@@ -16,8 +18,13 @@ export async function openTour(target: OpenTarget): Promise<void> {
   tourSession.open(answerOf(await invokeMain('vr-builder:load-project', target)));
 }
 
-export async function createTour(title: string, organizationId?: string): Promise<void> {
+export async function createTour(title: string, language: 'ko' | 'en', organizationId?: string): Promise<void> {
   tourSession.open(answerOf(await invokeMain('vr-builder:create-project', { title, organizationId, persist: true })));
+  // Visitors read the name of the base version, which a new tour has in Korean.
+  const name = VR_TEXTS[language].optionSetNames[VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY];
+  const [base] = tourSession.store.getState().project?.globalOptionSets ?? [];
+  if (base && base.name !== name)
+    tourSession.edit((project) => ({ ...project, globalOptionSets: [{ ...base, name }] }));
 }
 
 export async function leaveTour(): Promise<boolean> {

@@ -54,6 +54,8 @@ export function Card({ label, closeLabel, onClose, children }: CardProps) {
         role="dialog"
         aria-label={label}
         tabIndex={-1}
+        // For a page around the viewer that has a use for Escape itself.
+        data-own-escape
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return;
           event.stopPropagation();

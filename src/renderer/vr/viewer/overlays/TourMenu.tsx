@@ -102,6 +102,8 @@ export function TourMenu(props: TourMenuProps) {
       data-layout={design.layout}
       data-align={design.align}
       data-dividers={design.showDividers || undefined}
+      data-own-escape={isOpen || undefined}
+      onKeyDown={(event) => event.key === 'Escape' && setOpen(false)}
     >
       {isDropdown ? (
         <button type="button" className={styles.menuTitle} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>

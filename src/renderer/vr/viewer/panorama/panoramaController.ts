@@ -8,6 +8,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { VR_VIEWER_MAX_FOV_RADIANS } from '../../../../shared/vr/constants/vrViewerConstants.ts';
 import type { VrInitialView, VrSceneYawLimits } from '../../../../shared/vr/model.ts';
 import { clampYawToLimits, normalizeYawRadians } from '../../../../shared/vr/vrSceneYawLimits.ts';
+import { addNadirPatch, type NadirPatch } from './nadirPatch.ts';
 
 export interface ViewAngles {
   yaw: number;
@@ -38,6 +39,8 @@ export interface PanoramaController {
   turnBy(angles: Partial<ViewAngles>): void;
   /** Radians a second; 0 stops. It waits while somebody turns the view. */
   setAutorotate(speed: number): void;
+  /** Covers what stood below the camera. Without an address nothing does. */
+  setNadirPatch(address: string | null): void;
   /** Null outside of the panorama. */
   screenToViewCoordinates(point: { clientX: number; clientY: number }): ViewAngles | null;
   createTrackedHotspot(element: HTMLElement, coords: ViewAngles): TrackedHotspot;
@@ -83,6 +86,7 @@ export function createPanoramaController(container: HTMLElement): PanoramaContro
   let lastTouched = Number.NEGATIVE_INFINITY;
   let turning: { cancel(): void } | null = null;
   let isShown = false;
+  let patch: NadirPatch | null = null;
 
   const view = (): VrInitialView => {
     const { yaw, pitch } = viewer.getPosition();
@@ -206,6 +210,11 @@ export function createPanoramaController(container: HTMLElement): PanoramaContro
       void this.lookTo({ yaw: position.yaw + yaw, pitch: -position.pitch + pitch }, 220);
     },
 
+    setNadirPatch(address) {
+      patch?.remove();
+      patch = address ? addNadirPatch(viewer, address) : null;
+    },
+
     setAutorotate(speed) {
       autorotateSpeed = speed;
     },
@@ -241,6 +250,7 @@ export function createPanoramaController(container: HTMLElement): PanoramaContro
 
     destroy() {
       turning?.cancel();
+      patch?.remove();
       tracked.clear();
       listeners.clear();
       container.removeEventListener('pointerdown', touch);

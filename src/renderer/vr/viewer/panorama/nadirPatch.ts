@@ -1,0 +1,40 @@
+import type { Viewer } from '@photo-sphere-viewer/core';
+import { Mesh, MeshBasicMaterial, PlaneGeometry, SRGBColorSpace, TextureLoader } from 'three';
+
+export interface NadirPatch {
+  remove(): void;
+}
+
+/** Within the sphere of the panorama, whose radius is 10. */
+const DEPTH = 5;
+/** Seen from the camera the patch reaches this far from straight down: about as far as a tripod. */
+const HALF_ANGLE = (20 * Math.PI) / 180;
+
+/** A picture on the floor below the camera, where the panorama shows the tripod. */
+export function addNadirPatch(viewer: Viewer, address: string): NadirPatch {
+  const side = 2 * DEPTH * Math.tan(HALF_ANGLE);
+  const geometry = new PlaneGeometry(side, side);
+  const material = new MeshBasicMaterial({ transparent: true, depthTest: false });
+  const mesh = new Mesh(geometry, material);
+  mesh.position.y = -DEPTH;
+  mesh.rotation.x = -Math.PI / 2;
+  mesh.renderOrder = 1;
+  let isRemoved = false;
+  new TextureLoader().load(address, (texture) => {
+    if (isRemoved) return texture.dispose();
+    texture.colorSpace = SRGBColorSpace;
+    material.map = texture;
+    viewer.renderer.addObject(mesh);
+    viewer.needsUpdate();
+  });
+  return {
+    remove() {
+      isRemoved = true;
+      viewer.renderer.removeObject(mesh);
+      viewer.needsUpdate();
+      material.map?.dispose();
+      material.dispose();
+      geometry.dispose();
+    },
+  };
+}

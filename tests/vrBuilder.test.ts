@@ -1,0 +1,103 @@
+/** The window of the tour builder, driven by mouse. */
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import sharp from 'sharp';
+import { beforeAll, expect, test } from 'vitest';
+import { makeTestFolder } from '../src/desktop/testFolders.ts';
+import { type Program, signUp, startProgram } from './support/program.ts';
+
+const folder = makeTestFolder('tarvexbrd-panoramas');
+const fileOf = (name: string) => join(folder, `${name}.png`);
+
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  const colors = { Hall: '#804020', Kitchen: '#208040', Evening: '#101030', Plan: '#f0f0f0' };
+  for (const [name, background] of Object.entries(colors)) {
+    await sharp({ create: { width: 256, height: 128, channels: 3, background } }).toFile(fileOf(name));
+  }
+  program = await startProgram();
+  await signUp(program, { email: 'ann@example.com', password: 'correct horse 1' });
+  page = await openBuilder();
+});
+
+async function openBuilder(): Promise<Page> {
+  const main = await program.page('main');
+  await main.getByRole('button', { name: 'VR 투어' }).click();
+  return program.page('vrBuilder');
+}
+
+async function choose(button: Locator, ...names: string[]): Promise<void> {
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), button.click()]);
+  await chooser.setFiles(names.map(fileOf));
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const panel = (name: string) =>
+  page.getByRole('complementary', { name: '설정' }).getByRole('button', { name, exact: true });
+
+/** A press on the panorama, at shares of its width and height. */
+async function pressPanorama(x: number, y: number): Promise<void> {
+  const box = await page.getByRole('main').locator('[data-shown]').boundingBox();
+  if (!box) throw new Error('No panorama is shown');
+  await page.mouse.click(box.x + x * box.width, box.y + y * box.height);
+}
+
+test('a tour is built, walked through, and reopened as it was left', async () => {
+  await button('새 투어').click();
+  await choose(button('파노라마 추가').first(), 'Hall', 'Kitchen');
+  await button('Kitchen').waitFor();
+  await page.getByRole('main').locator('[data-shown]').waitFor();
+
+  await button('이동').click();
+  await pressPanorama(0.6, 0.6);
+  await page.getByRole('combobox', { name: '이동할 장면' }).click();
+  await page.getByRole('option', { name: 'Kitchen' }).click();
+
+  await button('정보').click();
+  await pressPanorama(0.3, 0.4);
+  await page.getByRole('textbox', { name: '제목' }).fill('Curtain');
+  await page.getByRole('textbox', { name: '설명' }).click();
+  await page.keyboard.type('Linen <img src=x>');
+
+  await panel('도면').click();
+  await choose(button('도면 추가'), 'Plan');
+  await page.getByRole('img', { name: 'Plan' }).click({ position: { x: 40, y: 40 } });
+
+  await panel('옵션').click();
+  await button('켜고 끄는 옵션 추가').click();
+  await page.getByRole('textbox', { name: '옵션 이름' }).last().fill('Evening');
+  await panel('장면').click();
+  await choose(button('Evening 파노라마 선택'), 'Evening');
+  await button('Evening 파노라마 제거').waitFor();
+
+  await panel('뷰어').click();
+  await page.getByRole('textbox', { name: '표시 제목' }).fill('River House');
+
+  await button('미리보기').click();
+  const preview = page.getByRole('region', { name: '투어 미리보기' });
+  await preview.getByRole('heading', { name: 'River House' }).waitFor();
+  await preview.getByRole('button', { name: '둘러보기' }).click();
+  await preview.getByRole('button', { name: 'Curtain' }).click();
+  await preview.getByRole('dialog', { name: 'Curtain' }).getByText('Linen <img src=x>').waitFor();
+  await page.keyboard.press('Escape');
+  await preview.getByRole('button', { name: 'Evening' }).click();
+  await preview.getByRole('button', { name: '이동: Kitchen' }).click();
+  await preview.getByRole('group', { name: 'Kitchen' }).waitFor();
+  await page.keyboard.press('Escape');
+  await preview.waitFor({ state: 'detached' });
+
+  // The window closes at once, and must save what was typed last.
+  await panel('메뉴').click();
+  await button('링크 추가').click();
+  await page.getByRole('textbox', { name: '링크 주소' }).fill('https://a.example/');
+  await Promise.all([page.waitForEvent('close'), page.close({ runBeforeUnload: true })]);
+
+  page = await openBuilder();
+  await button('새 VR 투어').click();
+  await page.getByRole('main').getByRole('button', { name: '이동: Kitchen' }).waitFor();
+  await page.getByRole('main').getByRole('button', { name: 'Curtain' }).waitFor();
+  await panel('메뉴').click();
+  expect(await page.getByRole('textbox', { name: '링크 주소' }).inputValue()).toBe('https://a.example/');
+});
