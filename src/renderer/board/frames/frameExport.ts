@@ -41,7 +41,9 @@ interface ExportedPage {
 const DENSITY = 2;
 /** What a window can draw safely. */
 const LONGEST_SIDE = 6_000;
+/** Without any progress. */
 const PICTURES_PATIENCE_MS = 30_000;
+const CARDS_PATIENCE_MS = 4_000;
 const LOOK_AGAIN_MS = 100;
 const PICTURES_AT_ONCE = 8;
 /** Marks that tell of uploads, and what is only on its way to the board. */
@@ -108,17 +110,21 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
   };
 }
 
-/** Until every picture is as sharp as it will be, and every card has its text. */
+/** Until every picture is as sharp as it will be. Cards may take a moment for their text, which offline never comes. */
 async function picturesLoaded(shown: HTMLElement, signal: AbortSignal, tell: (share: number) => void): Promise<void> {
-  const deadline = Date.now() + PICTURES_PATIENCE_MS;
-  do {
+  let pending = Number.POSITIVE_INFINITY;
+  let lastChange = Date.now();
+  while (Date.now() - lastChange < PICTURES_PATIENCE_MS) {
     await pause(LOOK_AGAIN_MS);
     signal.throwIfAborted();
     const places = [...shown.querySelectorAll<HTMLElement>('[data-wanted-picture]')];
-    const pending = places.filter(({ dataset }) => dataset.shownPicture !== dataset.wantedPicture).length;
-    if (!pending && !shown.querySelector('[aria-busy="true"]')) return;
+    const left = places.filter(({ dataset }) => dataset.shownPicture !== dataset.wantedPicture).length;
+    if (left < pending) lastChange = Date.now();
+    pending = left;
+    const isWriting = shown.querySelector('[aria-busy="true"]') && Date.now() - lastChange < CARDS_PATIENCE_MS;
+    if (!pending && !isWriting) return;
     tell(places.length ? 1 - pending / places.length : 0);
-  } while (Date.now() < deadline);
+  }
   throw codedError('frame_export_pictures_timeout');
 }
 

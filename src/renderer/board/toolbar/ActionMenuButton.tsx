@@ -35,7 +35,14 @@ export function ActionMenuButton({ group }: { group: ActionGroup }) {
     >
       <Popover.Target>
         <span className={styles.menu}>
-          <Menu opened={open} onChange={setOpen} position="top-start" offset={8}>
+          <Menu
+            opened={open}
+            onChange={setOpen}
+            position="top-start"
+            offset={8}
+            // A long menu fits neither above nor below the toolbar of a low window.
+            middlewares={{ flip: true, shift: { crossAxis: true, padding: 8 } }}
+          >
             <Menu.Target>
               <Button variant="quiet" icon={menu.icon}>
                 {textOf(menu.label)}
