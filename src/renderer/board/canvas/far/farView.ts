@@ -138,7 +138,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
     const [first, second] = [byId.get(edge.source), byId.get(edge.target)];
     if (!first || !second) return;
     const { from, to } = edgeEnds(first, second);
-    const { stroke, strokeWidth } = edgeStyleOf(edge);
+    const { stroke, strokeWidth } = edgeStyleOf(edge.style);
     context.strokeStyle = stroke || colours.muted;
     context.lineWidth = strokeWidth;
     context.beginPath();
