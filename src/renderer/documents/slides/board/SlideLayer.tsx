@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { Point } from '../../../../shared/board/model.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { bringDocuments } from '../../../board/clipboard/files.ts';
 import { addToast, Button } from '../../../ui/index.ts';
@@ -9,7 +10,7 @@ import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { describeSlideError } from '../errorWords.ts';
 import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
 import { createBlankSlides, openSlides } from '../list/slideCommands.ts';
-import { placeSlides, placeWantedSlides } from './slideCards.ts';
+import { type PlacedSlides, placeSlides, placeWantedSlides } from './slideCards.ts';
 import { closeSlideDialog, slideDialogs } from './slideDialogs.ts';
 import { loadSlideRows } from './slideRows.ts';
 
@@ -29,7 +30,7 @@ export function SlideLayer() {
   if (open?.canvas !== canvas) return null;
 
   const { boardId } = canvas.board;
-  const place = (row: { id: string; title: string }, at?: { x: number; y: number }) => {
+  const place = (row: PlacedSlides, at?: Point) => {
     placeSlides(canvas, row, at);
     void loadSlideRows(boardId).catch(() => {}); // The card asks again.
   };

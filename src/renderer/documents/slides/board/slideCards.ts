@@ -55,21 +55,28 @@ export function openSlideCard(canvas: BoardCanvasCore, node: BoardNode): void {
   openSlides(projectId, documentId, projectId === boardId ? canvas.viewId : null);
 }
 
+export interface PlacedSlides {
+  id: string;
+  title: string;
+  /** Their project, if it isn't that of the board. */
+  boardId?: string | null;
+}
+
 export function placeSlides(
   canvas: BoardCanvasCore,
-  { id: documentId, title }: { id: string; title: string },
+  { id: documentId, title, boardId }: PlacedSlides,
   about?: Point,
 ): void {
   const position = findFreePlace(canvas, BOARD_NODE_KINDS.slideDocumentNode.size, about);
-  const { boardId } = canvas.board;
-  const node = createSlideDocumentNode({ documentId, boardId, title, position, selected: false });
+  const projectId = boardId || canvas.board.boardId;
+  const node = createSlideDocumentNode({ documentId, boardId: projectId, title, position, selected: false });
   if (node) addNode(canvas, node);
 }
 
 /** Cards that somebody wants on the next board that opens. */
-const wanted = new Map<string, { id: string; title: string }[]>();
+const wanted = new Map<string, PlacedSlides[]>();
 
-export function placeSlidesOnBoard(boardId: string, row: { id: string; title: string }): void {
+export function placeSlidesOnBoard(boardId: string, row: PlacedSlides): void {
   wanted.set(boardId, [...(wanted.get(boardId) ?? []), row]);
   openPage('board', { id: boardId });
 }

@@ -1,7 +1,7 @@
 /** Slides come into being here, from the project screen as well as from the workspace. */
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
@@ -57,10 +57,15 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
   if (!isAgreed) return false;
   try {
     const place = { documentSpace: drawingSpaceOf(boardId), id };
-    const { deleted } = await askDrawings('drawing-document:delete', { ...place, trash: true }).catch(() =>
-      askDrawings('drawing-document:delete', place),
+    const { deleted, trashed } = await askDrawings('drawing-document:delete', { ...place, trash: true }).catch(
+      (error: unknown) => {
+        // Any other failure must not turn into deleting them for good.
+        if (codeOf(error) !== 'drawing_document_not_restorable') throw error;
+        return askDrawings('drawing-document:delete', place);
+      },
     );
-    return deleted;
+    // Slides that are only on the server have nothing to delete here.
+    return deleted || trashed;
   } catch (error) {
     console.warn('[slides] could not be deleted:', error);
     addToast({ type: 'error', message: i18n.t('markup:documents.removeFailed') });
