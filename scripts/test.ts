@@ -1,4 +1,4 @@
-/** Every check of the project: types, lint and format side by side, then the tests. */
+/** Every check of the project: types, lint, format and dead code side by side, then the tests. */
 import { spawn } from 'node:child_process';
 import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -22,6 +22,7 @@ const checks = await Promise.all([
   run('tsc', ['-p', 'src/shared']),
   run('tsc', ['-p', 'src/renderer']),
   run('biome', ['ci', '--colors=off', '.']),
+  run('knip', []),
   buildProgram().then(
     (folder) => {
       builtProgram = folder;
