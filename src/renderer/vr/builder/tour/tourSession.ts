@@ -81,10 +81,21 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       if (error !== null) {
         store.setState({ isSaving: false, saveError: error });
         retry = setTimeout(() => void flush(), RETRY_MS);
+        // The reason is often the cloud copy: somebody else took it over, or changed it.
+        void refreshSource().catch(() => undefined);
         return false;
       }
       saved = project;
       store.setState({ isSaving: false, saveError: null, hasUnsaved: store.getState().project !== project });
+    }
+  }
+
+  async function refreshSource(): Promise<void> {
+    const { project } = store.getState();
+    if (!project || !hasCloudCopy(project)) return;
+    const answer = await invoke('vr-builder:team-source', { action: 'status', projectId: project.id });
+    if (answer.success && store.getState().project?.id === project.id) {
+      store.setState({ source: sourceOf(answer.status) });
     }
   }
 
@@ -142,14 +153,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     undo: () => step(past, future),
     redo: () => step(future, past),
 
-    async refreshSource(): Promise<void> {
-      const { project } = store.getState();
-      if (!project || !hasCloudCopy(project)) return;
-      const answer = await invoke('vr-builder:team-source', { action: 'status', projectId: project.id });
-      if (answer.success && store.getState().project?.id === project.id) {
-        store.setState({ source: sourceOf(answer.status) });
-      }
-    },
+    refreshSource,
 
     /** The edits in this window are given up; the last saved version stays. */
     discard(): void {

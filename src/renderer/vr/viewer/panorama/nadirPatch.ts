@@ -23,6 +23,8 @@ export function addNadirPatch(viewer: Viewer, address: string): NadirPatch {
   new TextureLoader().load(address, (texture) => {
     if (isRemoved) return texture.dispose();
     texture.colorSpace = SRGBColorSpace;
+    const { width, height } = texture.image;
+    mesh.scale.set(Math.min(1, width / height), Math.min(1, height / width), 1);
     material.map = texture;
     viewer.renderer.addObject(mesh);
     viewer.needsUpdate();
