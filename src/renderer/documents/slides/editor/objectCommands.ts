@@ -125,7 +125,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       commit();
     },
     group(): void {
-      const objects = surface.ownObjects().filter((object) => free().includes(object));
+      const chosen = free().filter(canBeGrouped);
+      const objects = surface.ownObjects().filter((object) => chosen.includes(object));
       if (objects.length < 2) return;
       canvas.discardActiveObject();
       canvas.remove(...objects);
@@ -152,4 +153,9 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       commit();
     },
   };
+}
+
+/** Lists, scales and titles look for these among the objects of the page. Inside of a group they would be overlooked. */
+function canBeGrouped({ sornReview, sornMeasure, sornTable, sornMasterBinding, sornKept }: FabricObject): boolean {
+  return !(sornReview || sornMeasure || sornTable || sornMasterBinding || sornKept);
 }
