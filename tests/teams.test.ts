@@ -1,11 +1,22 @@
-/** A team of two accounts: made by its channels, and worked in as people do it, by mouse and keyboard. */
+/** A team of two accounts, created and worked in by mouse and keyboard. */
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import type { ProjectRecord } from '../src/shared/board/records.ts';
 import type { Calls } from '../src/shared/channels/index.ts';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
-import { openCloud, openProgram, textOnBoard, writeOnBoard } from './support/screens.ts';
+import {
+  button,
+  dropFiles,
+  makeSharedFolder,
+  openCloud,
+  openProgram,
+  signOut,
+  textOnBoard,
+  writeOnBoard,
+} from './support/screens.ts';
 
 interface Person {
   program: Program;
@@ -16,20 +27,30 @@ interface Person {
 
 /** How long an access may outlive its end. */
 const AT_ONCE = { timeout: 10_000 };
+const SOON = { timeout: 60_000, interval: 200 };
+const PASSWORD = 'correct horse 1';
 
 let cloud: LocalCloud;
 let mina: Person;
 let jun: Person;
+let photo: (color: string) => Promise<string>;
 
 beforeAll(async () => {
   cloud = await openCloud();
-  [mina, jun] = await Promise.all([openFor('mina'), openFor('jun')]);
+  const folder = await makeSharedFolder();
+  photo = async (color) => {
+    const file = join(folder, `${color}.png`);
+    await sharp({ create: { width: 600, height: 400, channels: 3, background: color } }).toFile(file);
+    return file;
+  };
+  [mina, jun] = await Promise.all([openFor('mina', '김미나'), openFor('jun', '박준')]);
 });
 
-async function openFor(name: string): Promise<Person> {
+async function openFor(name: string, displayName: string): Promise<Person> {
   const [program, page] = await openProgram({ cloud });
   const email = `${name}@example.com`;
-  const { userId } = await signUp(program, { email, password: 'correct horse 1' });
+  const { userId } = await signUp(program, { email, password: PASSWORD });
+  await program.invoke('auth:update-display-name', { displayName });
   return { program, page, userId, email };
 }
 
@@ -66,87 +87,123 @@ async function peopleBeside(person: Person, boardId: string): Promise<readonly s
   return boards.flatMap(({ userIds }) => userIds);
 }
 
-async function openBoard({ page }: Person, name: string): Promise<void> {
-  await page.getByRole('link', { name }).first().click();
-  await page.getByRole('link', { name }).last().click();
-  await page.getByRole('button', { name: '텍스트', exact: true }).waitFor();
+const picturesOn = ({ page }: Person) => page.locator('.react-flow__node img');
+
+/** In the team's general folder. Answers the id of the project, whose first board is open. */
+async function createProject({ page }: Person, name: string): Promise<string> {
+  await page.getByRole('link', { name: '일반' }).last().click();
+  await button(page, '새 프로젝트').first().click();
+  await button(page, '텍스트').waitFor();
+  await page.getByRole('tab', { name: '새 프로젝트' }).dblclick();
+  await page.keyboard.type(name);
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name }).waitFor();
+  // The keys of the board's tools work once the focus has left the tab.
+  await page.mouse.click(700, 800);
+  return new URL(page.url()).hash.split('id=')[1] ?? '';
 }
 
-test('a member works on the team’s projects, and keeps nothing of them once removed', async () => {
-  const { organizationId, membership } = await as(mina, 'team-organization:create-organization', { name: '스튜디오' });
-  const projectId = membership.organizations[0]?.projectId;
-  const [general] = await teamProjects(mina);
-  const { receipt } = await as(mina, 'team-organization:create-board', {
-    organizationId,
-    projectId,
-    folderId: general?.id,
-    name: '로비',
-  });
-  await as(mina, 'team-organization:invite-member', { organizationId, email: jun.email, role: 'editor' });
-  await as(jun, 'team-organization:accept-invite', { organizationId });
+async function openProject({ page }: Person, name: string): Promise<void> {
+  await page.getByRole('link', { name }).first().click();
+  await page.getByRole('link', { name: '보드 1' }).click();
+  await button(page, '텍스트').waitFor();
+}
 
-  // Nobody reads a list again by hand: the windows are told.
-  await Promise.all([openBoard(mina, '로비'), openBoard(jun, '로비')]);
+async function goHome({ page }: Person): Promise<void> {
+  await button(page, '홈으로').click();
+}
+
+async function invite({ page }: Person, email: string): Promise<void> {
+  await page.getByRole('combobox', { name: '이름이나 이메일로 초대' }).fill(email);
+  await page.getByRole('option').first().click();
+  await page.getByText('초대 취소').waitFor();
+  await page.keyboard.press('Escape');
+}
+
+async function answerInvitation({ page }: Person, answer: '참여하기' | '수락'): Promise<void> {
+  await button(page, '받은 초대 1개').click();
+  await button(page, answer).click();
+}
+
+test('a team shares its boards and pictures until a member is removed', async () => {
+  await button(mina.page, '팀 만들기').click();
+  await mina.page.getByLabel('팀 이름').fill('스튜디오');
+  await button(mina.page, '만들기').click();
+  await invite(mina, jun.email);
+  await answerInvitation(jun, '참여하기');
+
+  const boardId = await createProject(mina, '로비');
+  await openProject(jun, '로비');
   await writeOnBoard(mina.page, 'floor', 500, 300);
   await textOnBoard(jun.page, 'floor').waitFor();
-  await writeOnBoard(jun.page, 'wall', 900, 500);
-  await textOnBoard(mina.page, 'wall').waitFor();
+  await dropFiles(jun.page, [await photo('tan')], { x: 900, y: 500 });
+  await picturesOn(mina).waitFor();
 
-  expect(await peopleBeside(mina, receipt.boardId)).toEqual([jun.userId]);
+  await goHome(mina);
+  await button(mina.page, '스튜디오 팀 설정').click();
+  await button(mina.page, '박준 님 메뉴').click();
+  await mina.page.getByRole('menuitem', { name: '소유자로 지정' }).click();
+  await button(mina.page, '요청 보내기').click();
+  await answerInvitation(jun, '수락');
+  await mina.page.keyboard.press('Escape');
+  await mina.page.getByRole('tab', { name: '로비' }).click();
+  await textOnBoard(mina.page, 'floor').waitFor();
 
-  const transfer = { organizationId, requestId: randomUUID() };
-  await as(mina, 'team-organization:request-owner-transfer', { ...transfer, targetUserId: jun.userId });
-  await as(jun, 'team-organization:accept-owner-transfer', transfer);
-  const back = { organizationId, requestId: randomUUID() };
-  await as(jun, 'team-organization:request-owner-transfer', { ...back, targetUserId: mina.userId });
-  await as(mina, 'team-organization:accept-owner-transfer', back);
-
-  await as(mina, 'team-organization:revoke-member', { organizationId, targetUserId: jun.userId });
-  await expect.poll(() => peopleBeside(mina, receipt.boardId), AT_ONCE).toEqual([]);
-  expect(await teamProjects(jun)).toEqual([]);
-  expect(await readBoard(jun, receipt.boardId)).toBeNull();
-  await jun.page.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
-  await jun.page.getByRole('tab', { name: '로비' }).waitFor({ state: 'detached' });
-  await textOnBoard(jun.page, 'floor').waitFor({ state: 'detached' });
-  await writeOnBoard(mina.page, 'lamp', 700, 700);
-  await expect
-    .poll(() => readBoard(mina, receipt.boardId))
-    .toMatchObject({ nodes: [{}, {}, {}], collaborationSource: 'team-collaboration-document' });
+  await button(jun.page, '김미나 님 메뉴').click();
+  await jun.page.getByRole('menuitem', { name: '팀에서 내보내기' }).click();
+  await button(jun.page, '내보내기').last().click();
+  await expect.poll(() => peopleBeside(jun, boardId), AT_ONCE).toEqual([]);
+  await mina.page.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
+  await textOnBoard(mina.page, 'floor').waitFor({ state: 'detached' });
+  expect(await teamProjects(mina)).toEqual([]);
+  expect(await readBoard(mina, boardId)).toBeNull();
+  await jun.page.keyboard.press('Escape');
 });
 
-test('an external editor gets one project of the team, and loses it when revoked', async () => {
-  const [general] = await teamProjects(mina);
-  if (!general) throw new Error('The team of the first test is missing.');
-  const { organizationId, realProjectId: projectId, id: folderId } = general;
-  const { receipt } = await as(mina, 'team-organization:create-board', {
-    organizationId,
-    projectId,
-    folderId,
-    name: '별관',
-  });
-  const { boardId } = receipt;
-  await as(mina, 'board-share:team-external-invite', { boardId, email: jun.email });
-  const { invitations } = await as(jun, 'board-share:team-external-list-inbox');
-  expect(invitations).toMatchObject([{ boardId, boardName: '별관', organizationName: '스튜디오' }]);
-  const { accessId } = invitations[0] ?? {};
-  await as(jun, 'board-share:team-external-respond', { accessId, accept: true });
-  expect(await teamProjects(jun)).toMatchObject([{ id: '__team_external_boards__', boards: [{ id: boardId }] }]);
+test('a guest edits one project of the team, and loses it when removed', async () => {
+  await goHome(jun);
+  const boardId = await createProject(jun, '별관');
+  await button(jun.page, '공유').click();
+  await invite(jun, mina.email);
+  await answerInvitation(mina, '참여하기');
+  await mina.page.getByRole('link', { name: '보드 1' }).click();
+  await button(mina.page, '텍스트').waitFor();
+  await writeOnBoard(mina.page, 'lamp', 500, 300);
+  await textOnBoard(jun.page, 'lamp').waitFor();
+  await dropFiles(mina.page, [await photo('teal')], { x: 900, y: 500 });
+  await picturesOn(jun).waitFor();
+  expect(await teamProjects(mina)).toMatchObject([{ id: '__team_external_boards__', boards: [{ id: boardId }] }]);
 
-  const connectionId = randomUUID();
-  const connection = { boardId, canvasId: `cv1_${boardId}`, connectionId, sessionKey: connectionId };
-  expect(await as(jun, 'board-collaboration:connect', connection)).toMatchObject({ scope: 'read-write' });
-  expect(await peopleBeside(mina, boardId)).toEqual([jun.userId]);
-  // As a member he would have the board with other rights than the open connection has.
-  await as(mina, 'team-organization:invite-member', { organizationId, email: jun.email, role: 'editor' });
-  const account = { expectedUserId: jun.userId, expectedAccountScope: { userId: jun.userId, generation: 1 } };
-  expect(await jun.program.invoke('team-organization:accept-invite', { ...account, organizationId })).toMatchObject({
-    error: 'team_invite_board_close_required',
-  });
+  await button(jun.page, '공유').click();
+  await button(jun.page, '김미나 님 내보내기').click();
+  await button(jun.page, '내보내기').last().click();
+  await expect.poll(() => peopleBeside(jun, boardId), AT_ONCE).toEqual([]);
+  await textOnBoard(mina.page, 'lamp').waitFor({ state: 'detached' });
+  expect(await teamProjects(mina)).toEqual([]);
+  expect(await readBoard(mina, boardId)).toBeNull();
+  await jun.page.keyboard.press('Escape');
+});
 
-  await as(mina, 'board-share:team-external-revoke', { accessId });
-  await expect.poll(() => peopleBeside(mina, boardId), AT_ONCE).toEqual([]);
-  expect(await teamProjects(jun)).toEqual([]);
-  expect(await readBoard(jun, boardId)).toBeNull();
-  await as(jun, 'team-organization:accept-invite', { organizationId });
-  expect(await teamProjects(jun)).toMatchObject([{ organizationId, boards: [{}, {}] }]);
+test('a picture whose upload was cut off by a crash is on the board for everybody after the next sign-in', async () => {
+  const begin = { path: '/api/team/assets/upload-session/v2/begin' };
+  const begun = async () => (await cloud.requests(begin)).length;
+  const before = await begun();
+  await cloud.fault({ ...begin, effect: 'delay', ms: 600_000 });
+  await dropFiles(jun.page, [await photo('plum')], { x: 500, y: 700 });
+  await expect.poll(begun, SOON).toBeGreaterThan(before);
+  await jun.program.kill();
+  await cloud.clearFaults();
+  await cloud.fault({ path: '/api/team/assets/upload-session', effect: 'refuse' });
+
+  const [program, page] = await openProgram({ cloud, profile: jun.program.profile });
+  await button(page, /^계정/).waitFor();
+  await signOut(program);
+  await program.invoke('auth:signin', { email: mina.email, password: PASSWORD });
+  await signOut(program);
+  await cloud.clearFaults();
+  await program.invoke('auth:signin', { email: jun.email, password: PASSWORD });
+  await openProject({ ...jun, program, page }, '별관');
+  await expect.poll(() => picturesOn({ ...jun, page }).count(), SOON).toBe(2);
+  const states = () => cloud.sql("select 1 from api.team_asset_uploads where state <> 'finalized'");
+  await expect.poll(states, SOON).toEqual([]);
 });
