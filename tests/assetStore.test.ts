@@ -245,6 +245,14 @@ describe('an upload behind the save', () => {
   });
 });
 
+it('sends the bytes once if several AI requests need the same picture', async () => {
+  const put = { path: '/users/', method: 'PUT' };
+  const bytes = await picture();
+  const save = () => saveAsset({ sourceBytes: bytes, mimeType: 'image/png', ...account() });
+  const saves = () => Promise.all([save(), save(), save()]);
+  expect(await requestsOf(saves, put)).toEqual([1]);
+});
+
 it('keeps the only copy of a picture whose upload broke off', async () => {
   await cloud.fault({ path: '/users/', method: 'PUT', effect: 'refuse' });
   const bytes = await picture();

@@ -1,4 +1,5 @@
 /** The upload of one asset in the words of a save. */
+import { createKeyedQueue } from '../../../../../shared/async/keyedQueue.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import { captureRequiredAssetIpcAccountScope } from '../save/assetWriteAccountGuard.ts';
 import type {
@@ -29,14 +30,24 @@ export interface ServerSettlement extends Omit<ServerUpload, 'buffer' | 'onProgr
   buffer?: Uint8Array | null;
 }
 
+/**
+ * The execution refuses a second upload of an asset while the first one runs. Two AI requests with the same source picture
+ * are common, so the second waits here. The server then has the asset, and no bytes are sent again.
+ */
+const uploadsByAsset = createKeyedQueue();
+
 export async function uploadAssetThroughServer(upload: ServerUpload): Promise<AssetUploadRemoteResult> {
   const { buffer, recoveryIdentity, onProgress } = upload;
-  return execution.upload({
-    ...uploadedAsset(upload),
-    buffer,
-    ...(recoveryIdentity && { recoveryIdentity }),
-    ...(onProgress && { onProgress }),
-  });
+  // Captured before waiting: the account may change meanwhile.
+  const asset = uploadedAsset(upload);
+  return uploadsByAsset.run(`${upload.userId}/${upload.hash}`, () =>
+    execution.upload({
+      ...asset,
+      buffer,
+      ...(recoveryIdentity && { recoveryIdentity }),
+      ...(onProgress && { onProgress }),
+    }),
+  );
 }
 
 export async function settleAssetUploadThroughServer(settlement: ServerSettlement): Promise<AssetUploadSettlement> {
