@@ -51,11 +51,17 @@ export async function startRun(run: AiRun): Promise<string | null> {
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
   // Wait for the local save: after a crash, a result without a placeholder could not be placed.
   await placed.receipt.savedLocally.catch((error) => console.warn('[ai] not kept here yet:', messageOf(error)));
-  void submit(run, ids, generation, node.id);
+  void submit(run, ids, generation, node.id, { isRetry: false });
   return ids.jobId;
 }
 
-async function submit(place: RunPlace, ids: JobIds, generation: Generation, nodeId: string): Promise<void> {
+async function submit(
+  place: RunPlace,
+  ids: JobIds,
+  generation: Generation,
+  nodeId: string,
+  { isRetry }: { isRetry: boolean },
+): Promise<void> {
   const { board, assets } = place;
   const { settings, source } = generation;
   let answer: AiSubmitResult;
@@ -72,7 +78,8 @@ async function submit(place: RunPlace, ids: JobIds, generation: Generation, node
   }
   if (answer.success) return aiJobs.noteAccepted(ids.jobId);
   const reason = answer.code ?? answer.error;
-  if (!answer.notAccepted) return aiJobs.noteUnconfirmed(ids.jobId, reason);
+  // The server may have the job from the first request, so a refused retry must not remove the placeholder.
+  if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(ids.jobId, reason);
   aiJobs.forget(ids.jobId);
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
@@ -98,7 +105,7 @@ export async function retrySubmit(place: RunPlace, nodeId: string): Promise<void
   if (!waiting) return;
   const { jobId, tempTaskId, generation } = waiting;
   aiJobs.registerPendingJob({ id: jobId, tempTaskId, boardId: place.board.boardId });
-  await submit(place, { jobId, tempTaskId }, generation, nodeId);
+  await submit(place, { jobId, tempTaskId }, generation, nodeId, { isRetry: true });
 }
 
 /** Starts a new job in the same place after a failure. */

@@ -2,7 +2,7 @@
 
 import type { Size } from '../../../shared/board/model.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
-import { judgeByReason, requireSource, type SubmitTool } from './tool.ts';
+import { requireSource, type SubmitTool } from './tool.ts';
 
 export type EraseSettings = {
   /** White where something goes; as large as the prepared picture. */
@@ -49,5 +49,5 @@ export const submitErase: SubmitTool = async ({ request, settings, source, invok
     providerImageSize: dimensions,
     originalDimensions,
     outputWasDownscaled: preparedSourceAssetId !== assetId,
-  }).then(judgeByReason);
+  });
 };

@@ -3,7 +3,7 @@
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ThreeDView } from '../../../shared/channels/ai.ts';
 import { finiteNumberOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { judgeByReason, refusalOf, requireSource, type SubmitTool } from './tool.ts';
+import { refusalOf, requireSource, type SubmitTool } from './tool.ts';
 
 export const MODEL_VIEWS: readonly ThreeDView[] = ['left', 'back', 'right'];
 
@@ -38,5 +38,5 @@ export const submitModel: SubmitTool = ({ request, settings, source, invoke }) =
     options: { texture: true, quadMesh, autoScale },
     ...(width && height && { dimensions: { width, height } }),
   };
-  return invoke('threed:submit', asked).then(judgeByReason, refusalOf);
+  return invoke('threed:submit', asked).catch(refusalOf);
 };

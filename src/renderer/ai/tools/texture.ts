@@ -5,7 +5,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../../board/stage/region.ts';
 import { loadImage } from '../board/pictureFacts.ts';
-import { judgeByReason, refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
+import { refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
 
 /** Of what the texture is made from; larger ones gain nothing. */
 const TEXTURE_SIDE = 2048;
@@ -36,7 +36,7 @@ export const submitTexture: SubmitTool = async ({ request, settings, source, ass
     analysisContextMetadata: context.metadata,
     imageNaturalSize: sizeOf(picture),
   };
-  return invoke('texture:submit', asked).then(judgeByReason, refusalOf);
+  return invoke('texture:submit', asked).catch(refusalOf);
 };
 
 export const submitSeamless: SubmitTool = async ({ request, source, assets, invoke }) => {
@@ -56,7 +56,7 @@ export const submitSeamless: SubmitTool = async ({ request, source, assets, invo
     analysisCropMetadata: analysis.metadata,
     imageNaturalSize: sizeOf(picture),
   };
-  return invoke('seamless-texture:submit', asked).then(judgeByReason, refusalOf);
+  return invoke('seamless-texture:submit', asked).catch(refusalOf);
 };
 
 const MIME = 'image/jpeg';

@@ -43,16 +43,3 @@ export function requireSource({ source }: Pick<ToolRequest, 'source'>): NonNulla
 export function refusalOf(error: unknown): RefusedSubmit {
   return { success: false, error: messageOf(error), notAccepted: true };
 }
-
-/** For these the server makes no job: the pictures or the request won't do, or the account may not. */
-const REFUSALS = [
-  /_asset(_|$)|not_readable|analysis_failed/,
-  /^unsupported_|(request|scope)_invalid|^http_(40[0-3]|422)$/,
-  /not_configured|runtime_disabled|quota|credit|insufficient|billing/,
-];
-
-/** For channels that never say whether the server has the job. */
-export function judgeByReason(answer: AiSubmitResult): AiSubmitResult {
-  const isRefused = !answer.success && REFUSALS.some((reasons) => reasons.test(answer.error));
-  return isRefused ? { ...answer, notAccepted: true } : answer;
-}

@@ -52,21 +52,6 @@ test.each<[AiToolId, string, object, object]>([
 });
 
 test.each([
-  ['erase', 'mask_asset_not_readable', true],
-  ['erase', 'magic_erase_asset_not_server_readable', true],
-  ['erase', 'insufficient_credits', true],
-  ['erase', 'paid_ai_server_timeout', undefined],
-  ['erase', 'http_502', undefined],
-  ['model', 'picture_not_readable', true],
-  ['model', 'team_ai_scope_invalid', true],
-  ['model', 'job_id_taken', undefined],
-])('"%s" that fails with %s is known to have made no job: %s', async (tool, error, notAccepted) => {
-  const invoke = (async () => ({ success: false, error })) as unknown as InvokeMain;
-  const answer = await aiToolOf(tool)?.submit({ request, settings: {}, source, assets, invoke });
-  expect(answer).toEqual({ success: false, error, notAccepted });
-});
-
-test.each([
   ['  ', [lamp], null],
   ['a chair', [{ label: 'Lamp', refPrompt: ' ' }], null],
   [

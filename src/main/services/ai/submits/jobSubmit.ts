@@ -90,22 +90,18 @@ export async function submitJob<Payload extends JobPayload>(
   return { kind: 'recovered', answer };
 }
 
-/** The failure as windows are told of it; the texts are for one that says nothing of itself. */
-export function failureOf(error: unknown, fallback: FailureTexts): RefusedSubmit {
+/** The answer for the window. The fallback texts are for errors without a code or a message. */
+export function failedSubmit(
+  { error, isSurelyRefused }: Extract<Submitted, { kind: 'failed' }>,
+  fallback: FailureTexts,
+): RefusedSubmit {
   return {
     success: false,
     error: codeOf(error) ?? fallback.error,
     message: messageOf(error) || fallback.message,
     serverBacked: true,
+    ...(isSurelyRefused && { notAccepted: true }),
   };
-}
-
-/** For the channels that also say whether the server surely has no such job. */
-export function failedSubmit(
-  { error, isSurelyRefused }: Extract<Submitted, { kind: 'failed' }>,
-  fallback: FailureTexts,
-): RefusedSubmit {
-  return { ...failureOf(error, fallback), ...(isSurelyRefused && { notAccepted: true }) };
 }
 
 export function isRefusal(error: unknown): boolean {

@@ -4,7 +4,7 @@ import type { AiSubmitResult, MagicEraseRequest, RefusedSubmit } from '../../../
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
-import { factsOf, failureOf, type JobPayload, type JobRoad, submitJob } from './jobSubmit.ts';
+import { factsOf, failedSubmit, type JobPayload, type JobRoad, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import { isMaskReadFailure, isPreparedSourceReadFailure } from './sourceReadFailure.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -50,7 +50,7 @@ export function createMagicEraseSubmit({ session, server, watchers, assets }: Su
       const submitted = await submitJob(roadOf(request, account), payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'magic_erase_submit_failed';
-      return failureOf(submitted.error, { error, message: 'Magic Erase failed.' });
+      return failedSubmit(submitted, { error, message: 'Magic Erase failed.' });
     });
 
   async function preparePictures(request: MagicEraseRequest, account: RequestAccount): Promise<Partial<ErasePictures>> {
@@ -138,5 +138,5 @@ function buildPayload(request: MagicEraseRequest, pictures: ErasePictures, accou
 }
 
 function refused(error: string, message?: string): RefusedSubmit {
-  return { success: false, error, ...(message && { message }), serverBacked: true };
+  return { success: false, error, ...(message && { message }), serverBacked: true, notAccepted: true };
 }

@@ -80,7 +80,7 @@ function createSingleImageSubmit<Request extends SourceRequest>(
 
   return (request: Request): Promise<AiSubmitResult> =>
     withAccountOf(request, session, async (account) => {
-      if (!hasValidScope(request, account.userId)) return { ...TEAM_SCOPE_REFUSAL, notAccepted: true };
+      if (!hasValidScope(request, account.userId)) return TEAM_SCOPE_REFUSAL;
       if (!server.isConfigured()) {
         const message = `${job.product} requires the paid AI server.`;
         return { ...refused('paid_ai_server_not_configured', message), serverBacked: false };

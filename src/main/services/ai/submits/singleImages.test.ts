@@ -103,7 +103,7 @@ describe('magic erase', () => {
 
   it('needs a mask', async () => {
     const { answer, sent } = await erase({}, { maskBase64: undefined });
-    expect(answer).toMatchObject({ success: false, error: 'missing_mask_asset' });
+    expect(answer).toMatchObject({ success: false, error: 'missing_mask_asset', notAccepted: true });
     expect(sent).toEqual([]);
   });
 });

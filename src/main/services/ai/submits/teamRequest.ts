@@ -15,7 +15,7 @@ export interface ScopedRequest {
   teamScope?: object | null;
 }
 
-export const TEAM_SCOPE_REFUSAL = { success: false, error: 'team_ai_scope_invalid' } as const;
+export const TEAM_SCOPE_REFUSAL = { success: false, error: 'team_ai_scope_invalid', notAccepted: true } as const;
 
 export function isTeamBoard(boardId: unknown): boolean {
   return textOf(boardId).startsWith('teamboard_');

@@ -14,7 +14,7 @@ import { filledTextsOf, type LooseRecord, recordOf, textOf } from '../../../../s
 import type { Picture } from '../images/pictures.ts';
 import { prepareSeamlessRegion, type SeamlessRegionResult } from '../images/seamlessRegion/seamlessRegion.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
-import { factsOf, failureOf, type JobPayload, submitJob } from './jobSubmit.ts';
+import { factsOf, failedSubmit, type JobPayload, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
 import { hasValidScope, TEAM_SCOPE_REFUSAL, teamFieldsOf } from './teamRequest.ts';
@@ -65,7 +65,7 @@ export function createTextureSubmit(host: SubmitHost) {
       const named = featureVariant || textureFeatureVariant || historyType;
       if (normalizeTextureFeatureVariant(named) === TEXTURE_FEATURE_VARIANTS.get_texture) return null;
       const message = 'Use Seamless Texture submit for Seamless Texture jobs.';
-      return { success: false, error: 'unsupported_texture_feature_variant', message };
+      return { success: false, error: 'unsupported_texture_feature_variant', message, notAccepted: true };
     },
   });
 }
@@ -158,7 +158,7 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
       const submitted = await submitJob(road, payload, account, server);
       if (submitted.kind === 'failed') {
         const error = messageOf(submitted.error) || tool.failure;
-        return failureOf(submitted.error, { error, message: `${tool.product} failed.` });
+        return failedSubmit(submitted, { error, message: `${tool.product} failed.` });
       }
       if (!submitted.answer.success) return submitted.answer;
       return {
@@ -261,5 +261,5 @@ function base64Of({ data }: Picture): string {
 }
 
 function refused(error: string, message: string): RefusedSubmit {
-  return { success: false, error, message, serverBacked: true };
+  return { success: false, error, message, serverBacked: true, notAccepted: true };
 }

@@ -60,12 +60,16 @@ describe('a texture', () => {
     ['there is no server', { isConfigured: false }, {}, { error: 'paid_ai_server_not_configured' }],
     ['a team board comes without its team', {}, { boardId: 'teamboard_1' }, { error: 'team_ai_scope_invalid' }],
     ['the material cannot be recognised', { analysis: serverFailure(503, 'busy') }, {}, { error: 'busy' }],
-    ['the account changes meanwhile', { switchAccountDuring: 'analysis' }, {}, { error: 'paid_ai_account_changed' }],
   ])('costs nothing when %s', async (_name, script, more, refusal) => {
     const { answer, sent, saved } = await submit('texture', script, { ...context(), ...more });
-    expect(answer).toMatchObject({ success: false, ...refusal });
-    expect(answer).not.toHaveProperty('notAccepted');
+    expect(answer).toMatchObject({ success: false, notAccepted: true, ...refusal });
     expect([...sent, ...saved]).toEqual([]);
+  });
+
+  it('is not asked for when the account changes meanwhile', async () => {
+    const { answer, sent } = await submit('texture', { switchAccountDuring: 'analysis' }, context());
+    expect(answer).toMatchObject({ success: false, error: 'paid_ai_account_changed' });
+    expect(sent).toEqual([]);
   });
 
   it.each<[string, 'texture' | 'seamless', () => object]>([

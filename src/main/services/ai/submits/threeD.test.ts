@@ -35,7 +35,6 @@ it.each<[object, HostScript, Partial<ThreeDRequest>]>([
   [{ error: 'team_ai_scope_invalid' }, {}, { boardId: 'teamboard_1' }],
 ])('asks for nothing: %o', async (refusal, script, more) => {
   const { answer, sent } = await submit(script, more);
-  expect(answer).toMatchObject({ success: false, ...refusal });
-  expect(answer).not.toHaveProperty('notAccepted');
+  expect(answer).toMatchObject({ success: false, notAccepted: true, ...refusal });
   expect(sent).toEqual([]);
 });

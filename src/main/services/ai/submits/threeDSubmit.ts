@@ -16,7 +16,7 @@ import {
   textOf,
 } from '../../../../shared/records/looseValues.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
-import { failureOf, type JobPayload, submitJob } from './jobSubmit.ts';
+import { failedSubmit, type JobPayload, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
 import { hasValidScope, TEAM_SCOPE_REFUSAL, teamFieldsOf } from './teamRequest.ts';
@@ -60,7 +60,7 @@ export function createThreeDSubmit({ session, server, watchers, assets }: Submit
       const submitted = await submitJob(road, payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'threed_submit_failed';
-      return failureOf(submitted.error, { error, message: '3D generation failed.' });
+      return failedSubmit(submitted, { error, message: '3D generation failed.' });
     });
 
   function prepare({ teamScope }: ThreeDRequest, account: RequestAccount, assetId: string, mime?: string) {
@@ -83,5 +83,5 @@ function optionsOf({ texture, quadMesh, autoSize, autoScale, faceLimit, modelVer
 }
 
 function refused(error: string, message: string): RefusedSubmit {
-  return { success: false, error, message, serverBacked: true };
+  return { success: false, error, message, serverBacked: true, notAccepted: true };
 }
