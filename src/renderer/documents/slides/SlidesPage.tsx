@@ -7,11 +7,16 @@ import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { Button, Message } from '../../ui/index.ts';
+import { OpenItemChrome } from '../items/chrome/OpenItemChrome.tsx';
 import { describeSlideError } from './errorWords.ts';
 import SlideWorkspace from './panels/SlideWorkspace.tsx';
+import { WayBack } from './panels/WayBack.tsx';
 import styles from './SlidesPage.module.css';
 import { drawingSpaceOf } from './session/drawingCalls.ts';
 import { createSlideSession, type SlideSession } from './session/slideSession.ts';
+
+/** On this computer, and on the server. */
+const GONE = ['drawing_document_not_found', 'markup_document_not_found'];
 
 /** `#/slides?id=<project>&document=<slides>`, with `page` for one of its pages. */
 export default function SlidesPage({ params: { id = '', document: documentId = '', page, canvas } }: PageProps) {
@@ -39,15 +44,22 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
       </Message>
     );
   }
-  if (!session) return <div className={styles.waiting} role="status" aria-label={t('opening')} />;
-  return <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} />;
+  return (
+    <OpenItemChrome chrome={{ before: <WayBack boardId={id} canvas={canvas ?? null} /> }} name={t('title')}>
+      {session ? (
+        <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} />
+      ) : (
+        <div className={styles.waiting} role="status" aria-label={t('opening')} />
+      )}
+    </OpenItemChrome>
+  );
 }
 
 function OpenedSlides({ session, boardId, canvas }: { session: SlideSession; boardId: string; canvas: string | null }) {
   const { t } = useTranslation(['markup', 'common']);
   const { status, error, document } = useStore(session.store);
   if (status === 'failed') {
-    const isGone = error === 'drawing_document_not_found';
+    const isGone = error !== null && GONE.includes(error);
     return (
       <Message
         role="alert"

@@ -25,6 +25,7 @@ const common: English<typeof korean> = {
     title: 'Something went wrong',
     detail: 'Your other work isn’t affected. Try opening this page again.',
   },
+  editorToolbar: { label: 'Document tools' },
   topBar: {
     goHome: 'Home',
     tabs: 'Open boards',

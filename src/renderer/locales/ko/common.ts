@@ -22,6 +22,7 @@ const common = {
     title: '화면에 문제가 생겼어요',
     detail: '다른 작업에는 영향이 없어요. 화면을 다시 열어 주세요.',
   },
+  editorToolbar: { label: '문서 도구' },
   topBar: {
     goHome: '홈으로',
     tabs: '열린 보드',

@@ -1,23 +1,14 @@
-import {
-  ChevronLeft,
-  FileDown,
-  FilePlus2,
-  FolderOpen,
-  Redo2,
-  Save,
-  SaveAll,
-  Undo2,
-  ZoomIn,
-  ZoomOut,
-} from 'lucide-react';
+import { FileDown, FilePlus2, FolderOpen, Redo2, Save, SaveAll, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { pageLink } from '../../../platform/pages/navigation.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { ActionMenu, addToast, IconButton, Tip } from '../../../ui/index.ts';
+import { ActionMenu, addToast, IconButton } from '../../../ui/index.ts';
+import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
+import { useOwnBar } from '../../items/chrome/OpenItemChrome.tsx';
 import { describeSlideError } from '../errorWords.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import { ServerMark, StatusPill } from './StatusPill.tsx';
+import { WayBack } from './WayBack.tsx';
 import styles from './Workspace.module.css';
 
 export interface HeaderProps {
@@ -34,8 +25,8 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }:
   const { surface, session } = useWorkspace();
   const { canUndo, canRedo, zoom } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
-  const back = canvas ? pageLink('board', { id: boardId, canvas }) : pageLink('project', { id: boardId });
   const percent = Math.round(zoom * 100);
+  useOwnBar();
   const zooms = () => [
     { entries: [{ label: t('zoom.fit'), shortcut: 'Mod+0', run: surface.view.showWhole }] },
     {
@@ -47,59 +38,59 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload }:
   ];
   return (
     <header className={styles.header}>
-      <Tip label={t(canvas ? 'backToBoard' : 'backToProject')}>
-        <a className={styles.back} href={back} aria-label={t(canvas ? 'backToBoard' : 'backToProject')}>
-          <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
-        </a>
-      </Tip>
+      <WayBack boardId={boardId} canvas={canvas} />
       <DocumentName canEdit={canEdit} />
       <StatusPill />
       <ServerMark />
       <span className={styles.gap} />
-      <fieldset className={styles.cluster} aria-label={t('header.documentMenu')}>
-        <IconButton icon={FilePlus2} label={t('documents.new')} onClick={onNew} />
-        <IconButton icon={FolderOpen} label={t('documents.open')} onClick={onOpen} />
-        <IconButton
-          icon={Save}
-          label={t('documents.save')}
-          shortcut="Mod+S"
-          disabled={!canEdit}
-          data-guide={canEdit ? 'slides.save' : undefined}
-          onClick={() => void session.flush({ withPreview: true })}
-        />
-        <IconButton icon={SaveAll} label={t('documents.saveAs')} disabled={!canEdit} onClick={onSaveAs} />
-      </fieldset>
-      <div className={styles.cluster}>
-        <IconButton
-          icon={Undo2}
-          label={t('header.undo')}
-          shortcut="Mod+Z"
-          disabled={!canUndo || !canEdit}
-          onClick={() => void surface.undo()}
-        />
-        <IconButton
-          icon={Redo2}
-          label={t('header.redo')}
-          shortcut="Mod+Shift+Z"
-          disabled={!canRedo || !canEdit}
-          onClick={() => void surface.redo()}
-        />
-      </div>
-      <div className={styles.cluster}>
-        <IconButton
-          icon={ZoomOut}
-          label={t('zoom.out')}
-          shortcut="Mod+-"
-          onClick={() => surface.view.zoomBy(1 / 1.25)}
-        />
-        <ActionMenu groups={zooms}>
-          <button type="button" className={styles.zoom}>
-            {t('zoom.current', { percent })}
-          </button>
-        </ActionMenu>
-        <IconButton icon={ZoomIn} label={t('zoom.in')} shortcut="Mod++" onClick={() => surface.view.zoomBy(1.25)} />
-      </div>
-      <IconButton icon={FileDown} label={t('header.download')} onClick={onDownload} />
+      <EditorToolbar
+        file={
+          <fieldset className={styles.cluster} aria-label={t('header.documentMenu')}>
+            <IconButton icon={FilePlus2} label={t('documents.new')} onClick={onNew} />
+            <IconButton icon={FolderOpen} label={t('documents.open')} onClick={onOpen} />
+            <IconButton
+              icon={Save}
+              label={t('documents.save')}
+              shortcut="Mod+S"
+              disabled={!canEdit}
+              data-guide={canEdit ? 'slides.save' : undefined}
+              onClick={() => void session.flush({ withPreview: true })}
+            />
+            <IconButton icon={SaveAll} label={t('documents.saveAs')} disabled={!canEdit} onClick={onSaveAs} />
+          </fieldset>
+        }
+        result={<IconButton icon={FileDown} label={t('header.download')} onClick={onDownload} />}
+        extra={
+          <>
+            <IconButton
+              icon={Undo2}
+              label={t('header.undo')}
+              shortcut="Mod+Z"
+              disabled={!canUndo || !canEdit}
+              onClick={() => void surface.undo()}
+            />
+            <IconButton
+              icon={Redo2}
+              label={t('header.redo')}
+              shortcut="Mod+Shift+Z"
+              disabled={!canRedo || !canEdit}
+              onClick={() => void surface.redo()}
+            />
+            <IconButton
+              icon={ZoomOut}
+              label={t('zoom.out')}
+              shortcut="Mod+-"
+              onClick={() => surface.view.zoomBy(1 / 1.25)}
+            />
+            <ActionMenu groups={zooms}>
+              <button type="button" className={styles.zoom}>
+                {t('zoom.current', { percent })}
+              </button>
+            </ActionMenu>
+            <IconButton icon={ZoomIn} label={t('zoom.in')} shortcut="Mod++" onClick={() => surface.view.zoomBy(1.25)} />
+          </>
+        }
+      />
     </header>
   );
 }

@@ -1,0 +1,32 @@
+import { type CSSProperties, Fragment, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import styles from './OpenItemChrome.module.css';
+
+const GROUPS = ['file', 'result', 'extra'] as const;
+
+export type EditorToolbarProps = Partial<Record<(typeof GROUPS)[number], ReactNode>> & { style?: CSSProperties };
+
+/** The actions of an open document, always in one order: its file, what leaves it, and the rest. */
+export function EditorToolbar({ style, ...groups }: EditorToolbarProps) {
+  const { t } = useTranslation();
+  const filled = GROUPS.filter((group) => groups[group]);
+  if (filled.length === 0) return null;
+  return (
+    <div
+      role="toolbar"
+      className={styles.toolbar}
+      style={style}
+      aria-label={t('editorToolbar.label')}
+      data-editor-toolbar
+    >
+      {filled.map((group, index) => (
+        <Fragment key={group}>
+          {index > 0 && <span className={styles.separator} aria-hidden />}
+          <fieldset className={styles.group} data-editor-toolbar-group={group}>
+            {groups[group]}
+          </fieldset>
+        </Fragment>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,48 @@
+import { createContext, type ReactNode, useCallback, useContext, useLayoutEffect, useMemo, useState } from 'react';
+import styles from './OpenItemChrome.module.css';
+
+export interface OpenItemParts {
+  /** Stands before the name, for example the way back. */
+  before?: ReactNode;
+}
+
+interface Chrome extends OpenItemParts {
+  claimBar: () => () => void;
+}
+
+const ChromeContext = createContext<Chrome | null>(null);
+
+export interface OpenItemChromeProps {
+  chrome: OpenItemParts;
+  name?: string;
+  children: ReactNode;
+}
+
+/** The frame around an open document. Its bar shows until the document has one of its own, also when none opens. */
+export function OpenItemChrome({ chrome, name = '', children }: OpenItemChromeProps) {
+  const [claims, setClaims] = useState(0);
+  const claimBar = useCallback(() => {
+    setClaims((count) => count + 1);
+    return () => setClaims((count) => count - 1);
+  }, []);
+  const shared = useMemo(() => ({ ...chrome, claimBar }), [chrome, claimBar]);
+  return (
+    <ChromeContext value={shared}>
+      <div className={`open-item-host ${styles.host}`} data-open-item={claims > 0 ? 'own-bar' : 'host-bar'}>
+        {claims === 0 && (
+          <header className={styles.bar}>
+            {chrome.before}
+            <span className={styles.name}>{name}</span>
+          </header>
+        )}
+        <div className={`open-item-host-body ${styles.body}`}>{children}</div>
+      </div>
+    </ChromeContext>
+  );
+}
+
+/** For a document that draws its own bar. */
+export function useOwnBar(): void {
+  const claimBar = useContext(ChromeContext)?.claimBar;
+  useLayoutEffect(() => claimBar?.(), [claimBar]);
+}
