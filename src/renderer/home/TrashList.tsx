@@ -25,7 +25,7 @@ export function TrashList() {
   const organizationId = managed.find((team) => team.organizationId === space)?.organizationId ?? null;
   const choice = managed.length > 0 && (
     <Select
-      className={home.order}
+      className={styles.space}
       aria-label={t('team:trashOf')}
       allowDeselect={false}
       data={[
