@@ -43,7 +43,7 @@ it('answers from the server, and from this computer when the server fails, but n
     source: 'sqlite-fallback',
     reason: 'supabase-error',
     fallbackReason: 'out of order',
-    entries: [{ id: desktopId(1) }],
+    entries: [{ id: desktopId(2) }, { id: desktopId(1) }],
   });
   test.state.rows = () => refusal('permission denied for table history', '42501');
   expect(await query({ returnMeta: true })).toMatchObject({
@@ -52,6 +52,16 @@ it('answers from the server, and from this computer when the server fails, but n
     entries: [],
   });
   expect(await test.history.getById({ historyId: desktopId(1) })).toBeNull();
+});
+
+it('still lists offline what an earlier list showed, without losing the details', async () => {
+  add(1, { prompt: 'oak floor' });
+  test.state.rows = () =>
+    [1, 2].map((n) => ({ id: desktopId(n), type: 'VIDEO', status: 'success', updated_at: 'later' }));
+  expect(await list({ purpose: 'sidebar' })).toEqual([1, 2]);
+  test.state.rows = () => refusal('out of order', 'XX000');
+  expect((await list({ purpose: 'sidebar', type: 'VIDEO' })).sort()).toEqual([1, 2]);
+  expect(await test.history.getById({ historyId: desktopId(1) })).toMatchObject({ prompt: 'oak floor' });
 });
 
 it('answers nothing of an account that leaves meanwhile', async () => {

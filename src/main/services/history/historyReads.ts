@@ -7,7 +7,7 @@ import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { debugHistory, logRuntimePathsOnce } from './historyDebug.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
-import { HOME_HISTORY_LIMIT, historyAnswerOf, readHistoryQuery } from './historyQuery.ts';
+import { HISTORY_PAYLOAD_COLUMNS, HOME_HISTORY_LIMIT, historyAnswerOf, readHistoryQuery } from './historyQuery.ts';
 import { buildHistoryStats, monthOf } from './historyStats.ts';
 import { keptSinceOf } from './remote/historyRetention.ts';
 import type { HistoryUser } from './remote/remoteHistoryReads.ts';
@@ -120,6 +120,8 @@ export function createHistoryReads(parts: HistoryParts) {
       if (!isCurrent()) return accountChanged();
       const { entries, total, hasMore } = page;
       if (wanted.payload === 'detail') await local.saveEntriesToCache(entries, 'history:query');
+      // Without these rows, the history would be empty offline. The window doesn't wait for them.
+      else void local.saveListedEntries(entries, HISTORY_PAYLOAD_COLUMNS[wanted.payload]);
       const answered = wanted.kind === 'home' ? { ...wanted, page: 0, pageSize: HOME_HISTORY_LIMIT } : wanted;
       return historyAnswerOf(answered, entries, { source: 'remote', total: total ?? entries.length, hasMore });
     } catch (error) {

@@ -1,6 +1,7 @@
 /** The account's generations, a page at a time, newest first. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { HistoryFilters, HistoryPageAnswer } from '../../../shared/channels/history.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent, useMainEvent } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
@@ -67,6 +68,8 @@ export function useHistoryList(tool: HistoryTool) {
       let next: (before: HistoryListState) => HistoryListState;
       try {
         const answer = (await invokeMain('history:query', buildHistoryCardQuery({ page, types }))) as HistoryPageAnswer;
+        // Without the server's answer, an empty list does not mean that nothing was generated.
+        if (page === 0 && !answer.entries.length && answer.source !== 'remote') throw codedError(answer.source);
         next = (before) => {
           const [first, second] = page === 0 ? [answer.entries, before.entries] : [before.entries, answer.entries];
           const known = new Set(first.map(({ id }) => id));
@@ -90,6 +93,11 @@ export function useHistoryList(tool: HistoryTool) {
   }, [read]);
   useEffect(reload, [reload]);
   useMainEvent('job:completed', () => void read(0));
+  useEffect(() => {
+    const update = () => void read(0);
+    addEventListener('online', update);
+    return () => removeEventListener('online', update);
+  }, [read]);
 
   return {
     ...state,

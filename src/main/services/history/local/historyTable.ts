@@ -12,6 +12,7 @@ import {
   HISTORY_COLUMNS,
   JSON_COLUMNS,
   rowToEntry,
+  USER_HIDDEN_HISTORY_COLUMNS,
   updatesToHistoryRow,
 } from '../../../../shared/history/historyFields.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
@@ -69,6 +70,32 @@ export function createLocalHistory({
     } catch (error) {
       console.warn(`[${context}] SQLite cache write failed:`, messageOf(error));
       return 0;
+    }
+  }
+
+  /** Keeps entries of a list, which have only these columns. The others stay as they are. */
+  async function saveListedEntries(entries: readonly HistoryEntry[], columns: readonly string[]): Promise<void> {
+    const { userId } = accounts.captureAccountScope();
+    try {
+      const db = openDb();
+      const ids = JSON.stringify(entries.map(({ id }) => id));
+      const stored = db.query<{ id: string; updated_at: string | null }>(
+        'SELECT id, updated_at FROM history WHERE id IN (SELECT value FROM json_each(?))',
+        [ids],
+      );
+      const known = new Map(stored.map((row) => [row.id, row.updated_at]));
+      // Lists are read often, and every save writes the whole database file.
+      const changed = entries.filter(({ id, updatedAt }) => known.get(id) !== (updatedAt ?? null));
+      if (!changed.length) return;
+      const kept = columns.filter((column) => !USER_HIDDEN_HISTORY_COLUMNS.includes(column));
+      const rows = changed.map((entry) => {
+        const row = toSqlRow(entryToHistoryRow(entry, now()));
+        return { ...Object.fromEntries(kept.map((column) => [column, row[column] ?? null])), user_id: userId };
+      });
+      db.transaction(() => upsertRows(db, 'history', rows));
+      await db.save();
+    } catch (error) {
+      console.warn('[history:query] SQLite cache write failed:', messageOf(error));
     }
   }
 
@@ -135,6 +162,7 @@ export function createLocalHistory({
   return Object.freeze({
     insertLocalHistoryEntry,
     saveEntriesToCache,
+    saveListedEntries,
     getLocalHistoryEntryById,
     getLocalLatestHistoryEntryByNodeId,
     getLocalHistoryEntryByKey: (key: unknown) =>
