@@ -11,7 +11,7 @@ import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './NoteNode.module.css';
-import { type NoteData, noteOf, noteStep, openNote, pageOfCard, projectsOf, storeNote } from './noteCards.ts';
+import { type NoteData, noteOf, noteStep, openNote, pageIdOf, pageOfCard, projectsOf, storeNote } from './noteCards.ts';
 import { type ExcerptLine, readExcerpt } from './pageExcerpt.ts';
 
 function NoteNode({ node }: NodeViewProps) {
@@ -22,7 +22,7 @@ function NoteNode({ node }: NodeViewProps) {
   const projects = projectsOf(node, boardId).join();
   useEffect(() => projects.split(',').forEach(pages.lists.freshen), [projects]);
   const isNaming = useCanvasState(({ editing }) => editing === node.id);
-  const isGone = page === undefined;
+  const isGone = useIsDeleted(page === undefined ? pageIdOf(node) : null, projects);
   const lines = useExcerpt(page);
   return (
     <div className={styles.card} data-gone={isGone || undefined} aria-busy={!isGone && !lines}>
@@ -57,7 +57,8 @@ function TitleField({ node: card }: { node: BoardNode }) {
       const { editing, scene } = canvas.state.getState();
       const node = scene.byId.get(id)?.node;
       if (editing === id || !node || !canvas.isEditable()) return;
-      if (noteOf(node).title) void storeNote(canvas, id);
+      // Somebody else may have opened the card, which has created its page.
+      if (noteOf(node).title || pageIdOf(node)) void storeNote(canvas, id);
       else canvas.edit([{ type: 'nodes.remove', ids: [id] }], { merge: noteStep(id) });
     },
     [canvas, id],
@@ -88,6 +89,22 @@ function TitleField({ node: card }: { node: BoardNode }) {
       }}
     />
   );
+}
+
+/** For a card whose page is missing from the lists; null if it isn't. */
+function useIsDeleted(missingId: string | null, projects: string): boolean {
+  const [deletedId, setDeletedId] = useState<string | null>(null);
+  useEffect(() => {
+    if (!missingId) return;
+    let isShown = true;
+    void pages.lists.isDeleted(missingId, projects.split(',')).then((isDeleted) => {
+      if (isShown && isDeleted) setDeletedId(missingId);
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [missingId, projects]);
+  return missingId !== null && missingId === deletedId;
 }
 
 function useExcerpt(page: PageRecord | null | undefined): readonly ExcerptLine[] | null {

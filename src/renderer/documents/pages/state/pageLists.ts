@@ -1,4 +1,5 @@
 /** The pages of each board, and what can be done with them beside writing. */
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -32,13 +33,16 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     keep(page.boardId, isKnown ? pages.map((held) => (held.id === page.id ? page : held)) : [...pages, page]);
   }
 
-  async function loadPages(boardId: string): Promise<void> {
+  /** Returns whether the list could be read. */
+  async function loadPages(boardId: string): Promise<boolean> {
     store.setState({ loading: true, error: null });
     try {
       keep(boardId, accepted(await invoke('pages:list', { boardId })).pages);
       store.setState({ loading: false });
+      return true;
     } catch (error) {
       store.setState({ loading: false, error: messageOf(error) });
+      return false;
     }
   }
 
@@ -49,6 +53,8 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
   }
 
   const readAt = new Map<string, number>();
+  const reloads = createSingleFlight<boolean>();
+  const deletedIds = new Set<string>();
 
   return {
     adopt,
@@ -59,6 +65,19 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
       readAt.set(boardId, Date.now());
       void loadPages(boardId);
+    },
+
+    /**
+     * Returns whether a page that is missing from our lists was deleted. The lists are read again for that, because
+     * somebody else may have created the page since.
+     */
+    async isDeleted(pageId: string, boardIds: readonly string[]): Promise<boolean> {
+      if (!deletedIds.has(pageId)) {
+        const reads = await Promise.all(boardIds.map((id) => reloads.run(id, () => loadPages(id))));
+        if (findPage(pageId) || reads.includes(false)) return false;
+        deletedIds.add(pageId);
+      }
+      return true;
     },
 
     /** Asks for the whole list, because that also brings the new pages and titles of other people. */

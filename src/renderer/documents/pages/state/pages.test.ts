@@ -336,6 +336,16 @@ test('keeps the open page when the list cannot be read', async () => {
   expect(state()).toMatchObject({ error: 'offline', detailError: null });
 });
 
+test('calls a page deleted only after reading the list again', async () => {
+  const server = createServer();
+  const { lists } = server.openWindow('a1');
+  expect(await lists.isDeleted('p', ['b']), 'just created by somebody else').toBe(false);
+  server.isOffline = true;
+  expect(await lists.isDeleted('gone', ['b'])).toBe(false);
+  server.isOffline = false;
+  expect(await lists.isDeleted('gone', ['b'])).toBe(true);
+});
+
 test('releases the lease after a pause and when the page is closed', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
