@@ -204,8 +204,11 @@ export interface JobCalls {
   'job:cancel': Call<OfKnownAccount & { jobId: string }, CancelAnswer>;
   'job:issue-materialization-proof': Call<ProofRequest, ProofAnswer>;
   'job:update-lifecycle': Call<LifecycleUpdate, LifecycleAnswer>;
-  /** The account's running jobs and the finished ones that nobody acknowledged; empty when they cannot be read. */
-  'job:list': Call<OfKnownAccount, RendererJob[]>;
+  /**
+   * The account's running jobs, and the finished ones that are not acknowledged. While the server cannot be reached, these
+   * are the jobs that this computer knows; with `requireServer`, the call is rejected instead.
+   */
+  'job:list': Call<OfKnownAccount & { requireServer?: boolean }, RendererJob[]>;
 }
 
 export interface JobEvents {

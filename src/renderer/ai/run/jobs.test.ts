@@ -1,5 +1,5 @@
 // @vitest-environment node
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { JobEvents, RendererJob } from '../../../shared/channels/job.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
@@ -60,4 +60,37 @@ test('unconfirmed and unlisted jobs can be submitted again', async () => {
     'unconfirmed',
     'others',
   ]);
+});
+
+test('asks for the jobs again until the server has answered', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const jobOf = (id: string, status: string) => ({ id, status, ownerUserId: 'u', meta: { taskId: 'task' } });
+  let isReachable = false;
+  const invoke = vi.fn(async (_channel: string, { requireServer }: { requireServer?: boolean }) => {
+    if (!requireServer) return [jobOf('known', 'running')];
+    if (!isReachable) throw new Error('job_list_unavailable');
+    return [jobOf('known', 'success'), jobOf('of another start', 'success')];
+  });
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain });
+  await jobs.readList();
+  const shown = () => [...jobs.store.getState().jobs.values()].map(({ id, status }) => [id, status]);
+  expect([shown(), jobs.store.getState().isListed]).toEqual([[['known', 'running']], false]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  isReachable = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shown()).toEqual([
+    ['known', 'success'],
+    ['of another start', 'success'],
+  ]);
+  expect(jobs.store.getState().isListed).toBe(true);
+  invoke.mockClear();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(invoke).not.toHaveBeenCalled();
+
+  setCurrentAccount({ userId: 'other', sessionIncarnation: 2 });
+  isReachable = false;
+  void jobs.readList();
+  expect(jobs.store.getState()).toMatchObject({ isListed: false, jobs: new Map() });
+  vi.useRealTimers();
 });

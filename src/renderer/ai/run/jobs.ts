@@ -1,5 +1,6 @@
 /** The AI jobs of the account: running ones, and finished ones that are not acknowledged yet. */
 import { createStore } from 'zustand/vanilla';
+import { createRetries } from '../../../shared/async/retries.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
@@ -15,7 +16,7 @@ import {
 
 export interface JobsState {
   jobs: ReadonlyMap<string, RendererJob>;
-  /** The list has been loaded, so jobs of earlier windows are included. */
+  /** The server's list has been loaded, so a job that is missing here does not exist. */
   isListed: boolean;
 }
 
@@ -30,10 +31,13 @@ type JobNews = Partial<Omit<RendererJob, 'meta'>> & { id: string; meta?: LooseRe
 
 /** The statuses of finished jobs. */
 export const ENDS: readonly unknown[] = ['success', 'failed', 'cancelled'];
+const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 60_000];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
 
 export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsOptions = {}) {
   const store = createStore<JobsState>(() => ({ jobs: new Map(), isListed: false }));
+  let listOwner: string | null = null;
+  const retries = createRetries(() => void readList(), RETRY_DELAYS_MS);
 
   function change({ id, meta, ...fields }: JobNews): void {
     const { jobs } = store.getState();
@@ -48,24 +52,47 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     if (!isOver || ENDS.includes(news.status)) change(news);
   }
 
+  /** Repeats the request until the server has answered. Otherwise, finished pictures would seem to be missing. */
   async function readList(): Promise<void> {
+    retries.cancel();
     const scope = captureAccountScope();
-    const { userId } = scope;
-    if (!userId) return;
+    const { userId: expectedUserId } = scope;
+    forgetOthersJobs(expectedUserId);
+    if (!expectedUserId) return;
     try {
-      const listed = await invoke('job:list', { expectedUserId: userId });
+      const listed = await invoke('job:list', { expectedUserId, requireServer: true });
       if (!isAccountScopeCurrent(scope)) return;
-      const jobs = new Map(store.getState().jobs);
-      for (const job of listed) {
-        // Data from events is newer than the list.
-        if (!jobs.has(job.id) || ENDS.includes(job.status)) {
-          jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
-        }
-      }
-      store.setState({ jobs, isListed: true });
+      addListed(listed);
+      store.setState({ isListed: true });
+      retries.forget();
     } catch (error) {
+      if (!isAccountScopeCurrent(scope)) return;
       console.warn('[ai] the jobs could not be read:', messageOf(error));
+      const isFirstFailure = !retries.hasFailed;
+      retries.later();
+      if (!isFirstFailure) return;
+      const known = await invoke('job:list', { expectedUserId }).catch(() => []);
+      if (isAccountScopeCurrent(scope)) addListed(known);
     }
+  }
+
+  function forgetOthersJobs(userId: string | null): void {
+    if (userId === listOwner) return;
+    listOwner = userId;
+    retries.forget();
+    const own = [...store.getState().jobs].filter(([, job]) => job.ownerUserId === userId);
+    store.setState({ jobs: new Map(own), isListed: false });
+  }
+
+  function addListed(listed: readonly RendererJob[]): void {
+    const jobs = new Map(store.getState().jobs);
+    for (const job of listed) {
+      // Data from events is newer than the list.
+      if (!jobs.has(job.id) || ENDS.includes(job.status)) {
+        jobs.set(job.id, { ...job, meta: { ...job.meta, serverBacked: true } });
+      }
+    }
+    store.setState({ jobs });
   }
 
   return {
@@ -80,6 +107,8 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     /** The request failed in a way that leaves open whether the server has the job. */
     noteUnconfirmed(id: string, reason: string): void {
       applyEvent({ id, ownerUserId: currentAccount().userId, error: reason, meta: { isUnconfirmed: true } });
+      // If the server has the job, the main process watches it again after this.
+      void readList();
     },
     forget(id: string): void {
       const jobs = new Map(store.getState().jobs);

@@ -24,11 +24,19 @@ const boardWith = (body: Partial<BoardContent>) =>
   createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body }) });
 
 /** A window with the board open, and a main process that has these jobs. The board may be opened anew at one step. */
-async function openWindow(body: Partial<BoardContent>, listed: Partial<RendererJob>[], reopenedWhile = '') {
+async function openWindow(
+  body: Partial<BoardContent>,
+  listed: Partial<RendererJob>[],
+  reopenedWhile = '',
+  ackFailures: string[] = [],
+) {
   const refusals = [{ success: false, reason: 'materialization_main_durable_authority_missing' }];
   const invoke = vi.fn(async (channel: string, _argument?: unknown) => {
     if (channel === 'job:list') return listed;
-    if (channel === 'job:update-lifecycle') return { success: true };
+    if (channel === 'job:update-lifecycle') {
+      const reason = ackFailures.pop();
+      return reason ? { success: false, reason } : { success: true };
+    }
     return refusals.pop() ?? { success: true, materializationProofToken: 'proof' };
   });
   const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
@@ -93,6 +101,14 @@ test.each(['measuring', 'saving'])('places the result on a board that was reopen
   const { content, acknowledged } = await openWindow({ nodes: [waiting] }, [success], step);
   expect(content().nodes).toMatchObject([{ id: 'media_job' }]);
   expect(acknowledged).toMatchObject([{ materializationProofToken: 'proof' }]);
+});
+
+test('acknowledges a result again if the server could not be reached', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const failures = ['paid_ai_server_timeout', 'paid_ai_server_timeout'];
+  const { content, acknowledged } = await openWindow({ nodes: [waiting] }, [success], '', failures);
+  expect(content().nodes).toMatchObject([{ id: 'media_job' }]);
+  expect(acknowledged).toHaveLength(3);
 });
 
 test.each([

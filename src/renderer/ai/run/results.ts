@@ -35,12 +35,14 @@ export interface ResultsOptions {
 
 /** The main process may see the saved board a moment later than this window. */
 const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
+const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000];
 
 export function createResults(options: ResultsOptions) {
   const { jobs, measure, createThumbnail, onPlaced, invoke = invokeMain } = options;
   const { wait = pause } = options;
-  /** Jobs that are being handled, or that failed and are retried after a restart. */
+  /** Jobs that are being handled, or that wait for a retry. */
   const busy = new Set<string>();
+  const failures = new Map<string, number>();
   /** Jobs whose board is in the trash. If it is restored, it gets its results. */
   const expected = new Set<string>();
 
@@ -55,11 +57,12 @@ export function createResults(options: ResultsOptions) {
       if (job) shown.add(job.id);
       if (!job || busy.has(job.id)) continue;
       const isPlaced = node.data.isGhost === false;
-      if (isPlaced && job.status === 'success') handleOnce(job, () => acknowledgeResult(target, node, job));
-      else if (!isPlaced && job.status === 'success') handleOnce(job, () => place(target, node.id, job));
-      else if (!isPlaced && job.status === 'failed') handleOnce(job, () => showFailure(target.board, node.id, job));
+      if (isPlaced && job.status === 'success') handleOnce(job, () => acknowledgeResult(target, node, job), target);
+      else if (!isPlaced && job.status === 'success') handleOnce(job, () => place(target, node.id, job), target);
+      else if (!isPlaced && job.status === 'failed')
+        handleOnce(job, () => showFailure(target.board, node.id, job), target);
       else if (!isPlaced && job.status === 'cancelled')
-        handleOnce(job, () => removeCancelled(target.board, node.id, job));
+        handleOnce(job, () => removeCancelled(target.board, node.id, job), target);
     }
     for (const job of known.values()) {
       if (job.boardId === target.board.boardId && !shown.has(job.id)) discard(job, target);
@@ -89,9 +92,22 @@ export function createResults(options: ResultsOptions) {
     if (current) settle(current);
   }
 
-  function handleOnce(job: RendererJob, work: () => Promise<void>): void {
+  function handleOnce(job: RendererJob, work: () => Promise<void>, target?: WaitingBoard): void {
     busy.add(job.id);
-    work().catch((error) => console.warn('[ai] a job is retried after a restart:', job.id, messageOf(error)));
+    work().catch((error) => {
+      console.warn('[ai] a job could not be completed:', job.id, messageOf(error));
+      return retryLater(job.id, target);
+    });
+  }
+
+  /** After the last attempt, the job stays busy until the next start. */
+  async function retryLater(jobId: string, target: WaitingBoard | undefined): Promise<void> {
+    const attempt = failures.get(jobId) ?? 0;
+    const delay = RETRY_DELAYS_MS[attempt];
+    if (!target || delay === undefined || !busy.has(jobId)) return;
+    failures.set(jobId, attempt + 1);
+    await wait(delay);
+    settleAgain(target, jobId);
   }
 
   async function place(target: WaitingBoard, nodeId: string, job: RendererJob): Promise<void> {

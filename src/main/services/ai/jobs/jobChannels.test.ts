@@ -150,6 +150,7 @@ it('lists what still runs and what nobody let go of, and takes the server at its
 
   remoteRows = new Error('offline');
   expect((await list()).map(({ id }) => id)).toEqual(['old failure', 'done', 'still waiting', 'elsewhere']);
+  await expect(createJobList(host)({ ...OF_USER, requireServer: true })).rejects.toThrow('job_list_unavailable');
   expect(await createJobList(host)({ expectedUserId: 'user-2' })).toEqual([]);
 });
 

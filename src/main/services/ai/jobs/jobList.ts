@@ -4,7 +4,7 @@
  */
 
 import type { JobCalls, RendererJob } from '../../../../shared/channels/job.ts';
-import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { SqlValue } from '../../../db/index.ts';
 import { SERVER_SIDE_TEAM_JOB_TYPES } from '../../assetLifecycle/maintenanceService.ts';
@@ -14,6 +14,7 @@ import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './pai
 import { MOST_RECOVERED, RECOVERABLE_STATUSES } from './remoteJobs.ts';
 import { type JobRow, jobRowToCachePatch, jobRowToRendererJob } from './rendererJob.ts';
 
+const LIST_UNAVAILABLE = 'job_list_unavailable';
 const ACTIVE_SINCE_MS = 48 * 60 * 60 * 1000;
 
 export function createJobList(
@@ -24,19 +25,21 @@ export function createJobList(
     const account = capturePaidAiRequestAccountScope(request, session);
     const userId = account.expectedUserId;
     if (!account.ok || !userId) return [];
+    const isStrict = request.requireServer === true;
     try {
-      const rows = await recoverableRows(userId, account);
+      const rows = await recoverableRows(userId, account, isStrict);
       if (!account.isCurrent()) return [];
       const own = rows.filter(({ id }) => lifecycle.registerJobOwner(String(id), userId));
       resume(own);
       return own.flatMap(shown);
     } catch (error) {
       console.warn('[job:list] DB 조회 실패:', messageOf(error));
+      if (isStrict && account.isCurrent()) throw codedError(LIST_UNAVAILABLE, { cause: error });
       return [];
     }
   };
 
-  async function recoverableRows(userId: string, account: PaidAiRequestScope): Promise<JobRow[]> {
+  async function recoverableRows(userId: string, account: PaidAiRequestScope, isStrict: boolean): Promise<JobRow[]> {
     const activeSince = new Date(Date.now() - ACTIVE_SINCE_MS).toISOString();
     let stored: LooseRecord[] = [];
     try {
@@ -44,6 +47,7 @@ export function createJobList(
       if (!account.isCurrent()) return [];
       keep(stored);
     } catch (error) {
+      if (isStrict) throw error;
       console.warn('[job:list] Supabase fetch failed; using local recovery cache:', messageOf(error));
     }
     const rows = new Map<unknown, JobRow>(localRows(userId, activeSince).map((row) => [row.id, row]));
