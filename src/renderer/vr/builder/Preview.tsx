@@ -5,11 +5,13 @@ import { addToast, Button, useEscape } from '../../ui/index.ts';
 import { TourViewer } from '../viewer/TourViewer.tsx';
 import { builderAssets } from './tour/builderAssets.ts';
 import { useTour } from './tour/tourSession.ts';
+import { useViewerLanguage } from './useVrTexts.ts';
 import styles from './Workspace.module.css';
 
 /** The tour as its visitors will see it. */
 export function Preview({ onClose }: { onClose: () => void }) {
-  const { t, i18n } = useTranslation('vrBuilder');
+  const { t } = useTranslation('vrBuilder');
+  const language = useViewerLanguage();
   const { project } = useTour();
   useEscape(true, onClose);
   useEffect(() => () => void (document.fullscreenElement && document.exitFullscreen()), []);
@@ -26,7 +28,7 @@ export function Preview({ onClose }: { onClose: () => void }) {
         <TourViewer
           tour={project}
           assets={builderAssets}
-          language={i18n.language === 'en' ? 'en' : 'ko'}
+          language={language}
           submitLead={async () => {
             addToast({ message: t('preview.nothingSent') });
           }}

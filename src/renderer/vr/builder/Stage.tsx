@@ -16,6 +16,7 @@ import { vrHotspotPlacementHint } from './placementHint.ts';
 import { FirstScenes } from './scenes/FirstScenes.tsx';
 import { builderAssets } from './tour/builderAssets.ts';
 import { addHotspot, patchHotspot, patchScene, patchViewer } from './tour/tourEdits.ts';
+import { useViewerLanguage } from './useVrTexts.ts';
 import styles from './Workspace.module.css';
 import { useWorkspace } from './workspaceContext.ts';
 
@@ -28,8 +29,8 @@ const HINT_MS = 2_500;
 
 /** The scene that is edited, drawn by the viewer itself: every setting shows what visitors will see. */
 export function Stage({ onPanorama }: { onPanorama: (panorama: PanoramaController | null) => void }) {
-  const { t, i18n } = useTranslation('vrBuilder');
-  const language = i18n.language === 'en' ? 'en' : 'ko';
+  const { t } = useTranslation('vrBuilder');
+  const language = useViewerLanguage();
   const workspace = useWorkspace();
   const { project, edit, isReadOnly, scene, sceneId, placing, setPlacing, selection, select, showScene } = workspace;
   const [initialViewSaved, setInitialViewSaved] = useState(false);

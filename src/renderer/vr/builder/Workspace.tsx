@@ -117,14 +117,14 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
               icon={Undo2}
               label={t('actions.undo')}
               shortcut="Mod+Z"
-              disabled={!canUndo}
+              disabled={!canUndo || isReadOnly}
               onClick={tourSession.undo}
             />
             <IconButton
               icon={Redo2}
               label={t('actions.redo')}
               shortcut="Mod+Shift+Z"
-              disabled={!canRedo}
+              disabled={!canRedo || isReadOnly}
               onClick={tourSession.redo}
             />
             <Button icon={Play} variant="primary" disabled={!value.scene} onClick={() => setPreviewing(true)}>

@@ -137,7 +137,8 @@ export function TourViewer(props: TourViewerProps) {
   const turnByKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || event.ctrlKey || event.metaKey || event.altKey) return;
     const turn = KEY_TURNS[event.key];
-    if (turn) panorama?.turnBy(turn);
+    if (event.key === 'Enter' && editing?.isPlacing && panorama) editing.onPanoramaPress(panorama.view());
+    else if (turn) panorama?.turnBy(turn);
     else if (event.key === '+' || event.key === '=') panorama?.zoomBy(1);
     else if (event.key === '-') panorama?.zoomBy(-1);
     else return;

@@ -1,8 +1,9 @@
 import { useTranslation } from 'react-i18next';
 import type { VrHotspotDesignKind, VrViewerDesign } from '../../../../shared/vr/model.ts';
 import { type Scale, scaleOf } from '../../../../shared/vr/viewer/fieldRules.ts';
-import { VR_TEXTS, type VrTexts } from '../../../../shared/vr/vrTexts.ts';
+import type { VrTexts } from '../../../../shared/vr/vrTexts.ts';
 import { ChoiceField, ColorField, ScaleField, SwitchField } from '../fields.tsx';
+import { useVrTexts } from '../useVrTexts.ts';
 
 /** The names of the choices are those of the texts that all parts of a tour share. */
 type Control = 'color' | 'switch' | Scale | keyof Pick<VrTexts, 'buttonStyles' | 'menuLayouts' | 'menuAligns'>;
@@ -67,8 +68,8 @@ export interface DesignFieldsProps {
 }
 
 export function DesignFields({ fields, values, onChange }: DesignFieldsProps) {
-  const { t, i18n } = useTranslation('vrBuilder');
-  const texts = VR_TEXTS[i18n.language === 'en' ? 'en' : 'ko'];
+  const { t } = useTranslation('vrBuilder');
+  const texts = useVrTexts();
   const held = values as Readonly<Record<string, unknown>>;
   return Object.entries(fields).map(([field, control]) => {
     const label = t(`design.fields.${field}` as 'design.fields.scale');

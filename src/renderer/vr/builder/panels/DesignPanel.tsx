@@ -1,16 +1,16 @@
 import { useTranslation } from 'react-i18next';
 import { VR_HOTSPOT_DESIGN_KINDS } from '../../../../shared/vr/vrProjectSchema.ts';
-import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { ChoiceField, Section } from '../fields.tsx';
 import { mergeVrViewerDesign, patchViewer, type VrViewerDesignPatch } from '../tour/tourEdits.ts';
+import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { DESIGN_FIELDS, DesignFields, HOTSPOT_DESIGN_FIELDS } from './DesignFields.tsx';
 
 const SECTIONS = Object.keys(DESIGN_FIELDS) as (keyof typeof DESIGN_FIELDS)[];
 
 export function DesignPanel() {
-  const { t, i18n } = useTranslation('vrBuilder');
-  const texts = VR_TEXTS[i18n.language === 'en' ? 'en' : 'ko'];
+  const { t } = useTranslation('vrBuilder');
+  const texts = useVrTexts();
   const { project, edit } = useWorkspace();
   const { design } = project.settings.viewer;
   const patch = (change: VrViewerDesignPatch, name: string) =>

@@ -11,11 +11,11 @@ import {
   resolveVrHotspotDesignSettings,
 } from '../../../../shared/vr/viewer/hotspotDesign.ts';
 import { VR_HOTSPOT_INSTANCE_DESIGN_FIELDS, VR_ROTATION_STEP_DEG } from '../../../../shared/vr/vrProjectSchema.ts';
-import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { Button, Select, TextField } from '../../../ui/index.ts';
 import { scenesOfType } from '../../viewer/viewerTour.ts';
 import { ChoiceField, ScaleField, Section, SwitchField } from '../fields.tsx';
 import { type HotspotsByKind, hotspotsOf, patchHotspot, removeHotspot } from '../tour/tourEdits.ts';
+import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { DesignFields, HOTSPOT_DESIGN_FIELDS } from './DesignFields.tsx';
 import { MediaRow } from './MediaRow.tsx';
@@ -90,11 +90,6 @@ export function HotspotPanel() {
 interface FieldsProps<Hotspot> {
   hotspot: Hotspot;
   patch: (change: Partial<Hotspot>, name?: string) => void;
-}
-
-function useVrTexts() {
-  const { i18n } = useTranslation('vrBuilder');
-  return VR_TEXTS[i18n.language === 'en' ? 'en' : 'ko'];
 }
 
 function LinkFields({ hotspot, patch }: FieldsProps<VrLinkHotspot>) {

@@ -8,18 +8,18 @@ import {
   VR_PROJECT_FORM_SUBMIT_LABEL_MAX_LENGTH,
   VR_PROJECT_FORM_TITLE_MAX_LENGTH,
 } from '../../../../shared/vr/vrProjectSchema.ts';
-import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { Checkbox, NumberField, TextArea, TextField } from '../../../ui/index.ts';
 import { ColorField, Section, SwitchField } from '../fields.tsx';
 import { type LeadFormPatch, mergeVrLeadFormConfig } from '../tour/tourEdits.ts';
+import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SettingsPanel.module.css';
 
 const RESERVATION = ['enabled', 'dateEnabled', 'timeEnabled'] as const;
 
 export function LeadFormPanel() {
-  const { t, i18n } = useTranslation('vrBuilder');
-  const texts = VR_TEXTS[i18n.language === 'en' ? 'en' : 'ko'];
+  const { t } = useTranslation('vrBuilder');
+  const texts = useVrTexts();
   const { project, edit } = useWorkspace();
   const { formConfig: form } = project;
   const patch = (change: LeadFormPatch, name = '') =>

@@ -7,17 +7,17 @@ import {
   type VrGlobalOptionSet,
   type VrGlobalOptionSetRole,
 } from '../../../../shared/vr/vrProjectSchema.ts';
-import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { Button, confirm, IconButton, TextField } from '../../../ui/index.ts';
 import { ChoiceField, Section } from '../fields.tsx';
 import { removeOptionSet } from '../tour/tourEdits.ts';
+import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SettingsPanel.module.css';
 
 /** The versions in which the whole tour can be shown. Each scene has its pictures for them in its own panel. */
 export function OptionsPanel() {
-  const { t, i18n } = useTranslation(['vrBuilder', 'common']);
-  const texts = VR_TEXTS[i18n.language === 'en' ? 'en' : 'ko'];
+  const { t } = useTranslation(['vrBuilder', 'common']);
+  const texts = useVrTexts();
   const { project, edit } = useWorkspace();
   const sets = project.globalOptionSets;
   const countOf = (role: VrGlobalOptionSetRole) => sets.filter((set) => set.role === role).length;

@@ -26,6 +26,7 @@ import { builderAssets } from '../tour/builderAssets.ts';
 import { failureText } from '../tour/failureText.ts';
 import { createTour, type OpenTarget } from '../tour/openTour.ts';
 import { answerOf } from '../tour/tourSession.ts';
+import { useViewerLanguage } from '../useVrTexts.ts';
 import { VrTopBar } from '../VrTopBar.tsx';
 import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
 import styles from './TourList.module.css';
@@ -46,6 +47,7 @@ export interface TourListProps {
 
 export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   const { t, i18n } = useTranslation(['vrBuilder', 'common']);
+  const language = useViewerLanguage();
   const organizationId = place === OWN_TOURS ? undefined : place;
   const [membership] = useLoaded(() => teams.read());
   const [tours, reload] = useLoaded(async () => {
@@ -72,8 +74,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       setBusy(false);
     }
   };
-  const create = () =>
-    run(() => createTour(t('untitled'), i18n.language === 'en' ? 'en' : 'ko', organizationId), t('list.createFailed'));
+  const create = () => run(() => createTour(t('untitled'), language, organizationId), t('list.createFailed'));
   const duplicate = (entry: Entry) =>
     run(async () => {
       answerOf(await invokeMain('vr-builder:duplicate-project', { ...targetOf(entry), organizationId }));

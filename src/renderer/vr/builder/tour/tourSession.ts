@@ -100,8 +100,8 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
   }
 
   function step(from: VrProject[], to: VrProject[]): void {
-    const { project } = store.getState();
-    const next = from.pop();
+    const { project, source } = store.getState();
+    const next = project && !source.readOnly ? from.pop() : undefined;
     if (!project || !next) return;
     to.push(project);
     lastStep = { name: '', time: 0 };

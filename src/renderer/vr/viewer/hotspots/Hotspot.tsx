@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import type { PanoramaController, TrackedHotspot, ViewAngles } from '../panorama/panoramaController.ts';
 import styles from './Hotspots.module.css';
 
@@ -16,6 +16,13 @@ export interface HotspotProps {
 }
 
 const DRAG_THRESHOLD_PX = 4;
+const DEGREE = Math.PI / 180;
+const KEY_STEPS: Readonly<Record<string, ViewAngles>> = {
+  ArrowLeft: { yaw: -DEGREE, pitch: 0 },
+  ArrowRight: { yaw: DEGREE, pitch: 0 },
+  ArrowUp: { yaw: 0, pitch: -DEGREE },
+  ArrowDown: { yaw: 0, pitch: DEGREE },
+};
 
 /** Sticks to its place on the panorama while the view turns. */
 export function Hotspot({
@@ -65,6 +72,13 @@ export function Hotspot({
     if (coords) onMove?.(coords);
   };
 
+  const moveByKey = (event: KeyboardEvent) => {
+    const step = KEY_STEPS[event.key];
+    if (!onMove || !step) return;
+    event.preventDefault();
+    onMove({ yaw: yaw + step.yaw, pitch: pitch + step.pitch });
+  };
+
   return (
     <div
       ref={element}
@@ -81,6 +95,7 @@ export function Hotspot({
         onPointerMove={move}
         onPointerUp={end}
         onPointerCancel={end}
+        onKeyDown={moveByKey}
         onClick={onPress}
         onDoubleClick={onDoublePress}
       >
