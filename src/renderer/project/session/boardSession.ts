@@ -211,7 +211,8 @@ export function createWorkSession(
     canvasId,
     projectName: () => row().name,
     board,
-    assets: { ...pictures.assets, documents: arrivals.documents },
+    // The storage of teams takes pictures alone.
+    assets: { ...pictures.assets, ...(!storage.uploads && { documents: arrivals.documents }) },
     saving,
     pictures: pictures.progress,
     viewOnly: null,
