@@ -7,13 +7,12 @@ import { selectedItems } from '../../board/canvas/selection.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { Button, Message, SegmentedControl, SidePanel, TextField } from '../../ui/index.ts';
-import { startRun } from '../run/runs.ts';
 import { IMG2STYLE_STYLE_CATEGORIES, STYLE_PRESETS } from '../tools/stylePresets.ts';
 import type { StyliseSettings } from '../tools/stylise.ts';
 import { Thumbnail } from './CreateFields.tsx';
 import { isImageToolSourceNode } from './generateDock.ts';
 import styles from './panels.module.css';
-import { placeBeside } from './places.ts';
+import { runTool } from './runTool.ts';
 import { useSelectionInView } from './useSelectionInView.ts';
 
 /** Stays open beside the board, so that one style after the other can be tried on the selected picture. */
@@ -39,10 +38,7 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
 
   function apply(): void {
     const { presetId, wishes } = chosen;
-    if (!item || !assetId || !presetId) return;
-    const settings = { ...chosen, presetId, wishes: wishes.trim() };
-    const source = { nodeId: item.id, assetId };
-    void startRun({ ...canvas, tool: 'stylise', settings, source, ...placeBeside(canvas, item) });
+    if (item && presetId) runTool(canvas, item, 'stylise', { ...chosen, presetId, wishes: wishes.trim() });
   }
 
   return (

@@ -8,6 +8,7 @@ import type { ActionSettingsProps } from '../../board/toolbar/actionSettings.ts'
 import styles from './panels.module.css';
 import { measurePicture, storedSizeOf } from './pictureFacts.ts';
 import { runTool } from './runTool.ts';
+import { shownSize } from './shownPicture.ts';
 
 /** The sizes that make sense for this picture. */
 export function UpscalePanel({ item, close }: ActionSettingsProps) {
@@ -16,21 +17,22 @@ export function UpscalePanel({ item, close }: ActionSettingsProps) {
   const { assets } = canvas;
   const { node } = item;
   const assetId = String(pictureOf(node).assetId);
-  const [size, setSize] = useState<Size | 'missing' | null>(() => storedSizeOf(node));
+  const [stored, setStored] = useState<Size | 'missing' | null>(() => storedSizeOf(node));
   useEffect(() => {
     let isCurrent = true;
-    if (size) return;
+    if (stored) return;
     void assets
       .loadAsset(assetId, 4096)
       .then((address) => measurePicture(address ?? ''))
       .catch(() => 'missing' as const)
-      .then((measured) => isCurrent && setSize(measured));
+      .then((measured) => isCurrent && setStored(measured));
     return () => {
       isCurrent = false;
     };
-  }, [assets, assetId, size]);
+  }, [assets, assetId, stored]);
 
-  if (size === 'missing') return <p className={styles.note}>{t('ai.sourceMissing')}</p>;
+  if (stored === 'missing') return <p className={styles.note}>{t('ai.sourceMissing')}</p>;
+  const size = stored && shownSize(node, stored);
   const { visibleOptions, hiddenOptions } = calculateUpscaleOptions(size);
   return (
     <div className={styles.panel} data-own-pointer>

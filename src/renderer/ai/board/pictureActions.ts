@@ -25,7 +25,8 @@ import { type AiToolId, aiToolOf } from '../tools/tools.ts';
 import { isImageToolSourceNode, rewordInDock } from './generateDock.ts';
 import { placeBeside } from './places.ts';
 import { runTool } from './runTool.ts';
-import { openStage } from './stage.ts';
+import { withShownPicture } from './shownPicture.ts';
+import { openStage, type Stage } from './stage.ts';
 import { UpscalePanel } from './UpscalePanel.tsx';
 
 /** The picture that a tool starts from. */
@@ -57,7 +58,7 @@ const CHANGE: readonly PictureAction[] = [
     id: 'ai-erase',
     icon: Eraser,
     label: 'tools:ai.erase',
-    run: ({ item, assetId }) => openStage({ kind: 'erase', nodeId: item.id, assetId }),
+    run: (source) => openWithPicture(source, (picture) => ({ kind: 'erase', ...picture })),
   },
 ];
 
@@ -67,15 +68,15 @@ const MAKE: readonly PictureAction[] = [
     icon: SwatchBook,
     label: 'tools:ai.texture',
     isFor: (source) => !isTexture(source),
-    run: ({ item, assetId }) => openStage({ kind: 'texture', nodeId: item.id, assetId }),
+    run: (source) => openWithPicture(source, (picture) => ({ kind: 'texture', ...picture })),
   },
   {
     id: 'ai-tiles',
     icon: Grid3x3,
     label: 'tools:texture.see',
     isFor: isTexture,
-    run: ({ item, assetId, made }) =>
-      openStage({ kind: 'tiles', nodeId: item.id, assetId, hasSeams: made?.tool === 'texture' }),
+    run: (source) =>
+      openWithPicture(source, (picture) => ({ kind: 'tiles', ...picture, hasSeams: source.made?.tool === 'texture' })),
   },
   { id: 'ai-model', icon: Box, label: 'tools:ai.model', run: askForSettings(ModelPanel) },
 ];
@@ -127,6 +128,13 @@ function asBoardAction({ isFor, run, ...action }: PictureAction, section: BoardA
       if (source) run(source);
     },
   };
+}
+
+function openWithPicture(
+  { canvas, item }: Source,
+  stageOf: (picture: { nodeId: string; assetId: string }) => Stage,
+): void {
+  void withShownPicture(canvas.assets, item.node, (assetId) => openStage(stageOf({ nodeId: item.id, assetId })));
 }
 
 function sourceOf({ canvas, items, editable }: ActionContext): Source | null {

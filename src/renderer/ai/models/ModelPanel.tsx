@@ -13,6 +13,7 @@ import { Thumbnail } from '../board/CreateFields.tsx';
 import panels from '../board/panels.module.css';
 import { storedSizeOf } from '../board/pictureFacts.ts';
 import { runTool } from '../board/runTool.ts';
+import { shownSize } from '../board/shownPicture.ts';
 import { MODEL_VIEWS, type ModelSettings } from '../tools/model.ts';
 import styles from './ModelPanel.module.css';
 
@@ -108,7 +109,8 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
         disabled={saving !== null}
         onClick={() => {
           close();
-          runTool(canvas, item, 'model', { ...settings, ...storedSizeOf(item.node) });
+          const size = storedSizeOf(item.node);
+          runTool(canvas, item, 'model', { ...settings, ...(size && shownSize(item.node, size)) });
         }}
       >
         {t('threed.make')}

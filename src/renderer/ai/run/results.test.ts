@@ -97,6 +97,12 @@ test('replaces the placeholder with the result once, as one undo step', async ()
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
 });
 
+test('keeps a result of another shape within its placeholder', async () => {
+  const flat = newWaitingNode({ ...IDS, ownerUserId: 'u', generation, rect: { ...rect, height: 120 } });
+  const { content } = await openWindow({ nodes: [flat] }, [success]);
+  expect(content().nodes).toMatchObject([{ style: { width: 180, height: 120 }, position: { x: 190, y: 100 } }]);
+});
+
 test.each(['measuring', 'saving'])('places the result on a board that was reopened while %s', async (step) => {
   const { content, acknowledged } = await openWindow({ nodes: [waiting] }, [success], step);
   expect(content().nodes).toMatchObject([{ id: 'media_job' }]);

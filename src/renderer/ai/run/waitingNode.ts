@@ -114,9 +114,11 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
 
 function placeFor({ position, style }: BoardNode, natural: Size): Pick<BoardNode, 'position' | 'style'> {
   const [width, height] = [Number(style?.width), Number(style?.height)];
-  const size = fitAspectSize({ width, height }, natural.width, natural.height);
-  if (!size) return { position, ...(style && { style }) };
-  // Keep the center, to avoid overlapping the nodes beside it.
+  const fitted = fitAspectSize({ width, height }, natural.width, natural.height);
+  if (!fitted) return { position, ...(style && { style }) };
+  // Stay within the placeholder, to avoid overlapping the nodes beside it.
+  const scale = Math.min(1, width / fitted.width, height / fitted.height);
+  const size = { width: Math.round(fitted.width * scale), height: Math.round(fitted.height * scale) };
   const { x, y } = position;
   return {
     position: { x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 2) },

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { contains, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { createMemoryAssets } from '../../board/assets/memoryAssets.ts';
+import { createCanvas } from '../../board/canvas/canvas.ts';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { freeInView, placeBeside } from './places.ts';
+
+const nodeAt = (id: string, type: string, { x, y, width, height }: Rect, parentId?: string): BoardNode => ({
+  id,
+  type,
+  position: { x, y },
+  style: { width, height },
+  data: {},
+  ...(parentId && { parentId }),
+});
+const PICTURE = { x: 100, y: 100, width: 300, height: 200 };
+const picture = nodeAt('picture', 'mediaNode', PICTURE);
+
+function open(nodes: BoardNode[], zoom = 1) {
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  canvas.viewport.setFrame({ x: 0, y: 0, width: 1000, height: 800 });
+  canvas.viewport.set({ x: 0, y: 0, zoom });
+  const { scene } = canvas.state.getState();
+  const source = scene.byId.get('picture');
+  if (!source) throw new Error('The board has no picture');
+  return { canvas, scene, source };
+}
+
+test.each<[string, BoardNode[], string | undefined]>([
+  ['beside a close neighbor', [picture, nodeAt('n', 'textNode', { x: 745, y: 90, width: 90, height: 30 })], undefined],
+  [
+    'in the frame of its source',
+    [
+      nodeAt('frame', 'frameNode', { x: 0, y: 0, width: 900, height: 400 }),
+      nodeAt('picture', 'mediaNode', PICTURE, 'frame'),
+    ],
+    'frame',
+  ],
+  [
+    'outside a frame that is too small',
+    [
+      nodeAt('frame', 'frameNode', { x: 0, y: 0, width: 650, height: 400 }),
+      nodeAt('picture', 'mediaNode', PICTURE, 'frame'),
+    ],
+    undefined,
+  ],
+  [
+    'outside the frame of other pictures',
+    [picture, nodeAt('frame', 'frameNode', { x: 420, y: 0, width: 900, height: 900 })],
+    undefined,
+  ],
+])('places a result %s', (_case, nodes, parentId) => {
+  const { canvas, scene, source } = open(nodes);
+  const { rect, ...place } = placeBeside(canvas, source);
+  const { x = 0, y = 0 } = scene.byId.get(place.parentId ?? '') ?? {};
+  const result = { ...rect, x: rect.x + x, y: rect.y + y };
+  expect(place.parentId).toBe(parentId);
+  const covered = scene.items.filter((item) => overlaps(item, result) && !contains(item, result));
+  expect(covered).toEqual([]);
+});
+
+test('does not place a new picture across the edge of a frame', () => {
+  const { canvas, scene } = open([picture, nodeAt('frame', 'frameNode', { x: 500, y: 0, width: 300, height: 900 })]);
+  const free = freeInView(canvas, { width: 360, height: 360 });
+  expect(scene.items.filter((item) => overlaps(item, free))).toEqual([]);
+});
+
+test.each([0.5, 1, 2.5])('keeps the source in view at zoom %d', (zoom) => {
+  const { canvas, source } = open([picture], zoom);
+  const { rect } = placeBeside(canvas, source);
+  const seen = canvas.viewport.visible();
+  expect([contains(seen, source), contains(seen, rect)]).toEqual([true, true]);
+  expect(canvas.viewport.get().zoom).toBeLessThanOrEqual(zoom);
+});
