@@ -3,6 +3,8 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 
 export const MAX_PDF_MB = 256;
+/** With everything that is wrong as its message. */
+export const DRAFT_INVALID = 'markup_draft_invalid';
 
 /** What a user can do about it, in one sentence. */
 export function describeSlideError(error: unknown): string {

@@ -2,7 +2,7 @@ import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import type { EditorState } from './editor/createEditor.ts';
 import type { Workspace } from './editor/createWorkspace.ts';
-import type { SlideState } from './session/slideSession.ts';
+import type { SlideState } from './session/slideState.ts';
 
 export const WorkspaceContext = createContext<Workspace | null>(null);
 

@@ -6,6 +6,7 @@ import { currentExpectedUserId } from '../../../bridge/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, Button, confirm } from '../../../ui/index.ts';
+import { DRAFT_INVALID } from '../errorWords.ts';
 import { askDrawings } from '../session/drawingCalls.ts';
 import styles from './AiDrafts.module.css';
 
@@ -28,7 +29,7 @@ export function AiDrafts({ boardId }: { boardId: string }) {
       const document = await openDraft(boardId, draft.id, t('aiDrafts.pictureMissing'));
       openNext('slides', { id: boardId, document });
     } catch (error) {
-      const isInvalid = codeOf(error) === 'markup_draft_invalid';
+      const isInvalid = codeOf(error) === DRAFT_INVALID;
       addToast({
         type: 'error',
         title: t(isInvalid ? 'aiDrafts.invalid' : 'aiDrafts.failed'),

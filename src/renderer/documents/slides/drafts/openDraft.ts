@@ -16,10 +16,9 @@ import { createAccountAssets } from '../../../project/pictures/accountAssets.ts'
 import { newObjectId } from '../canvas/markupObject.ts';
 import { overlayOf } from '../canvas/overlay.ts';
 import { storedObject } from '../canvas/storedObjects.ts';
+import { DRAFT_INVALID } from '../errorWords.ts';
 import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import { draftElementObjects, draftImagePlaceholder } from './draftObjects.ts';
-
-export const DRAFT_INVALID = 'markup_draft_invalid';
 
 /** Answers the id of the slides. */
 export async function openDraft(boardId: string, draftId: string, pictureMissing: string): Promise<string> {

@@ -7,42 +7,11 @@ import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { DrawingChange, DrawingDocumentSaved } from '../../../../shared/channels/drawingDocument.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
-import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/drawing/pageView.ts';
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { askDrawings } from './drawingCalls.ts';
-
-/** What the canvas holds of the open page. */
-export interface PageContent {
-  overlayJson: LooseRecord;
-  measure: DrawingPageMeasure;
-  viewport: DrawingViewport;
-}
-
-export interface PageSource {
-  /** Takes over what is still being written. */
-  settle: () => void;
-  content: () => PageContent;
-  preview: () => string | null;
-}
-
-export type SaveState = 'saved' | 'recovered' | 'unsaved' | 'failed' | 'conflict';
-
-export interface SlideState {
-  status: 'loading' | 'failed' | 'ready';
-  error: string | null;
-  document: PublicDrawingDocument | null;
-  isMasterOpen: boolean;
-  saveState: SaveState;
-  /** The page is saved, but its small picture is not. */
-  hasPreviewFailed: boolean;
-  /** "elsewhere": another window of this program edits the document. */
-  access: 'editing' | 'elsewhere' | 'locked' | 'readonly';
-  server: DrawingServerStatus | null;
-  /** Rises whenever the canvas has to show the page anew. */
-  shown: number;
-}
+import { CLOSED_SLIDES, type PageSource, type SlideState } from './slideState.ts';
 
 type Unrevised<Change> = Change extends unknown ? Omit<Change, 'expectedRevision' | 'activePageId'> : never;
 type OnPages = Unrevised<
@@ -71,17 +40,7 @@ export function createSlideSession(
 ) {
   const editToken = crypto.randomUUID();
   const queue = createKeyedQueue();
-  const store = createStore<SlideState>(() => ({
-    status: 'loading',
-    error: null,
-    document: null,
-    isMasterOpen: false,
-    saveState: 'saved',
-    hasPreviewFailed: false,
-    access: 'readonly',
-    server: null,
-    shown: 0,
-  }));
+  const store = createStore<SlideState>(() => CLOSED_SLIDES);
   const { getState: get, setState: set } = store;
   let source: PageSource | null = null;
   let isPageDirty = false;
