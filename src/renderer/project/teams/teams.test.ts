@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { projectRightsOf } from '../access/editRights.ts';
+import { createTeamMembership } from './teamMembership.ts';
+
+beforeEach(() => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  vi.stubGlobal('tarvexbrdBridge', { flags: { TEAM_PLAN_ENABLED: '1' } });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+function open(answers: unknown[] = []) {
+  const calls: { channel: string; requestId?: string }[] = [];
+  const membership = { organizations: [], invitations: [] };
+  const invoke = (async (channel: string, { requestId }: { requestId?: string }) => {
+    calls.push({ channel: channel.replace('team-organization:', ''), ...(requestId && { requestId }) });
+    const answer = answers.shift();
+    if (answer instanceof Error) throw answer;
+    return answer ?? { success: true, organizationId: 'org_1', membership };
+  }) as unknown as InvokeMain;
+  const onChanged = vi.fn();
+  return { teams: createTeamMembership({ invoke, onChanged }), calls, onChanged };
+}
+
+it('creates one team when the answer of the first try was lost', async () => {
+  const { teams, calls } = open([new Error('fetch failed')]);
+  await expect(teams.create('Studio')).rejects.toThrow('fetch failed');
+  expect(await teams.create('Studio')).toBe('org_1');
+  await teams.create('Studio');
+  const [first, second, third] = calls.map(({ requestId }) => requestId);
+  expect(second).toBe(first);
+  expect(third).not.toBe(first);
+});
+
+it('runs one change at a time', async () => {
+  const { teams, calls } = open();
+  expect(await Promise.all([teams.accept('org_1'), teams.accept('org_2')])).toEqual([true, false]);
+  expect(calls).toHaveLength(1);
+});
+
+const refusal = { success: false, error: 'team_transfer_not_found' };
+it.each([
+  ['reads the team again after a failed step of a transfer', 'acceptOwnerTransfer', 2],
+  ['reads nothing after a failed removal', 'remove', 1],
+] as const)('%s', async (_name, change, count) => {
+  const { teams, calls, onChanged } = open([refusal]);
+  await expect(teams[change]('org_1', 'x')).rejects.toThrow(refusal.error);
+  expect(calls).toHaveLength(count);
+  expect(onChanged).toHaveBeenCalledTimes(count - 1);
+  expect(teams.store.getState().busyKey).toBeNull();
+});
+
+const all = { rename: true, star: true, trash: true };
+const none = { rename: false, star: false, trash: false };
+const ofTeam = (accessRole: string) => ({ scopeType: 'team', accessMode: 'team-collaboration', accessRole });
+const asGuest = { ...ofTeam('external_editor'), accessMode: 'team-external-collaboration' };
+it.each([
+  ['an own project', {}, all],
+  ['one that is on this computer alone', { isOnlyHere: true }, none],
+  ['one that somebody shares', { shareRole: 'reviewer' }, none],
+  ['one of a team, as its admin', ofTeam('admin'), { ...all, star: false }],
+  ['one of a team, as an editor', ofTeam('editor'), { ...none, rename: true }],
+  ['one of a team, as a guest', asGuest, none],
+])('knows what may be done with %s', (_name, access, rights) => {
+  const board = { id: 'b', name: 'B', ...access };
+  const folder = { id: 'f', name: 'F', ...('scopeType' in access && access), boards: [board] };
+  expect(projectRightsOf({ board, folder })).toEqual(rights);
+});
