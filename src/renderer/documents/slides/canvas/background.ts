@@ -1,5 +1,5 @@
 /** The paper of a page: a color, or a grid or dots over it. */
-import { Pattern, Rect, Shadow } from 'fabric';
+import { Pattern, Rect } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { markScaleOf } from '../objects/style.ts';
 
@@ -20,9 +20,9 @@ export function createPaper(size: { width: number; height: number }, background:
     originY: 'top',
     left: 0,
     top: 0,
+    // No shadow: it would be blurred anew in every frame of a drag.
     strokeWidth: 0,
     fill: canvasBackgroundFill(background, markScaleOf(size)),
-    shadow: new Shadow({ color: 'rgba(0,0,0,0.28)', blur: 18, offsetY: 4 }),
     objectCaching: false,
     selectable: false,
     evented: false,

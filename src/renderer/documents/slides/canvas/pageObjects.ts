@@ -18,7 +18,7 @@ export async function createPageObjects(
   const frame = createPageCoordinateFrame(pageSetup);
   const { own, master } = composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
   const paper = createPaper(pageSetup, page.canvasBackground);
-  paper.set({ shadow: null, excludeFromExport: false });
+  paper.set({ excludeFromExport: false });
   return [paper, ...(await createStoredObjects([...own.filter(isShown), ...master], mediaAddress))];
 }
 
