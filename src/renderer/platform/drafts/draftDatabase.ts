@@ -6,7 +6,7 @@ export type DraftKey = [userId: string, kind: string, documentId: string];
 export interface DraftDatabase {
   read(key: DraftKey): Promise<unknown>;
   /** Resolves once the draft is on the disk. */
-  write(key: DraftKey, content: unknown): Promise<void>;
+  write(key: DraftKey, content: string): Promise<void>;
   remove(key: DraftKey): Promise<void>;
   removeAllOf(userId: string): Promise<void>;
 }

@@ -3,6 +3,7 @@
  * read it, and finds it again after it has signed out and in.
  */
 import type { AccountCleanup } from '../../../shared/channels/auth.ts';
+import { parsedJson, textOf } from '../../../shared/records/looseValues.ts';
 import {
   type AccountScope,
   captureAccountScope,
@@ -11,7 +12,7 @@ import {
 } from '../../bridge/index.ts';
 import { type DraftDatabase, type DraftKey, draftDatabase } from './draftDatabase.ts';
 
-/** The draft of one document, for the account that was signed in when it was opened. */
+/** The draft of one document, for the account that was signed in when it was opened. The content is JSON. */
 export interface Draft {
   /** Returns null if there is none. The caller has to validate the content: an older release may have written it. */
   read(): Promise<unknown>;
@@ -40,13 +41,14 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
       return {
         async read() {
           if (!canWrite()) return null;
-          const content = inMemory.get(memoryKey) ?? (await database.read(key).catch(() => null)) ?? null;
+          const content = inMemory.get(memoryKey) ?? parsedJson(textOf(await database.read(key).catch(() => null)));
           return isAccountScopeCurrent(account) ? content : null;
         },
         async write(content) {
           if (!canWrite()) return false;
           try {
-            await database.write(key, content);
+            // As text: copying a long document object by object would block the window for much longer.
+            await database.write(key, JSON.stringify(content));
             inMemory.delete(memoryKey);
             return true;
           } catch (error) {

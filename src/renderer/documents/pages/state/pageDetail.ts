@@ -7,6 +7,7 @@ import type { SessionState } from '../../items/session/documentKind.ts';
 import { createDocumentSession } from '../../items/session/documentSession.ts';
 import { createPageKind, type PageContent } from './pageKind.ts';
 import type { PageLists, PagePorts } from './pageLists.ts';
+import type { PagesState } from './pagesState.ts';
 
 type ReleaseAnswer = Calls['pages:release-edit']['answer'];
 
@@ -22,10 +23,12 @@ export function createPageDetail({
     leases,
     drafts,
     onState(state: Partial<SessionState>) {
-      store.setState(({ selectedPageId, editLeaseStatus }) => ({
-        ...state,
-        editingPageId: (state.editLeaseStatus ?? editLeaseStatus) === 'editing' ? selectedPageId : null,
-      }));
+      const now = store.getState();
+      const isEditing = (state.editLeaseStatus ?? now.editLeaseStatus) === 'editing';
+      const next: Partial<PagesState> = { ...state, editingPageId: isEditing ? now.selectedPageId : null };
+      const hasChanged = Object.entries(next).some(([name, value]) => now[name as keyof PagesState] !== value);
+      // Every typed letter reports the same state. The screens around the editor must not render for each of them.
+      if (hasChanged) store.setState(next);
     },
     onContent: reload,
   });

@@ -14,6 +14,7 @@ import {
   withFirstLine,
   withLeftIndent,
 } from '../../../../../shared/pages/pageSpacingContract.ts';
+import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { MenuHeading, MenuItem, ToolbarMenu } from './ToolbarMenu.tsx';
 
@@ -21,12 +22,15 @@ import { MenuHeading, MenuItem, ToolbarMenu } from './ToolbarMenu.tsx';
 export function SpacingMenu() {
   const { t } = useTranslation('pages');
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
-  // Renders the menu again for every other selection.
-  useEditorState({ editor, selector: () => editor.prosemirrorState.selection });
+  const spacedBlocks = () =>
+    (editor.getSelection()?.blocks ?? [editor.getTextCursorPosition().block]).filter(({ type }) =>
+      PAGE_SPACING_BLOCK_TYPES.includes(type),
+    );
+  // As a text, which is quick to compare after every letter.
+  const shown = ({ id, props }: { id: string; props: object }) => `${id} ${recordOf(props)[PAGE_SPACING_PROP]}`;
+  useEditorState({ editor, selector: () => spacedBlocks().map(shown).join() });
   if (!editor.isEditable) return null;
-  const blocks = (editor.getSelection()?.blocks ?? [editor.getTextCursorPosition().block]).filter(({ type }) =>
-    PAGE_SPACING_BLOCK_TYPES.includes(type),
-  );
+  const blocks = spacedBlocks();
   const [first] = blocks;
   if (!first) return null;
   const spacingOf = ({ props }: { props: object }) =>

@@ -11,8 +11,21 @@ import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
 import { parseRowHeights, ROW_HEIGHTS_PROP } from './rowHeights.ts';
 
+/** The editor keeps the same object for a block that has not changed, and this is called with every letter. */
+const known = { editor: new WeakMap<PageBlock, string>(), paper: new WeakMap<PageBlock, string>() };
+
 export function layoutStylesOf(blocks: readonly PageBlock[], isEditor: boolean): string {
-  return blocks.flatMap((block) => rulesOf(block, isEditor)).join('\n');
+  const cache = isEditor ? known.editor : known.paper;
+  let styles = '';
+  for (const block of blocks) {
+    let rules = cache.get(block);
+    if (rules === undefined) {
+      rules = rulesOf(block, isEditor).join('\n');
+      cache.set(block, rules);
+    }
+    if (rules) styles += `${rules}\n`;
+  }
+  return styles;
 }
 
 function rulesOf(block: PageBlock, isEditor: boolean): string[] {

@@ -9,7 +9,6 @@ import {
   NestBlockButton,
   RenderInPortalElement,
   TableCellMergeButton,
-  TextAlignButton,
   UnnestBlockButton,
   useBlockNoteEditor,
   useEditorState,
@@ -20,6 +19,7 @@ import { CellMenu } from '../layout/CellMenu.tsx';
 import { SpacingMenu } from '../layout/SpacingMenu.tsx';
 import { clearTableCells, evenColumnWidths, selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { AlignButtons } from './AlignButtons.tsx';
 import { InsertMenu } from './InsertMenu.tsx';
 import { RibbonButton } from './RibbonButton.tsx';
 
@@ -38,9 +38,7 @@ export function PageRibbon({ place }: { place: HTMLElement }) {
           <BasicTextStyleButton key={style} basicTextStyle={style} />
         ))}
         <ColorStyleButton />
-        {(['left', 'center', 'right'] as const).map((alignment) => (
-          <TextAlignButton key={alignment} textAlignment={alignment} />
-        ))}
+        <AlignButtons />
         {isInTable ? (
           <>
             <CellMenu />
