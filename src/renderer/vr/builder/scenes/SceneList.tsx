@@ -13,6 +13,8 @@ import styles from './SceneList.module.css';
 import { TypeChoice } from './TypeChoice.tsx';
 import { useImport } from './useImport.ts';
 
+const DRAGGED_SCENE = 'application/x-vr-scene';
+
 export function SceneList() {
   const { t } = useTranslation(['vrBuilder', 'common']);
   const { project, edit, isReadOnly, typeId, sceneId, showScene } = useWorkspace();
@@ -66,14 +68,14 @@ export function SceneList() {
             draggable={naming !== id && !isReadOnly}
             onDragStart={(event) => {
               event.dataTransfer.effectAllowed = 'move';
-              event.dataTransfer.setData('text/plain', scene.name);
+              event.dataTransfer.setData(DRAGGED_SCENE, id);
               setDragged(id);
             }}
             onDragEnd={() => setDragged(null)}
-            onDragOver={(event) => dragged && event.preventDefault()}
-            onDrop={() => {
-              if (dragged) edit(moveScene(dragged, id));
+            onDragOver={(event) => {
+              if (event.dataTransfer.types.includes(DRAGGED_SCENE)) event.preventDefault();
             }}
+            onDrop={(event) => edit(moveScene(event.dataTransfer.getData(DRAGGED_SCENE), id))}
             {...contextMenuHandlers((anchor) => !isReadOnly && setMenu({ id, anchor }))}
           >
             {naming === id ? (

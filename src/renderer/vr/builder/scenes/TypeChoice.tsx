@@ -1,9 +1,10 @@
-import { Combine, Ellipsis, Pencil, Plus, Trash2 } from 'lucide-react';
+import { Combine, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { createId } from '../../../../shared/vr/values.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { ActionMenu, confirm, IconButton, Select } from '../../../ui/index.ts';
+import { confirm, type MenuAnchor, PointMenu, Select } from '../../../ui/index.ts';
+import { MoreButton } from '../../../ui/rowControls.tsx';
 import { patchType, removeType } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { MergeDialog } from './MergeDialog.tsx';
@@ -16,6 +17,7 @@ export function TypeChoice() {
   const { types } = project;
   const [isNaming, setNaming] = useState(false);
   const [isMerging, setMerging] = useState(false);
+  const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const active = types.find(({ id }) => id === typeId);
 
   const create = () => {
@@ -60,7 +62,12 @@ export function TypeChoice() {
           onChange={(id) => id && showType(id)}
         />
       )}
-      <ActionMenu
+      {!isReadOnly && (
+        <MoreButton label={t('types.actions')} isOpen={menu !== null} onOpen={setMenu} onClose={() => setMenu(null)} />
+      )}
+      <PointMenu
+        anchor={menu}
+        onClose={() => setMenu(null)}
         groups={() => [
           {
             entries: [
@@ -75,9 +82,7 @@ export function TypeChoice() {
             ],
           },
         ]}
-      >
-        <IconButton icon={Ellipsis} size="sm" label={t('types.actions')} disabled={isReadOnly} />
-      </ActionMenu>
+      />
       {isMerging && <MergeDialog onClose={() => setMerging(false)} />}
     </div>
   );

@@ -1,4 +1,4 @@
-import { type CSSProperties, type PointerEvent, type ReactNode, useRef, useState } from 'react';
+import { type CSSProperties, type PointerEvent, type ReactNode, useState } from 'react';
 import type { VrOverlayKey, VrOverlayPosition } from '../../../../shared/vr/model.ts';
 import styles from '../TourViewer.module.css';
 
@@ -18,36 +18,39 @@ const DRAG_THRESHOLD_PX = 5;
  */
 export function Overlay({ overlayKey, position, onMove, children }: OverlayProps) {
   const [dragged, setDragged] = useState<VrOverlayPosition | null>(null);
-  const grip = useRef<{ x: number; y: number; left: number; top: number; isMoving: boolean } | null>(null);
   const { x, y } = dragged ?? position;
 
   const start = (event: PointerEvent<HTMLDivElement>) => {
-    if (!onMove || event.button !== 0 || (event.target as Element).closest('input, textarea, select')) return;
-    const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = event.currentTarget;
+    const element = event.currentTarget;
+    const stage = element.offsetParent;
+    if (!onMove || !stage || event.button !== 0 || (event.target as Element).closest('input, textarea')) return;
+    const { clientX, clientY } = event;
+    const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = element;
     const [left, top] = [offsetLeft - x * offsetWidth, offsetTop - y * offsetHeight];
-    grip.current = { x: event.clientX, y: event.clientY, left, top, isMoving: false };
-  };
-  const move = (event: PointerEvent<HTMLDivElement>) => {
-    const held = grip.current;
-    const stage = event.currentTarget.offsetParent;
-    if (!held || !stage) return;
-    const [right, down] = [event.clientX - held.x, event.clientY - held.y];
-    if (!held.isMoving) {
-      if (Math.hypot(right, down) < DRAG_THRESHOLD_PX) return;
-      held.isMoving = true;
-      // Only now: a captured pointer takes the click from the button below it.
-      event.currentTarget.setPointerCapture(event.pointerId);
-    }
-    const { offsetWidth, offsetHeight } = event.currentTarget;
-    setDragged({
-      x: shareOf(held.left + right, stage.clientWidth - offsetWidth),
-      y: shareOf(held.top + down, stage.clientHeight - offsetHeight),
-    });
-  };
-  const end = () => {
-    grip.current = null;
-    if (dragged) onMove?.(overlayKey, dragged);
-    setDragged(null);
+    let latest: VrOverlayPosition | null = null;
+
+    // On the window: a quick pointer leaves the overlay before its first move arrives.
+    const listening = new AbortController();
+    const { signal } = listening;
+    const move = (next: globalThis.PointerEvent) => {
+      const [right, down] = [next.clientX - clientX, next.clientY - clientY];
+      if (!latest && Math.hypot(right, down) < DRAG_THRESHOLD_PX) return;
+      latest = {
+        x: shareOf(left + right, stage.clientWidth - offsetWidth),
+        y: shareOf(top + down, stage.clientHeight - offsetHeight),
+      };
+      setDragged(latest);
+    };
+    const end = () => {
+      listening.abort();
+      setDragged(null);
+      if (!latest) return;
+      onMove(overlayKey, latest);
+      swallowNextClick();
+    };
+    addEventListener('pointermove', move, { signal });
+    addEventListener('pointerup', end, { signal });
+    addEventListener('pointercancel', end, { signal });
   };
 
   const isDragging = dragged !== null;
@@ -65,18 +68,20 @@ export function Overlay({ overlayKey, position, onMove, children }: OverlayProps
     }),
   };
   return (
-    <div
-      className={styles.overlay}
-      style={style}
-      data-overlay={overlayKey}
-      onPointerDown={start}
-      onPointerMove={move}
-      onPointerUp={end}
-      onPointerCancel={end}
-    >
+    <div className={styles.overlay} style={style} data-overlay={overlayKey} onPointerDown={start}>
       {children}
     </div>
   );
+}
+
+/** A button that was dragged along is not meant to be pressed. */
+function swallowNextClick(): void {
+  const swallow = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  addEventListener('click', swallow, { capture: true, once: true });
+  setTimeout(() => removeEventListener('click', swallow, { capture: true }));
 }
 
 function shareOf(offset: number, room: number): number {
