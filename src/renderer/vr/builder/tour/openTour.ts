@@ -19,12 +19,13 @@ export async function openTour(target: OpenTarget): Promise<void> {
 }
 
 export async function createTour(title: string, language: 'ko' | 'en', organizationId?: string): Promise<void> {
-  tourSession.open(answerOf(await invokeMain('vr-builder:create-project', { title, organizationId, persist: true })));
+  const sent = { title, organizationId, persist: true };
+  const { project, ...source } = answerOf(await invokeMain('vr-builder:create-project', sent));
   // Visitors read the name of the base version, which a new tour has in Korean.
   const name = VR_TEXTS[language].optionSetNames[VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY];
-  const [base] = tourSession.store.getState().project?.globalOptionSets ?? [];
-  if (base && base.name !== name)
-    tourSession.edit((project) => ({ ...project, globalOptionSets: [{ ...base, name }] }));
+  const globalOptionSets = project.globalOptionSets.map((set) => ({ ...set, name }));
+  const named = answerOf(await invokeMain('vr-builder:save-config', { project: { ...project, globalOptionSets } }));
+  tourSession.open({ ...source, project: named.project });
 }
 
 export async function leaveTour(): Promise<boolean> {

@@ -146,6 +146,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     adopt(project: VrProject): void {
       const { project: before } = store.getState();
       if (before) past.push(before);
+      future = [];
       saved = project;
       show(project);
     },
