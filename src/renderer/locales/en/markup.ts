@@ -1,6 +1,7 @@
+import type { English } from '../english.ts';
 import type korean from '../ko/markup.ts';
 
-const markup: typeof korean = {
+const markup: English<typeof korean> = {
   title: 'Slides',
   untitled: 'Untitled slides',
   backToProject: 'To the project',
@@ -25,7 +26,8 @@ const markup: typeof korean = {
     allBoards: 'All projects',
     createFailed: 'The slides could not be created. Try again.',
     previewFailed: 'Saved, but the preview could not be drawn.',
-    pages: '{{count}} pages',
+    pages_one: '{{count}} page',
+    pages_other: '{{count}} pages',
     empty: 'No slides yet.',
     emptyDetail: 'Import a plan or a photo to mark it up and measure on it.',
     listFailed: 'The slides could not be loaded.',
@@ -71,7 +73,8 @@ const markup: typeof korean = {
     conflictCopy: 'There were changes in two places at once. Yours are kept in “{{title}}”.',
     openCopy: 'Open the copy',
     mediaIssue: 'Some pictures have not reached the server yet. Other computers may not show them.',
-    mediaMissing: 'Picture files that cannot be read: {{count}}. Their places are kept.',
+    mediaMissing_one: '{{count}} image can’t be read. Its place is kept.',
+    mediaMissing_other: '{{count}} images can’t be read. Their places are kept.',
     linkToServer: 'Save on the server, too',
     local: 'These slides could not be sent to the server. They are on this computer only.',
     close: 'Close',
@@ -312,7 +315,8 @@ const markup: typeof korean = {
   },
   aiDrafts: {
     title: 'Drafts from AI',
-    detail: '{{client}} · {{count}} pages',
+    detail_one: '{{client}} · {{count}} page',
+    detail_other: '{{client}} · {{count}} pages',
     open: 'Make slides of it',
     discard: 'Discard',
     discardQuestion: 'Discard the draft “{{title}}”?',
