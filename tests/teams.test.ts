@@ -199,6 +199,7 @@ test('a picture whose upload was cut off by a crash is on the board for everybod
   await button(page, /^계정/).waitFor();
   await signOut(program);
   await program.invoke('auth:signin', { email: mina.email, password: PASSWORD });
+  await button(page, /^계정/).waitFor();
   await signOut(program);
   await cloud.clearFaults();
   await program.invoke('auth:signin', { email: jun.email, password: PASSWORD });
