@@ -217,6 +217,8 @@ describe('a tour of a team', () => {
     const asked = { ...target, organizationId: 'org_other' };
     expect(await bo.invoke('vr-builder:load-project', asked)).toMatchObject({ error: 'vr_team_source_forbidden' });
     expect(await bo.invoke('vr-builder:list-projects', asked)).toMatchObject({ error: 'vr_team_source_forbidden' });
+    const malformed = await bo.invoke('vr-builder:load-project', null);
+    expect(malformed, 'no text of the runtime').toEqual({ success: false, error: 'vr_builder_request_failed' });
   });
 });
 

@@ -2,7 +2,8 @@
 import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
-import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { answerUnavailable, type UnbuiltChannel } from '../../bridge/unavailableChannels.ts';
 import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
@@ -72,7 +73,7 @@ export function createVrBuilderService({ openWindow }: VrBuilderServiceParts) {
         await workflow.prepareStorage();
         return await run(workflow);
       } catch (error) {
-        return { success: false, error: codeOf(error) ?? messageOf(error) };
+        return { success: false, error: codeOf(error) ?? errorTextForPage(error, 'vr_builder_request_failed') };
       }
     });
   }
