@@ -64,6 +64,18 @@ test('no letter is lost when two people type in one text at the same time', asyn
   await expect.poll(shown, SOON).toEqual([text, text]);
 });
 
+test('letters typed into a text that somebody else deletes do not act as shortcuts', async () => {
+  await writeOnBoard(mina, 'rug', 500, 600);
+  await textOnBoard(jun, 'rug').waitFor();
+  await openText(mina, 'rug');
+  const box = await textOnBoard(jun, 'rug').boundingBox();
+  await jun.mouse.click((box?.x ?? 0) + 5, (box?.y ?? 0) + 5);
+  await jun.keyboard.press('Delete');
+  await mina.getByText('입력하던 항목을 다른 사람이 삭제했어요.').waitFor();
+  await mina.keyboard.type('and some more text');
+  expect(await button(mina, '선택').getAttribute('aria-pressed')).toBe('true');
+});
+
 test("somebody else's new picture is shown as arriving, and as soon as it is uploaded", async () => {
   const file = join(await makeSharedFolder(), 'oak.png');
   await sharp({ create: { width: 600, height: 400, channels: 3, background: '#b08050' } })

@@ -1,6 +1,10 @@
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { tellBoard } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
 import { isOnBoardPage, isWriting } from './isEditableTarget.ts';
+
+/** Without a key for this long, the user has noticed that the text is gone. */
+const TYPING_PAUSE_MS = 1_000;
 
 /**
  * The board takes the keys that are pressed on it, and those of a window in which nothing has the focus. Alt+F10 goes to
@@ -12,10 +16,24 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   /** The tool that Space has put aside. */
   let aside: string | null = null;
   let isByTab = false;
+  let ignoredUntil = 0;
+
+  // If somebody else deletes the text that the user types in, the next letters must not act as shortcuts.
+  const releaseEditing = canvas.state.subscribe(({ editing, scene }, before) => {
+    if (before.editing === null || editing !== null || scene.byId.has(before.editing)) return;
+    if (canvas.board.isOwnChange()) return;
+    ignoredUntil = Date.now() + TYPING_PAUSE_MS;
+    tellBoard('canvas:notices.editedTextDeleted', { type: 'warning' });
+  });
 
   const press = (event: KeyboardEvent) => {
     isByTab = event.key === 'Tab';
     if (event.defaultPrevented || !isMeant(event)) return;
+    if (Date.now() < ignoredUntil && !event.ctrlKey && !event.metaKey) {
+      ignoredUntil = Date.now() + TYPING_PAUSE_MS;
+      event.preventDefault();
+      return;
+    }
     // The browser pastes only where something has the focus.
     if (event.target === document.body) takeFocus(element);
     if (event.key === ' ' && !isWriting(event.target)) {
@@ -50,6 +68,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   addEventListener('blur', takeUpTool);
   element.addEventListener('focus', arrive);
   return () => {
+    releaseEditing();
     element.removeEventListener('mousedown', keepKeys);
     element.removeEventListener('focus', arrive);
     document.removeEventListener('keydown', press);

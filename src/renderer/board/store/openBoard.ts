@@ -42,6 +42,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   const owner = account().userId;
   let access: 'read-write' | 'read-only' = readOnly ? 'read-only' : 'read-write';
   let frozen = false;
+  let isOwnChange = false;
   const store: StoreApi<BoardView> = createStore(view);
   let release = backEnd.subscribe(refresh);
 
@@ -54,6 +55,16 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     store.setState(view());
   }
 
+  function changeHere<Result>(change: () => Result): Result {
+    isOwnChange = true;
+    try {
+      return change();
+    } finally {
+      refresh();
+      isOwnChange = false;
+    }
+  }
+
   function refusalOf(envelope: Pick<BoardEnvelope, 'boardId' | 'accountUserId'>): CommitRefusal | null {
     if (envelope.boardId !== boardId) return 'board-mutation-board-changed';
     if (envelope.accountUserId !== account().userId) return 'board-mutation-account-changed';
@@ -63,23 +74,21 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   function commitBoardMutation(envelope: BoardEnvelope): CommitResult {
     const reason = refusalOf(envelope);
     if (reason) return { ok: false, reason };
-    const result = backEnd.commit(envelope);
-    refresh();
-    return result;
+    return changeHere(() => backEnd.commit(envelope));
   }
 
   function travel(move: () => CommitResult | null): CommitResult | null {
     const reason = refusalOf({ boardId, accountUserId: owner });
     if (reason) return { ok: false, reason };
-    const result = move();
-    refresh();
-    return result;
+    return changeHere(move);
   }
 
   return {
     boardId,
     store,
     commitBoardMutation,
+    /** For listeners of the store: whether this window makes the change that they are called for. */
+    isOwnChange: (): boolean => isOwnChange,
     /** The commit for the board's own tools: one step of undo for whoever opened the board. */
     edit(edits: readonly BoardEdit[], undo?: BoardEnvelope['undo']): CommitResult {
       const commands = edits.map((edit) => ({ ...edit, commandId: crypto.randomUUID() }) as BoardCommand);

@@ -235,7 +235,8 @@ const canvas: English<typeof korean> = {
     noPages: 'CAD drawings can’t be previewed here. Download the file and open it in your CAD app.',
     notOpened: 'Couldn’t open the document. Check your internet connection and try again.',
     notDownloaded: 'Couldn’t download the document. Check your internet connection and try again.',
-    notCopied: 'Couldn’t copy the images or documents from the other board. Check your internet connection and paste again.',
+    notCopied:
+      'Couldn’t copy the images or documents from the other board. Check your internet connection and paste again.',
   },
   link: {
     notOpened: 'Couldn’t open the link.',
@@ -243,6 +244,7 @@ const canvas: English<typeof korean> = {
     unavailable: 'No preview available',
   },
   notices: {
+    editedTextDeleted: 'Someone deleted the item you were typing in.',
     commentNeedsThing: 'On this board, you can only comment on items. Click one to add a comment.',
     pictureUnreadable_one: '{{count}} file isn’t a supported image. Everything else was added.',
     pictureUnreadable_other: '{{count}} files aren’t supported images. Everything else was added.',
