@@ -126,6 +126,8 @@ test('lets a member read a page while its owner edits it, and edit it afterwards
   await mina.getByRole('option', { name: /박준/ }).waitFor();
   await mina.keyboard.press('Enter');
   await mina.getByText('공유 중이에요').waitFor(PATIENCE);
+  // The first press closes the list of people, if it is still open.
+  await mina.keyboard.press('Escape');
   await mina.keyboard.press('Escape');
   await mina.getByRole('dialog').waitFor({ state: 'detached' });
   await button(jun, /받은 초대 1개/).click(PATIENCE);

@@ -24,21 +24,35 @@ export async function slashMenuItems(
 export function insertItems(editor: PageEditorCore): Item[] {
   const { image, table, divider } = editor.dictionary.slash_menu;
   const items = editorItems(editor);
-  const blocks = [image, table, divider].flatMap(({ title }) => items.find((item) => item.title === title) ?? []);
-  return [...blocks, ...ownItems(editor)];
+  const titles = [image.title, i18n.t('pages:inlineImage.title'), table.title, divider.title];
+  return [...titles.flatMap((title) => items.find((item) => item.title === title) ?? []), ...ownItems(editor)];
 }
 
 function editorItems(editor: PageEditorCore): Item[] {
   const { image } = editor.dictionary.slash_menu;
-  return getDefaultReactSlashMenuItems(editor).map((item) =>
+  return getDefaultReactSlashMenuItems(editor).flatMap((item) =>
     // Opens the choice of a file at once: a page cannot show images from other addresses.
-    item.title === image.title ? { ...item, onItemClick: () => choosePictureFor(editor) } : item,
+    item.title === image.title
+      ? [{ ...item, onItemClick: () => choosePictureFor(editor) }, inlineImageItem(editor, image.group)]
+      : item,
   );
 }
 
+function inlineImageItem(editor: PageEditorCore, group: string): Item {
+  return {
+    title: i18n.t('pages:inlineImage.title'),
+    subtext: i18n.t('pages:inlineImage.subtext'),
+    aliases: ['inline image', 'icon', '줄 안 이미지', '글자처럼'],
+    group,
+    icon: iconOf(ImagePlus),
+    onItemClick: () => void chooseInlinePicture(editor),
+  };
+}
+
+const iconOf = (Icon: LucideIcon) => <Icon size={18} strokeWidth={1.6} />;
+
 function ownItems(editor: PageEditorCore): Item[] {
   const group = i18n.t('pages:editor.ownBlocks');
-  const iconOf = (Icon: LucideIcon) => <Icon size={18} strokeWidth={1.6} />;
   const insert = (block: PagePartialBlock) => () => {
     insertOrUpdateBlockForSlashMenu(editor, block);
   };
@@ -59,14 +73,6 @@ function ownItems(editor: PageEditorCore): Item[] {
       group,
       icon: iconOf(MessageSquareText),
       onItemClick: insert({ type: 'callout' }),
-    },
-    {
-      title: i18n.t('pages:inlineImage.title'),
-      subtext: i18n.t('pages:inlineImage.subtext'),
-      aliases: ['inline image', 'icon', '줄 안 이미지', '글자처럼'],
-      group,
-      icon: iconOf(ImagePlus),
-      onItemClick: () => void chooseInlinePicture(editor),
     },
     {
       title: pageBreak.title,
