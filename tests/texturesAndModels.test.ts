@@ -47,11 +47,15 @@ test('a texture whose answer was lost and a model whose program died arrive once
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(3), PATIENCE);
   await first.kill();
 
+  // On a busy computer, the first requests after the start can fail.
+  await first.cloud.fault({ path: '/rest/v1/jobs', effect: 'status', status: 503, times: 10 });
   const [second, again] = await openProgram({ cloud, profile: first.profile });
-  const openJobs = () => cloud.sql('select id from jobs where not ack');
+  const openJobs = () => cloud.sql('select type, status, error from jobs where not ack');
+  const shownPage = () => again.evaluate(() => location.hash.replace(/\?.*/, ''));
+  // Compared at once, so that a failure shows where the result got stuck.
   await vi.waitFor(async () => {
-    expect(await finishedTools()).toEqual(['create', 'texture', 'model']);
-    expect(await openJobs()).toEqual([]);
+    const state = { tools: await finishedTools(), openJobs: await openJobs(), page: await shownPage() };
+    expect(state).toEqual({ tools: ['create', 'texture', 'model'], openJobs: [], page: '#/board' });
   }, PATIENCE);
   const model = (await finishedNodes()).find(({ generation }) => generation?.tool === 'model');
   expect(model?.thumbnailAssetId).toMatch(/^[0-9a-f]{64}$/);

@@ -31,7 +31,7 @@ type JobNews = Partial<Omit<RendererJob, 'meta'>> & { id: string; meta?: LooseRe
 
 /** The statuses of finished jobs. */
 export const ENDS: readonly unknown[] = ['success', 'failed', 'cancelled'];
-const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 60_000];
+const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
 
 export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsOptions = {}) {
