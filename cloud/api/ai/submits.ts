@@ -69,9 +69,12 @@ async function submit(name: string, { user, headers, body }: ApiRequest & { user
     },
     new Date(cloud.now()),
   );
-  const accepted = await answer();
-  if (made) jobsOf(cloud).run(id);
-  return accepted;
+  try {
+    return await answer();
+  } finally {
+    // Also without an answer: the same request sent again finds the job and would not start it.
+    if (made) jobsOf(cloud).run(id);
+  }
 }
 
 /** The key of the object that holds the picture: of the account itself, or of a board that it sees. */
