@@ -109,8 +109,10 @@ test('a document is on the second computer with its pictures, and says who edits
   await settled(second, id);
   await call(second, 'drawing-document:release-edit');
   await call(second, 'drawing-document:delete', { id, trash: true });
-  const items = await first.invoke('item-trash:list', { boardIds: [BOARD] });
-  expect(items).toMatchObject({ items: [{ kind: 'slides', id }] });
+  // The deletion reaches the server through an outbox.
+  await expect
+    .poll(() => first.invoke('item-trash:list', { boardIds: [BOARD] }))
+    .toMatchObject({ items: [{ kind: 'slides', id }] });
 
   const item = { kind: 'slides', itemId: id, documentSpace: { kind: 'personal' }, expectedAccountUserId: userId };
   expect(await second.invoke('item-trash:restore', item)).toEqual({ success: true });

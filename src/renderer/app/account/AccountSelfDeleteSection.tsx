@@ -4,8 +4,11 @@ import { useStore } from 'zustand';
 import type { ReauthState } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION } from '../../../shared/constants/accountSelfDelete.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { showAfterReload } from '../../platform/noticeAfterReload.ts';
+import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { projects } from '../../project/index.ts';
-import { addToast, Button, Dialog, Form, FormFailure, TextField } from '../../ui/index.ts';
+import { Button, Dialog, Form, FormFailure, TextField } from '../../ui/index.ts';
 import styles from './account.module.css';
 import { accountErrorText } from './describeAccountError.ts';
 import { sharedOwnProjects } from './ownedProjects.ts';
@@ -13,6 +16,11 @@ import { ProveIdentity } from './ProveIdentity.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
 import { SharedProjectRow } from './SharedProjectRow.tsx';
 import { useSending } from './useSending.ts';
+
+// The window loads a new page as soon as the account is gone, maybe before the request is answered.
+onAccountCleanup(({ reason }) => {
+  if (reason === 'account-deleted') showAfterReload({ type: 'success', message: i18n.t('account:deletion.done') });
+});
 
 /** Shown only where the server takes deletions. */
 export function AccountSelfDeleteSection() {
@@ -60,15 +68,13 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
   };
   const requestDeletion = async () => {
     setWays(null);
-    const taken = await send(async () => {
+    await send(async () => {
       const request = { confirmation: ACCOUNT_SELF_DELETE_CONFIRMATION, idempotencyKey: requestKey.current };
       const answer = await invokeMain('auth:request-self-delete', request);
       if (answer.ok) return null;
       if (!answer.retryWithSameIdempotencyKey) requestKey.current = crypto.randomUUID();
       return answer;
     });
-    // The window is already on its way to the sign-in screen.
-    if (taken) addToast({ type: 'success', message: t('deletion.done') });
   };
 
   const confirmed = typed.trim().toUpperCase() === ACCOUNT_SELF_DELETE_CONFIRMATION;
