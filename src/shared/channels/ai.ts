@@ -1,5 +1,6 @@
 import type { PixelSize, ServerJobStatus } from '../ai/serverJobStatus.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
+import type { AssetSaveRequest } from './asset.ts';
 import type { Call, Unbuilt } from './form.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
 
@@ -18,6 +19,8 @@ export interface AiSubmitRequest extends OfKnownAccount {
   /** The waiting node that the page shows. */
   tempTaskId?: string | null;
   boardId?: string | null;
+  /** Required on a team board. "text-to-image:submit" takes fields of its own instead. */
+  teamScope?: TeamAiScope;
 }
 
 /** An accepted job is followed from here on: the job events tell of it. */
@@ -72,7 +75,6 @@ export interface ImageRequest extends AiSubmitRequest {
   /** With or without the head of a data address. */
   sourceBase64?: string;
   sourceMime?: string;
-  teamScope?: TeamAiScope;
 }
 
 export interface RenderRequest extends ImageRequest {
@@ -145,7 +147,8 @@ export interface TextureRequest extends AiSubmitRequest {
   modelId?: string;
   imageNaturalSize?: PixelSize;
   sourceDimensions?: PixelSize;
-  teamScope?: TeamAiScope;
+  /** On a team board, the pictures that are cut out of the source are saved under this draft. */
+  draftReferenceMarker?: AssetSaveRequest['draftReferenceMarker'];
 }
 
 export type TextureAnswer = AiSubmitResult & {
@@ -167,7 +170,6 @@ export interface ThreeDRequest extends AiSubmitRequest {
   dimensions?: PixelSize;
   sourceDimensions?: PixelSize;
   options?: ThreeDOptions;
-  teamScope?: TeamAiScope;
 }
 
 export interface ThreeDOptions {

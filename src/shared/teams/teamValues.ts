@@ -9,6 +9,11 @@ export const teamProjectId = idWith('teamproj', 140);
 export const teamFolderId = idWith('teamfolder', 140);
 export const teamBoardId = idWith('teamboard', 140);
 
+/** Also true for a malformed id, so that no request on a team board passes for a personal one. */
+export function namesTeamBoard(boardId: unknown): boolean {
+  return typeof boardId === 'string' && boardId.trim().startsWith('teamboard_');
+}
+
 export function isOrganizationId(value: unknown): value is string {
   return organizationId.safeParse(value).success;
 }

@@ -2,18 +2,23 @@
 import { ChevronDown, ImagePlus, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from 'zustand';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { ActionMenu, Popover, TextArea } from '../../ui/index.ts';
-import { CREATE_MODELS, type CreateReference, MOST_REFERENCES } from '../tools/create.ts';
+import { CREATE_MODELS, type CreateReference, createModelsOn, MOST_REFERENCES } from '../tools/create.ts';
 import styles from './CreateFields.module.css';
-import { changeSettings, generateDock } from './generateDock.ts';
+import { changeSettings, useSettingsOn } from './generateDock.ts';
 
-export function ModelChoice() {
+/** Without a board, all models are offered. */
+interface OnBoard {
+  boardId?: string;
+}
+
+export function ModelChoice({ boardId }: OnBoard) {
   const { t } = useTranslation('textToImage');
-  const { settings } = useStore(generateDock);
-  const chosen = CREATE_MODELS.find(({ id }) => id === settings.model);
-  const entries = CREATE_MODELS.map(({ id, label }) => ({
+  const settings = useSettingsOn(boardId);
+  const models = createModelsOn(boardId);
+  const chosen = models.find(({ id }) => id === settings.model);
+  const entries = models.map(({ id, label }) => ({
     label,
     checked: id === settings.model,
     run: () => changeSettings({ model: id }),
@@ -25,9 +30,9 @@ export function ModelChoice() {
   );
 }
 
-export function AspectChoice() {
+export function AspectChoice({ boardId }: OnBoard) {
   const { t } = useTranslation('textToImage');
-  const { settings } = useStore(generateDock);
+  const settings = useSettingsOn(boardId);
   const aspects = CREATE_MODELS.find(({ id }) => id === settings.model)?.aspects ?? [];
   if (!aspects.length) return null;
   const entries = aspects.map((aspect) => ({
@@ -62,16 +67,16 @@ function AspectShape({ aspect }: { aspect: string }) {
   return <span className={styles.shape} style={{ width: width * scale, height: height * scale }} aria-hidden />;
 }
 
-interface ReferencesProps {
+interface ReferencesProps extends OnBoard {
   assets: Pick<BoardAssets, 'loadAsset'>;
   /** A picture that can be added with one press. */
   offered: CreateReference | null;
 }
 
 /** Pictures beside the words, each with what it is for. */
-export function References({ assets, offered }: ReferencesProps) {
+export function References({ assets, offered, boardId }: ReferencesProps) {
   const { t } = useTranslation('textToImage');
-  const { settings } = useStore(generateDock);
+  const settings = useSettingsOn(boardId);
   const takes = CREATE_MODELS.find(({ id }) => id === settings.model)?.takesReferences === true;
   if (!takes) return null;
   const { references } = settings;

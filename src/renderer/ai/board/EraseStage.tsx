@@ -9,6 +9,7 @@ import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { addToast, Button, IconButton, Message, Slider } from '../../ui/index.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
+import { draftMarkerOf } from '../run/teamScope.ts';
 import { type EraseSettings, magicEraseWorkingSize } from '../tools/erase.ts';
 import { type BrushStroke, drawStrokes, maskOf, resized } from './eraseMask.ts';
 import { placeBeside } from './places.ts';
@@ -62,8 +63,10 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
     const working = magicEraseWorkingSize(original);
     const expectedUserId = currentExpectedUserId();
     if (!working || !expectedUserId) return null;
+    const draftReferenceMarker = draftMarkerOf(canvas.board.boardId, 'magic_erase');
     const save = async (base64Data: string) =>
-      (await invokeMain('asset:save', { expectedUserId, base64Data, mimeType: 'image/png' })).assetId;
+      (await invokeMain('asset:save', { expectedUserId, base64Data, mimeType: 'image/png', draftReferenceMarker }))
+        .assetId;
     const { width, height, wasDownscaled } = working;
     const [maskAssetId, preparedSourceAssetId] = await Promise.all([
       save(maskOf(strokes, working)),

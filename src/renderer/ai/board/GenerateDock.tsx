@@ -10,21 +10,24 @@ import { togglePanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { IconButton } from '../../ui/index.ts';
 import { startRun } from '../run/runs.ts';
+import { canGenerateOn } from '../run/teamScope.ts';
 import { AspectChoice, ModelChoice, References } from './CreateFields.tsx';
 import styles from './GenerateDock.module.css';
-import { changeSettings, closeDock, generateDock, offeredReference } from './generateDock.ts';
+import { changeSettings, closeDock, generateDock, offeredReference, useSettingsOn } from './generateDock.ts';
 import { placeInView } from './places.ts';
 
 export function GenerateDock() {
   const isOpen = useStore(generateDock, (dock) => dock.isOpen);
   const isEditable = useBoardView(({ editable }) => editable);
-  return isOpen && isEditable ? <Dock /> : null;
+  const { board } = useCanvas();
+  return isOpen && isEditable && canGenerateOn(board.boardId) ? <Dock /> : null;
 }
 
 function Dock() {
   const { t } = useTranslation(['textToImage', 'common']);
   const canvas = useCanvas();
-  const { settings } = useStore(generateDock);
+  const { boardId } = canvas.board;
+  const settings = useSettingsOn(boardId);
   const isHistoryOpen = useIsPanelOpen('history');
   const scene = useCanvasState((state) => state.scene);
   const selection = useCanvasState((state) => state.selection);
@@ -80,9 +83,13 @@ function Dock() {
         <IconButton icon={X} size="sm" label={t('common:actions.close')} tipSide="top" onClick={close} />
       </div>
       <div className={styles.settings}>
-        <ModelChoice />
-        <AspectChoice />
-        <References assets={canvas.assets} offered={offeredReference(selected, settings.references)} />
+        <ModelChoice boardId={boardId} />
+        <AspectChoice boardId={boardId} />
+        <References
+          boardId={boardId}
+          assets={canvas.assets}
+          offered={offeredReference(selected, settings.references)}
+        />
         <span className={styles.gap} />
         <IconButton
           icon={History}

@@ -1,8 +1,9 @@
 /** What the dock for new pictures holds. It keeps its words while the window is open, for all boards alike. */
+import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
-import { type CreateReference, type CreateSettings, readCreateSettings } from '../tools/create.ts';
+import { type CreateReference, type CreateSettings, createModelsOn, readCreateSettings } from '../tools/create.ts';
 
 export interface GenerateDockState {
   isOpen: boolean;
@@ -13,6 +14,12 @@ export const generateDock = createStore<GenerateDockState>(() => ({
   isOpen: false,
   settings: readCreateSettings({}),
 }));
+
+/** The settings as they count on this board: not every board has every model. */
+export function useSettingsOn(boardId: string | undefined): CreateSettings {
+  const { settings } = useStore(generateDock);
+  return boardId ? readCreateSettings(settings, createModelsOn(boardId)) : settings;
+}
 
 export function changeSettings(changes: Partial<CreateSettings>): void {
   const { settings } = generateDock.getState();

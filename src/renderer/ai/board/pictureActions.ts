@@ -20,6 +20,7 @@ import { askForSettings } from '../../board/toolbar/actionSettings.ts';
 import { ModelPanel } from '../models/ModelPanel.tsx';
 import { isStoredModel } from '../models/openModel.ts';
 import { startRun } from '../run/runs.ts';
+import { canGenerateOn } from '../run/teamScope.ts';
 import { type Generation, readGeneration } from '../run/waitingNode.ts';
 import { type AiToolId, aiToolOf } from '../tools/tools.ts';
 import { isImageToolSourceNode, rewordInDock } from './generateDock.ts';
@@ -139,12 +140,7 @@ function openWithPicture(
 
 function sourceOf({ canvas, items, editable }: ActionContext): Source | null {
   const [item] = items;
-  if (!editable || items.length !== 1 || !item || isTeamBoard(canvas.board.boardId)) return null;
+  if (!editable || items.length !== 1 || !item || !canGenerateOn(canvas.board.boardId)) return null;
   if (!isImageToolSourceNode(item.node) || isStoredModel(item.node)) return null;
   return { canvas, item, assetId: String(pictureOf(item.node).assetId), made: readGeneration(item.node.data) };
-}
-
-/** Teams pay for theirs in another way. */
-function isTeamBoard(boardId: string): boolean {
-  return boardId.startsWith('teamboard_');
 }

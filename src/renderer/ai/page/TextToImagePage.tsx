@@ -21,6 +21,7 @@ import { WaitingPicture } from '../board/WaitingPicture.tsx';
 import { HistoryList } from '../history/HistoryPanel.tsx';
 import { pictureIdOf } from '../history/historyEntries.ts';
 import { startRun } from '../run/runs.ts';
+import { canGenerateOn } from '../run/teamScope.ts';
 import { completedJobOf, readWaiting } from '../run/waitingNode.ts';
 import { LargePicture } from './LargePicture.tsx';
 import { placeBehindAll } from './placeBehindAll.ts';
@@ -30,7 +31,7 @@ export default function TextToImagePage({ params }: PageProps) {
   const { t, i18n } = useTranslation(['textToImage', 'common', 'tools', 'activity']);
   const { projects: folders, currentBoardId } = useStore(projects.store);
   const own = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language }).filter(
-    ({ board }) => !board.id.startsWith('teamboard_'),
+    ({ board }) => canGenerateOn(board.id),
   );
   const [chosen, setChosen] = useState(params.board ?? currentBoardId);
   const boardId = own.find(({ board }) => board.id === chosen)?.board.id ?? own[0]?.board.id ?? null;
@@ -94,9 +95,9 @@ function Studio({ boardId, boardChoice }: { boardId: string; boardChoice: React.
             onChange={(prompt) => changeSettings({ prompt })}
           />
           <div className={styles.choices}>
-            <ModelChoice />
-            <AspectChoice />
-            <References assets={accountAssets} offered={null} />
+            <ModelChoice boardId={boardId} />
+            <AspectChoice boardId={boardId} />
+            <References boardId={boardId} assets={accountAssets} offered={null} />
           </div>
           {boardChoice}
           <Button type="submit" variant="primary" icon={Sparkles} fullWidth disabled={!isReady}>

@@ -16,6 +16,7 @@ import { SOURCE_MISSING } from '../tools/tool.ts';
 import { type AiToolId, aiToolOf } from '../tools/tools.ts';
 import { failureText } from './failures.ts';
 import { aiJobs } from './jobs.ts';
+import { teamScopeOf } from './teamScope.ts';
 import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting } from './waitingNode.ts';
 
 export interface RunPlace {
@@ -67,7 +68,8 @@ async function submit(
   let answer: AiSubmitResult;
   try {
     const expectedUserId = currentExpectedUserId() ?? '';
-    const request = { ...ids, boardId: board.boardId, expectedUserId };
+    const teamScope = teamScopeOf(board.boardId) ?? undefined;
+    const request = { ...ids, boardId: board.boardId, expectedUserId, teamScope };
     const tool = aiToolOf(generation.tool);
     if (!tool) throw codedError('ai_tool_unknown');
     answer = await tool.submit({ request, settings, source, assets, invoke: invokeMain });

@@ -4,6 +4,8 @@ import { IMAGE_MODEL_LABELS } from '../../../shared/ai/generationOptionLabelPoli
 import { GPT_IMAGE_25_ASPECTS, gptImage25Size, isGptImage25 } from '../../../shared/ai/gptImage25Options.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import { withTeamFields } from '../run/teamScope.ts';
 import { pictureData, type SubmitTool } from './tool.ts';
 
 export const NANO_BANANA = 'nano-banana-2';
@@ -42,9 +44,14 @@ export type CreateSettings = {
   references: CreateReference[];
 };
 
+/** On team boards, the server has no model that takes references. */
+export function createModelsOn(boardId: string | null | undefined): readonly CreateModel[] {
+  return namesTeamBoard(boardId) ? CREATE_MODELS.filter(({ takesReferences }) => !takesReferences) : CREATE_MODELS;
+}
+
 /** Settings that another release left on a board are read as far as they go. */
-export function readCreateSettings(settings: PlainRecord): CreateSettings {
-  const model = CREATE_MODELS.find(({ id }) => id === settings.model) ?? CREATE_MODELS[0];
+export function readCreateSettings(settings: PlainRecord, models = CREATE_MODELS): CreateSettings {
+  const model = models.find(({ id }) => id === settings.model) ?? models[0];
   const references = listOf(settings.references).map(recordOf);
   return {
     // As it is being written, with its spaces.
@@ -58,8 +65,9 @@ export function readCreateSettings(settings: PlainRecord): CreateSettings {
 }
 
 export const submitCreate: SubmitTool = async ({ request, settings, assets, invoke }) => {
-  const { prompt, model, aspectRatio, references } = readCreateSettings(settings);
-  const asked = { ...request, prompt: prompt.trim(), model };
+  const models = createModelsOn(request.boardId);
+  const { prompt, model, aspectRatio, references } = readCreateSettings(settings, models);
+  const asked = { ...withTeamFields(request), prompt: prompt.trim(), model };
   if (isGptImage25(model)) {
     const imageSize = gptImage25Size('1K', aspectRatio);
     return invoke('text-to-image:submit', { ...asked, size: '1K', quality: 'medium', ...(imageSize && { imageSize }) });

@@ -5,6 +5,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../../board/stage/region.ts';
 import { loadImage } from '../board/pictureFacts.ts';
+import { draftMarkerOf } from '../run/teamScope.ts';
 import { refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
 
 /** Of what the texture is made from; larger ones gain nothing. */
@@ -25,6 +26,7 @@ export const submitTexture: SubmitTool = async ({ request, settings, source, ass
     sourceAssetId: assetId,
     sourceNodeId: nodeId,
     featureVariant: 'get_texture',
+    draftReferenceMarker: draftMarkerOf(request.boardId, 'texture_extract', request.jobId),
     selectedCropBase64: selected.base64,
     selectedCropMime: MIME,
     selectedCropMetadata: selected.metadata,
@@ -48,6 +50,7 @@ export const submitSeamless: SubmitTool = async ({ request, source, assets, invo
     ...request,
     sourceAssetId: assetId,
     sourceNodeId: nodeId,
+    draftReferenceMarker: draftMarkerOf(request.boardId, 'seamless_texture', request.jobId),
     selectedCropBase64: whole.base64,
     selectedCropMime: MIME,
     selectedCropMetadata: whole.metadata,

@@ -1,5 +1,6 @@
 /** Requests that are made on a team board name it exactly, and no other request may pass for one. */
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 
 export interface TeamFields {
   ownerScope: 'organization';
@@ -17,16 +18,12 @@ export interface ScopedRequest {
 
 export const TEAM_SCOPE_REFUSAL = { success: false, error: 'team_ai_scope_invalid', notAccepted: true } as const;
 
-export function isTeamBoard(boardId: unknown): boolean {
-  return textOf(boardId).startsWith('teamboard_');
-}
-
 export function isTeamRequest({ teamScope }: ScopedRequest): boolean {
   return recordOf(teamScope).ownerScope === 'organization';
 }
 
 export function hasValidScope(request: ScopedRequest, userId: string): boolean {
-  if (!request.teamScope) return !isTeamBoard(request.boardId);
+  if (!request.teamScope) return !namesTeamBoard(request.boardId);
   const { accountUserId, boardId, organizationId, projectId } = recordOf(request.teamScope);
   const isOwn = accountUserId === userId && textOf(boardId) === textOf(request.boardId);
   return isTeamRequest(request) && isOwn && Boolean(organizationId && projectId);

@@ -11,9 +11,10 @@ import {
   recordOf,
   textOf,
 } from '../../../../shared/records/looseValues.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import type { JobPayload } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
-import { isTeamBoard, type TeamFields } from './teamRequest.ts';
+import type { TeamFields } from './teamRequest.ts';
 
 export const NANO_TEXT_TO_IMAGE_MODEL = 'nano-banana-2';
 
@@ -83,7 +84,7 @@ function modelOptions(given: LooseRecord, model: string): Partial<TextToImagePay
 function teamFields(given: LooseRecord, model: string): Partial<TeamFields> {
   if (given.ownerScope !== 'organization') {
     const isPersonal = !given.ownerScope || given.ownerScope === 'user';
-    const namesTeam = TEAM_FIELDS.some((field) => given[field] !== undefined) || isTeamBoard(given.boardId);
+    const namesTeam = TEAM_FIELDS.some((field) => given[field] !== undefined) || namesTeamBoard(given.boardId);
     if (isPersonal && !namesTeam) return {};
     throw codedError('team_ai_scope_invalid', { message: 'Team generation scope is invalid.' });
   }
