@@ -1,27 +1,136 @@
-import type { Unbuilt } from './form.ts';
+/** Word, Hangul, Excel and PowerPoint files of projects. They are edited in a program of their own; the server keeps every version. */
+import type { OfficeFileKind } from '../office/officeFiles.ts';
+import type { Call } from './form.ts';
+
+/** The server's record of a file. */
+export interface OfficeFileRecord {
+  id: string;
+  boardId: string;
+  kind: OfficeFileKind;
+  /** The name without its extension. */
+  title: string;
+  /** Rises by one with every saved version. */
+  version: number;
+  sizeBytes: number;
+  sha256: string;
+}
+
+/** A file in the lists of a project. */
+export interface OfficeFileRow {
+  id: string;
+  title: string;
+  kind: OfficeFileKind;
+  sizeBytes: number | null;
+  hasPreview: boolean;
+  updatedAt: string | null;
+}
+
+/** A file in the lists of the home screen. */
+export interface OfficeHomeRow {
+  id: string;
+  boardId: string;
+  title: string;
+  hasPreview: boolean;
+  updatedAt: string;
+  /** Absent in the list of Excel files. */
+  kind?: OfficeFileKind;
+}
+
+/** A file that was made outside of the program and has no card on its board yet. */
+export type PendingOfficeFile = Pick<OfficeFileRow, 'id' | 'title' | 'kind'>;
+
+export type ConvertedSheet = 'csv' | 'xlsm' | 'xls' | 'ods';
+export type OfficeEmbedCommand = 'save' | 'saveAs' | 'exportPdf' | 'print';
+
+/** An area of the page in CSS pixels. */
+export interface AreaRect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** What happens to a file that this window has opened. */
+export type OfficeFileState = {
+  fileId: string;
+  version: number;
+  /** Another person edits the file; this copy is never uploaded. */
+  readOnly: boolean;
+  /** Why nothing is uploaded any more, although the editor is still open. */
+  stopped: string | null;
+} & (
+  | { opened: true }
+  | { saving: true }
+  | { saved: true }
+  | { error: string }
+  /** `keptCopy`: the path of a copy with content that the server does not have. `appQuit`: the editor is still open. */
+  | { closed: true; keptCopy: string | null; appQuit?: true }
+);
+
+/** How the user ends the editing: by closing the editor, or with a button, if the editor doesn't tell when it closes. */
+export type OfficeEditing = 'editor' | 'button';
+
+export type OfficeFailure = { success: false; error: string };
+type Answer<Success = object> = ({ success: true } & Success) | OfficeFailure;
+type OfFile = { fileId: string };
+type OfBoard = { boardId: string };
+type HomeList = {
+  boardIds: readonly string[];
+  /** The last row of the page before. */
+  before?: { id: string; updatedAt: string } | null;
+  limit?: number;
+};
+type Laid = { embedded: true; title: string; kind: OfficeFileKind };
+
+export type OfficeImportAnswer = Answer<{ file: OfficeFileRecord; converted?: ConvertedSheet }>;
+export type OfficeOpenAnswer = Answer<
+  | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing; olderCopies?: string } & Partial<Laid>)
+  | ({ alreadyOpen: true } & Partial<Laid>)
+>;
 
 export interface OfficeFilesCalls {
-  'office-files:import': Unbuilt;
-  'office-files:import-bytes': Unbuilt;
-  'office-files:create-hwpx': Unbuilt;
-  'office-files:create-docx': Unbuilt;
-  'office-files:open': Unbuilt;
-  'office-files:preview': Unbuilt;
-  'office-files:pending-placements': Unbuilt;
-  'office-files:mark-placed': Unbuilt;
-  'office-files:embed-bounds': Unbuilt;
-  'office-files:embed-close': Unbuilt;
-  'office-files:embed-command': Unbuilt;
-  'office-files:list': Unbuilt;
-  'office-files:list-excel': Unbuilt;
-  'office-files:list-home-docs': Unbuilt;
-  'office-files:rename': Unbuilt;
-  'office-files:download': Unbuilt;
-  'office-files:read': Unbuilt;
-  'office-files:delete': Unbuilt;
-  'office-files:copy': Unbuilt;
+  /** The user picks a file in the system's dialog. */
+  'office-files:import': Call<OfBoard & { accept?: 'document' | 'sheet' | 'slides' }, OfficeImportAnswer>;
+  /** A dropped file, or one that the window has written. Older spreadsheets become xlsx. */
+  'office-files:import-bytes': Call<OfBoard & { name: string; bytes: Uint8Array }, OfficeImportAnswer>;
+  /** Empty, or made from the blocks of a page. `skipped`: blocks that Hangul files cannot hold. */
+  'office-files:create-hwpx': Call<
+    OfBoard & { title: string; blocks?: unknown; pictures?: readonly { id: string; bytes: Uint8Array }[] },
+    Answer<{ file: OfficeFileRecord; skipped?: number }>
+  >;
+  'office-files:create-docx': Call<OfBoard & { title: string }, Answer<{ file: OfficeFileRecord }>>;
+  'office-files:open': Call<OfFile & { embed?: boolean }, OfficeOpenAnswer>;
+  /** For editors that don't tell when they close. The last save is uploaded first. */
+  'office-files:finish': Call<OfFile, Answer>;
+  'office-files:preview': Call<OfFile, Answer<{ file: OfficeFileRecord; previewDataUrl: string | null }>>;
+  'office-files:pending-placements': Call<OfBoard, Answer<{ files: readonly PendingOfficeFile[] }>>;
+  'office-files:mark-placed': Call<
+    OfBoard & { fileIds: readonly string[]; cardRemoved?: boolean },
+    Answer<{ placed: number }>
+  >;
+  /** Null hides the editor. */
+  'office-files:embed-bounds': Call<OfFile & { rect: AreaRect | null }, Answer>;
+  'office-files:embed-close': Call<OfFile, Answer<{ ok: boolean }>>;
+  'office-files:embed-command': Call<OfFile & { name: OfficeEmbedCommand }, Answer<{ sent: boolean }>>;
+  'office-files:list': Call<OfBoard, Answer<{ files: readonly OfficeFileRow[]; more: boolean }>>;
+  'office-files:list-excel': Call<HomeList, Answer<{ files: readonly OfficeHomeRow[]; more: boolean }>>;
+  'office-files:list-home-docs': Call<HomeList, Answer<{ files: readonly OfficeHomeRow[]; more: boolean }>>;
+  'office-files:rename': Call<OfFile & { title: string }, Answer<{ file: OfficeFileRow }>>;
+  /** Saves the current version where the user chooses. */
+  'office-files:download': Call<OfFile, Answer>;
+  /** The bytes of a presentation of this board, to make slides of it. */
+  'office-files:read': Call<
+    OfFile & OfBoard,
+    Answer<{ name: string; kind: OfficeFileKind; bytes: Uint8Array<ArrayBuffer> }>
+  >;
+  /** For good: there is no trash for office files. */
+  'office-files:delete': Call<OfFile, Answer>;
+  'office-files:copy': Call<
+    OfFile & { targetBoardId: string; title?: string | null },
+    Answer<{ file: PendingOfficeFile & OfBoard }>
+  >;
 }
 
 export interface OfficeFilesEvents {
-  'office-files:state': unknown;
+  'office-files:state': OfficeFileState;
 }

@@ -505,6 +505,7 @@ export const ipcChannelsData = {
     CREATE_HWPX: 'office-files:create-hwpx',
     CREATE_DOCX: 'office-files:create-docx',
     OPEN: 'office-files:open',
+    FINISH: 'office-files:finish',
     PREVIEW: 'office-files:preview',
     PENDING_PLACEMENTS: 'office-files:pending-placements',
     MARK_PLACED: 'office-files:mark-placed',

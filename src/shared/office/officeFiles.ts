@@ -1,0 +1,43 @@
+/** Office files of projects: what their names and contents may be. */
+import { cutText } from '../records/texts.ts';
+
+export const OFFICE_FILE_KINDS = ['hwp', 'hwpx', 'docx', 'xlsx', 'pptx'] as const;
+export type OfficeFileKind = (typeof OFFICE_FILE_KINDS)[number];
+
+export const OFFICE_FILE_ID = /^office_[0-9a-f]{24}$/;
+export const OFFICE_BOARD_ID = /^[A-Za-z0-9_-]{1,120}$/;
+export const OFFICE_MAX_BYTES = 50 * 1024 * 1024;
+/** The most names, titles and texts that a window may send. */
+export const OFFICE_MAX_NAME = 255;
+
+const MAX_TITLE = 120;
+const FORBIDDEN_IN_TITLES = /[\\/:*?"<>|\u0000-\u001f]/g;
+const KIND_FROM_NAME = /\.(hwpx|hwp|docx|xlsx|pptx)$/i;
+/** Older spreadsheets are converted to xlsx. */
+const LEGACY_SHEET = /\.(xls|xlsm|ods|csv)$/i;
+
+export function isOfficeFileId(value: unknown): value is string {
+  return typeof value === 'string' && OFFICE_FILE_ID.test(value);
+}
+
+export function isOfficeFileKind(value: unknown): value is OfficeFileKind {
+  return OFFICE_FILE_KINDS.some((kind) => kind === value);
+}
+
+/** Without what no file name may hold. Can be empty. */
+export function cleanTitle(name: string): string {
+  return cutText(name.replace(FORBIDDEN_IN_TITLES, '').trim(), MAX_TITLE);
+}
+
+export function safeTitle(name: string): string {
+  return cleanTitle(name) || 'document';
+}
+
+export function officeKindOfName(name: string): OfficeFileKind | null {
+  const kind = KIND_FROM_NAME.exec(name)?.[1]?.toLowerCase();
+  return isOfficeFileKind(kind) ? kind : null;
+}
+
+export const titleOfOfficeName = (name: string): string => safeTitle(name.replace(KIND_FROM_NAME, ''));
+export const titleOfLegacySheet = (name: string): string => safeTitle(name.replace(LEGACY_SHEET, ''));
+export const isLegacySheetName = (name: string): boolean => LEGACY_SHEET.test(name);
