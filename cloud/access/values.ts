@@ -24,6 +24,7 @@ const IDS: Readonly<Record<string, string | [Own, OfTeam]>> = {
   canvas: ['cv_private000', 'cv_private_team'],
   page: ['page_private000', 'page_private-team'],
   item: ['page_private000', 'page_private-team'],
+  sheet: ['sheet_private000', 'sheet_private_team'],
   document: ['drawing_private', 'drawing_private_team'],
   folder: ['proj_private', 'teamfolder_private'],
   project: ['proj_private', 'teamproj_private'],

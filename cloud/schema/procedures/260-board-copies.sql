@@ -42,7 +42,7 @@ create function internal.copy_answer(p_copy boards, p_replay boolean) returns js
     'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))))
 $$;
 
--- The row with all its boards, pages and slides, for the same owner and in the same folder.
+-- The row with all its boards, pages, sheets and slides, for the same owner and in the same folder.
 create function internal.copy_board(p_source boards, p_new_board_id text, p_name text) returns boards
 language plpgsql set search_path = public as $$
 declare
@@ -63,6 +63,7 @@ begin
   perform internal.keep_pictures_of_copy(array(select asset_id from api.board_pictures where board_id = p_source.id
     union select asset_id from api.team_board_assets where board_id = p_source.id), p_source.id, v_copy.id);
   perform internal.copy_pages(p_source.id, v_copy);
+  perform internal.copy_sheets(p_source.id, v_copy);
   perform internal.copy_drawings(p_source.id, v_copy);
   perform internal.settle_board_references(v_copy.id);
   perform internal.recount_folder(v_copy.project_id);

@@ -82,7 +82,7 @@ end $$;
 create function internal.count_documents(p_board_id text) returns jsonb language sql stable set search_path = public as $$
   select jsonb_build_object(
     'pages', (select count(*) from pages where board_id = p_board_id and deleted_at is null),
-    'sheets', 0,
+    'sheets', (select count(*) from api.sheets where board_id = p_board_id and deleted_at is null),
     'slides', (select count(*) from api.drawing_documents where board_id = p_board_id and deleted_at is null),
     'office', 0)
 $$;

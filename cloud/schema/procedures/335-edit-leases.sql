@@ -48,6 +48,30 @@ create function internal.holds_edit_lease(p_item_id text, p_holder uuid, p_token
   from internal.live_edit_lease(p_item_id)
 $$;
 
+-- For the procedures of each kind of item. `p_refusal` says why this account may not edit the item; null if it may.
+create function internal.acquire_edit_lease(p_refusal text, p_item_id text, p_holder uuid, p_locked_code text) returns jsonb
+language plpgsql as $$
+declare
+  v_answer jsonb;
+begin
+  if p_refusal is not null then
+    return internal.refusal(p_refusal);
+  end if;
+  v_answer := internal.take_edit_lease(p_item_id, p_holder);
+  return v_answer || case when v_answer -> 'locked' = 'true' then jsonb_build_object('error', p_locked_code) else '{}' end;
+end $$;
+
+create function internal.renew_edit_lease(p_refusal text, p_item_id text, p_holder uuid, p_token text, p_lost_code text) returns jsonb
+language plpgsql as $$
+begin
+  if p_refusal is not null then
+    return internal.refusal(p_refusal);
+  elsif not internal.holds_edit_lease(p_item_id, p_holder, p_token) then
+    return internal.refusal(p_lost_code);
+  end if;
+  return internal.take_edit_lease(p_item_id, p_holder) - 'leaseToken';
+end $$;
+
 -- Also for a holder who has lost the right to edit: the others should not have to wait for the lease to expire.
 create function internal.release_edit_lease(p_item_id text, p_holder uuid, p_token text) returns jsonb language plpgsql as $$
 begin

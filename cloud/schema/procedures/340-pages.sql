@@ -24,17 +24,10 @@ begin
 end $$;
 
 create function rpc_page_edit_acquire(p_page_id text, p_holder_session_id uuid) returns jsonb
-language plpgsql security definer set search_path = public as $$
-declare
-  v_found record := internal.page_for_editing(p_page_id);
-  v_answer jsonb;
-begin
-  if v_found.refusal is not null then
-    return internal.refusal(v_found.refusal);
-  end if;
-  v_answer := internal.take_edit_lease(p_page_id, p_holder_session_id);
-  return v_answer || case when v_answer -> 'locked' = 'true' then '{"error": "page_edit_locked"}' else '{}' end::jsonb;
-end $$;
+language sql security definer set search_path = public as $$
+  select internal.acquire_edit_lease(refusal, p_page_id, p_holder_session_id, 'page_edit_locked')
+  from internal.page_for_editing(p_page_id)
+$$;
 
 create function rpc_page_edit_status(p_page_id text) returns jsonb
 language plpgsql stable security definer set search_path = public as $$
@@ -49,17 +42,10 @@ begin
 end $$;
 
 create function rpc_page_edit_renew(p_page_id text, p_holder_session_id uuid, p_lease_token text) returns jsonb
-language plpgsql security definer set search_path = public as $$
-declare
-  v_found record := internal.page_for_editing(p_page_id);
-begin
-  if v_found.refusal is not null then
-    return internal.refusal(v_found.refusal);
-  elsif not internal.holds_edit_lease(p_page_id, p_holder_session_id, p_lease_token) then
-    return internal.refusal('page_edit_lease_lost');
-  end if;
-  return internal.take_edit_lease(p_page_id, p_holder_session_id) - 'leaseToken';
-end $$;
+language sql security definer set search_path = public as $$
+  select internal.renew_edit_lease(refusal, p_page_id, p_holder_session_id, p_lease_token, 'page_edit_lease_lost')
+  from internal.page_for_editing(p_page_id)
+$$;
 
 create function rpc_page_edit_release(p_page_id text, p_holder_session_id uuid, p_lease_token text) returns jsonb
 language sql security definer set search_path = public as $$
@@ -246,3 +232,18 @@ language sql security definer set search_path = public as $$
   )
   select jsonb_build_object('success', true, 'placed', count(*)) from placed
 $$;
+
+-- For notes that AI programs write for an account.
+create function internal.leave_note(p_account uuid, p_board_id text, p_title text, p_content json) returns jsonb
+language plpgsql set search_path = public as $$
+declare
+  v_id text := 'page_' || gen_random_uuid();
+begin
+  if not exists (select from boards where id = p_board_id and deleted_at is null) or not internal.may_edit_board(p_board_id, p_account) then
+    return internal.refusal('board_not_found');
+  end if;
+  insert into pages (id, board_id, user_id, title, content, sort_order)
+  select v_id, id, user_id, p_title, p_content, internal.next_page_place(id) from boards where id = p_board_id;
+  insert into api.waiting_notes (page_id) values (v_id);
+  return jsonb_build_object('success', true, 'id', v_id);
+end $$;

@@ -4,6 +4,7 @@ create function rpc_board_item_copy(p_kind text, p_item_id text, p_target_board_
 language sql security definer set search_path = public as $$
   select case p_kind
     when 'page' then internal.copy_page(p_item_id, p_target_board_id, p_title)
+    when 'sheet' then internal.copy_sheet(p_item_id, p_target_board_id, p_title)
     when 'slides' then internal.copy_drawing(p_item_id, p_target_board_id, p_title)
     else internal.refusal('item_copy_input_invalid') end
 $$;
@@ -12,6 +13,7 @@ create function rpc_board_item_restore(p_kind text, p_item_id text) returns json
 language sql security definer set search_path = public as $$
   select case when case p_kind
     when 'page' then internal.restore_page(p_item_id)
+    when 'sheet' then internal.restore_sheet(p_item_id)
     when 'slides' then internal.restore_drawing(p_item_id) end
   then '{"success": true}' else internal.refusal('item_not_in_trash') end
 $$;
@@ -24,7 +26,22 @@ language sql stable security definer set search_path = public as $$
   from boards b join (
     select 'page' as kind, id, board_id, title, deleted_at from pages
     union all
+    select 'sheet', id, board_id, title, deleted_at from api.sheets
+    union all
     select 'slides', id, board_id, title, deleted_at from api.drawing_documents
   ) as i on i.board_id = b.id
   where b.id = any(p_board_ids) and internal.is_restorable(b.id, i.deleted_at)
+$$;
+
+-- Cards whose item was deleted. An item that is there, of another row or not on the server yet is left out.
+create function rpc_board_card_targets_deleted(p_board_id text, p_sheet_ids text[], p_office_file_ids text[], p_page_ids text[],
+  p_slide_ids text[]) returns jsonb
+language sql stable security definer set search_path = public as $$
+  select case when internal.signed_in_account() not in (select internal.board_people(p_board_id)) then internal.refusal('board_not_found')
+  else jsonb_build_object('success', true,
+    'sheets', array(select id from api.sheets where id = any(p_sheet_ids) and board_id = p_board_id and deleted_at is not null),
+    'officeFiles', '[]'::jsonb,
+    'pages', array(select id from pages where id = any(p_page_ids) and board_id = p_board_id and deleted_at is not null),
+    'slides', array(select id from api.drawing_documents where id = any(p_slide_ids) and board_id = p_board_id and deleted_at is not null))
+  end
 $$;

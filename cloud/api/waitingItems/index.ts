@@ -1,0 +1,38 @@
+/** Where AI programs leave sheets and notes for a board. The desktop program places a card for each of them. */
+import { z } from 'zod';
+import { newWorkbook } from '../../../src/shared/office/newWorkbook.ts';
+import type { RouteFamily } from '../../contract.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+
+const place = { boardId: z.string().min(1).max(128), title: z.string().trim().min(1).max(200) };
+const cell = z.union([z.string().max(32_767), z.number(), z.boolean(), z.null()]);
+const body = z.discriminatedUnion('kind', [
+  /** Texts that begin with "=" are formulas. */
+  z.strictObject({ kind: z.literal('sheet'), ...place, rows: z.array(z.array(cell).max(200)).max(5000) }),
+  z.strictObject({ kind: z.literal('note'), ...place, text: z.string().max(100_000) }),
+]);
+
+export const family: RouteFamily = {
+  name: 'waiting items',
+  routes: {
+    async 'POST /api/board-items/waiting'({ user, body: sent }, cloud) {
+      const item = requireBody(body, sent, 'waiting_item_invalid');
+      const content = item.kind === 'sheet' ? newWorkbook('Sheet1', item.rows) : paragraphsOf(item.text);
+      const [left] = await cloud.database.sql<{ answer: { success: boolean; error?: string; id?: string } }>(
+        `select internal.leave_${item.kind}($1, $2, $3, $4::json) as answer`,
+        [user.id, item.boardId, item.title, JSON.stringify(content)],
+      );
+      if (left?.answer.success !== true) {
+        const error = left?.answer.error ?? 'waiting_item_failed';
+        throw new Refusal(error === 'board_not_found' ? 404 : 422, error);
+      }
+      return { body: left.answer };
+    },
+  },
+};
+
+function paragraphsOf(text: string): object[] {
+  return text
+    .split('\n')
+    .map((line) => ({ type: 'paragraph', content: line ? [{ type: 'text', text: line, styles: {} }] : [] }));
+}

@@ -1,0 +1,30 @@
+/** Workbooks that do not come from the sheet editor: empty ones, and those made from a table. */
+import type { CellSnapshot, SheetSnapshot, WorkbookSnapshot } from './workbookSnapshot.ts';
+
+export type CellValue = string | number | boolean | null;
+
+const ROWS = 1000;
+const COLUMNS = 26;
+const CELL_TYPES = { string: 1, number: 2, boolean: 3 } as const;
+
+/** Texts that begin with "=" are formulas. */
+export function newWorkbook(sheetName: string, rows: readonly (readonly CellValue[])[] = []): WorkbookSnapshot {
+  const sheet = {
+    id: 'sheet1',
+    name: sheetName,
+    cellData: Object.fromEntries(rows.map((row, index) => [index, cellsOf(row)])),
+    rowCount: Math.max(ROWS, rows.length),
+    columnCount: Math.max(COLUMNS, ...rows.map(({ length }) => length)),
+  } satisfies SheetSnapshot;
+  return { sheetOrder: [sheet.id], sheets: { [sheet.id]: sheet }, styles: {} };
+}
+
+function cellsOf(row: readonly CellValue[]): Record<string, CellSnapshot> {
+  const cells = row.flatMap((value, column): [number, CellSnapshot][] => {
+    if (value === null || value === '') return [];
+    if (typeof value === 'string' && /^=./.test(value)) return [[column, { f: value }]];
+    const type = CELL_TYPES[typeof value as keyof typeof CELL_TYPES];
+    return [[column, { v: typeof value === 'boolean' ? Number(value) : value, t: type }]];
+  });
+  return Object.fromEntries(cells);
+}
