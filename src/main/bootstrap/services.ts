@@ -37,6 +37,7 @@ import { reviewNeighbours } from '../services/project/reviews/index.ts';
 import { sharingNeighbours } from '../services/project/sharing/index.ts';
 import { pendingInviteLink } from '../services/project/sharing/pendingInviteLink.ts';
 import { teamNeighbours } from '../services/project/team/index.ts';
+import * as sheetsService from '../services/sheets/sheetsService.ts';
 import { localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import { createVrBuilderService, type VrBuilderServiceParts } from '../services/vr/vrBuilderService.ts';
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
@@ -156,6 +157,7 @@ export function createProgramServices({
         galleryService,
         projectService,
         pagesService,
+        sheetsService,
         itemTrashService,
         itemCopyService,
         signupSurveyService,

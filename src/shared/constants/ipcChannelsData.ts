@@ -492,6 +492,7 @@ export const ipcChannelsData = {
     ACQUIRE_EDIT: 'sheets:acquire-edit',
     RENEW_EDIT: 'sheets:renew-edit',
     RELEASE_EDIT: 'sheets:release-edit',
+    EDIT_STATUS: 'sheets:edit-status',
     PENDING_PLACEMENTS: 'sheets:pending-placements',
     MARK_PLACED: 'sheets:mark-placed',
     LIST: 'sheets:list',

@@ -1,0 +1,61 @@
+/** What windows send about sheets, and what the server answers. */
+import type { PendingSheet, SheetListEntry, SheetRecord } from '../../../shared/channels/sheets.ts';
+import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { isRecord, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
+
+const SHEET_ID = /^[A-Za-z0-9_-]{8,80}$/;
+const MAX_TITLE = 200;
+const UNTITLED = 'Untitled';
+
+export function isSheetId(value: unknown): value is string {
+  return typeof value === 'string' && SHEET_ID.test(value);
+}
+
+/** The distinct valid ids of a list. */
+export function sheetIdsOf(value: unknown): string[] {
+  return [...new Set(listOf(value).filter(isSheetId))];
+}
+
+export function sheetTitle(value: unknown): string {
+  if (typeof value !== 'string') return UNTITLED;
+  // Cutting can leave half an emoji, which the server's JSON refuses.
+  const title = value
+    .replaceAll('\0', '')
+    .trim()
+    .slice(0, MAX_TITLE)
+    .replace(/[\ud800-\udbff]$/, '');
+  return title.toWellFormed().trim() || UNTITLED;
+}
+
+export function sheetRecordOf(row: LooseRecord): SheetRecord {
+  return {
+    id: String(row.id),
+    boardId: String(row.boardId),
+    title: String(row.title ?? ''),
+    revision: Number.isSafeInteger(row.revision) ? Number(row.revision) : 0,
+    snapshotBytes: Number(row.snapshotBytes ?? 0),
+    updatedAt: textOrNull(row.updatedAt),
+    ...(isRecord(row.snapshot) && { snapshot: row.snapshot as WorkbookSnapshot }),
+    ...(row.deleted === true && { deleted: true }),
+  };
+}
+
+export function listEntriesOf(rows: unknown): SheetListEntry[] {
+  return listOf(rows)
+    .map(recordOf)
+    .flatMap(({ id, boardId, title, updatedAt }) =>
+      isSheetId(id) && typeof boardId === 'string' && boardId !== ''
+        ? [{ id, boardId, title: sheetTitle(title), updatedAt: textOrNull(updatedAt) }]
+        : [],
+    );
+}
+
+export function pendingSheetsOf(rows: unknown): PendingSheet[] {
+  return listOf(rows)
+    .map(recordOf)
+    .flatMap(({ id, title }) => (isSheetId(id) ? [{ id, title: sheetTitle(title) }] : []));
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' && value !== '' ? value : null;
+}

@@ -1,0 +1,21 @@
+/** The largest workbook that the server stores, in bytes as the server counts them. */
+export const SNAPSHOT_MAX_BYTES = 2 * 1024 * 1024;
+
+/** The length of the value's text as the database prints it: with a blank after every ":" and "," between tokens. */
+export function jsonbTextBytes(value: unknown): number {
+  const text = JSON.stringify(value);
+  let bytes = new TextEncoder().encode(text).length;
+  let isString = false;
+  for (let index = 0; index < text.length; index += 1) {
+    const code = text.charCodeAt(index);
+    if (code === QUOTE) isString = !isString;
+    else if (isString && code === BACKSLASH) index += 1;
+    else if (!isString && (code === COLON || code === COMMA)) bytes += 1;
+  }
+  return bytes;
+}
+
+const QUOTE = 34;
+const COMMA = 44;
+const COLON = 58;
+const BACKSLASH = 92;
