@@ -7,6 +7,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { FAVORITES, NO_FOLDER } from '../../../shared/library/libraryRecords.ts';
 import { connect } from '../../db/localDatabase.ts';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
+import { noteAssetOwner } from '../file/assets/assetOwners.ts';
 import { createFakeWindow } from '../window/fakeWindow.ts';
 import { createBoardCanvasTransferRelay } from './boardCanvasTransferRelay.ts';
 import { createLibraryCoordinator } from './libraryCoordinator.ts';
@@ -16,7 +17,11 @@ import { createLibraryWindowKeeper } from './libraryWindow.ts';
 import { importOlderLibrary } from './olderLibrary.ts';
 import { createProjectCatalog } from './projectCatalog.ts';
 
-const [MINA, JUN] = ['mina', 'jun'];
+const [MINA, JUN, STRANGER] = ['1', '2', '3'].map((digit) => `00000000-0000-4000-8000-00000000000${digit}`) as [
+  string,
+  string,
+  string,
+];
 const SOFA = 'a'.repeat(64);
 const PNG = new Uint8Array([1, 2, 3]);
 
@@ -37,6 +42,7 @@ beforeEach(async () => {
   await ensureLibraryFolders();
   fs.mkdirSync(PATHS.ASSET_DIR(), { recursive: true });
   fs.writeFileSync(path.join(PATHS.ASSET_DIR(), `${SOFA}.png`), 'sofa');
+  for (const owner of [MINA, JUN]) await noteAssetOwner(owner, SOFA);
   db = connect(path.join(folder, 'tarvex.db'));
   db.init();
   user = MINA;
@@ -97,6 +103,30 @@ test('two accounts keep one picture, and its file goes with the last of them', a
   expect(fs.readdirSync(PATHS.LIBRARY_THUMBS())).toEqual([]);
   user = null;
   await expect(ask('library:list-items')).rejects.toThrow('not_authenticated');
+});
+
+test('an id opens no file of another account', async () => {
+  await ask('library:save-item', sofa('m1'));
+  const other = path.join(folder, 'other.png');
+  fs.writeFileSync(other, 'other');
+  const model = { id: 's2', name: 'Sofa', assetType: 'model_3d', assetId: SOFA, fileExt: '.png' };
+  download = async (_url, file) => fs.writeFileSync(file, 'other');
+  user = STRANGER;
+  for (const [channel, request, answer] of [
+    ['library:save-item', sofa('s1'), { reason: 'asset_unavailable' }],
+    ['library:save-item', { item: model }, { reason: 'asset_unavailable' }],
+    ['library:save-item', { ...sofa('s3'), srcAssetPath: other }, { error: 'library_asset_id_taken' }],
+    [
+      'library:download-online-item',
+      { item: { ...model, onlineId: 'o1', downloadUrl: 'https://media.test/sofa.png' } },
+      { error: 'library_asset_id_taken' },
+    ],
+    ['library:get-asset-path', SOFA, { error: 'not_authorized' }],
+    ['library:read-asset', { assetId: SOFA }, { error: 'not_authorized' }],
+  ] as const) {
+    expect(await ask(channel, request as never), channel).toMatchObject({ success: false, ...answer });
+  }
+  expect(kept()).toEqual([`${SOFA}.png`]);
 });
 
 test('what cannot be kept is refused and leaves nothing behind', async () => {

@@ -19,7 +19,7 @@ import { localFileStorageService as files } from '../storage/localFileStorageSer
 import { type BoardCanvasTransferRelay, normalizeBoardCanvasTransferRequestId } from './boardCanvasTransferRelay.ts';
 import { importLibraryAsset } from './libraryAssetImport.ts';
 import { exportLibraryFile } from './libraryExport.ts';
-import { isSafeName, resolveAssetPath } from './libraryFiles.ts';
+import { isSafeName } from './libraryFiles.ts';
 import { logLibraryPerf, now } from './libraryPerf.ts';
 import { withReferences } from './libraryReferences.ts';
 import type { LibraryAddition, LibraryRepository } from './libraryRepository.ts';
@@ -195,9 +195,8 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
       return library.readThumb(requireUser(), itemId, returnBuffer !== false);
     },
     async 'library:get-asset-path'(assetId) {
-      requireUser();
-      const found = await resolveAssetPath(assetId);
-      return found ? { success: true, filePath: found.filePath, ext: found.ext } : { success: false };
+      const found = await library.resolveOwnedAsset(requireUser(), { assetId });
+      return found.success ? { success: true, filePath: found.filePath, ext: found.ext } : found;
     },
     async 'library:read-asset'(request) {
       const startedAt = now();

@@ -1,5 +1,7 @@
 /** The library's files: one for each asset, whoever keeps it, and one small picture for each item. */
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { PATHS } from '../../utils/appPaths.ts';
+import { sha256OfFile } from '../../utils/contentHash.ts';
 import { saveBeside } from '../file/saveBeside.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
@@ -70,11 +72,21 @@ export async function resolveAssetPath(
   return null;
 }
 
-/** True when the file was not there yet. It appears whole or not at all. */
+/** Returns true if the file was not there yet. It appears whole or not at all. */
 export async function keepFile(target: string, source: string): Promise<boolean> {
-  if (await files.exists(target)) return false;
+  if (await isKept(target, source)) return false;
   await saveBeside(target, { copyFrom: source });
   return true;
+}
+
+/**
+ * Accounts that save the same asset share its file. Throws if the file there has other content: saving an item under the id
+ * of somebody else's asset must not open that asset.
+ */
+export async function isKept(target: string, source: string): Promise<boolean> {
+  if (!(await files.exists(target))) return false;
+  if (target === source || (await sha256OfFile(target)) === (await sha256OfFile(source))) return true;
+  throw codedError('library_asset_id_taken');
 }
 
 export async function removeQuietly(file: string | null): Promise<void> {

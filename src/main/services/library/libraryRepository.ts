@@ -9,11 +9,13 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { LocalDatabase, SqlRow, SqlValue } from '../../db/index.ts';
+import { isAssetOwner } from '../file/assets/assetOwners.ts';
 import { downloadToFile } from '../file/webDownload.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import {
   assetFile,
   extToMime,
+  isKept,
   keepFile,
   type LibraryAssetLocation,
   removeQuietly,
@@ -50,7 +52,8 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
     const { assetId } = given;
     return add(given, thumbnailBuffer, async () => {
       if (assetId && rows.hasOwned(userId, 'asset_id', assetId, 'local')) return { success: false, duplicate: true };
-      const { item, source } = await withFileFacts(given, srcAssetPath);
+      const { item, source, isForeign } = await withFileFacts(userId, given, srcAssetPath);
+      if (isForeign) return { success: false, reason: 'asset_unavailable' };
       if (!source && assetId && FILE_BACKED_ASSET_TYPES.includes(item.assetType)) {
         return { success: false, reason: 'asset_unavailable' };
       }
@@ -128,10 +131,10 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
 
   /** Through a file beside it, so that a lost connection leaves no half of one. */
   async function fetchFile(url: string, target: string): Promise<boolean> {
-    if (await files.exists(target)) return false;
     const part = `${target}.part`;
     try {
       await download(url, part, { maxBytes: MOST_DOWNLOADED_BYTES });
+      if (await isKept(target, part)) return false;
       await files.rename(part, target);
       return true;
     } finally {
@@ -206,14 +209,16 @@ export function createLibraryRepository(db: LocalDatabase, { download = download
   };
 }
 
-/** What the window did not say about the file, the file itself says. */
+/** What the window did not say about the file, the file itself says. Foreign files belong to other accounts only. */
 async function withFileFacts(
+  userId: string,
   item: NewLibraryItem,
   given: string | null | undefined,
-): Promise<{ item: NewLibraryItem; source: string | null }> {
+): Promise<{ item: NewLibraryItem; source: string | null; isForeign?: boolean }> {
   if (!item.assetId) return { item, source: null };
   const own = given ? await keepable(given) : null;
   const found = own ? null : await resolveAssetPath(item.assetId, item.fileExt);
+  if (found && !(await isAssetOwner(userId, item.assetId))) return { item, source: null, isForeign: true };
   const source = own ?? found?.filePath ?? null;
   const fileExt = found?.ext || item.fileExt || (own && files.extname(own)) || null;
   const mimeType = item.mimeType || (fileExt && extToMime(fileExt));

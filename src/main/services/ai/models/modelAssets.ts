@@ -1,6 +1,6 @@
 /**
- * Finds the file of a model that stands on a board: on this computer, else in the account's store, from which it is kept
- * here. Through a board, the board's right is asked for first, whatever lies here.
+ * Finds the file of a model: on this computer, else in the account's store, from which it is saved here. All accounts of
+ * this computer share the folder, so a file is found only by its owners, and by those to whom a board gives the right.
  */
 import { randomUUID } from 'node:crypto';
 import { USER_ASSET_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
@@ -9,6 +9,7 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
+import { isAssetOwner, noteAssetOwner } from '../../file/assets/assetOwners.ts';
 import { authorizeSharedAssetForRead } from '../../file/assets/read/assetReadAuthorizationService.ts';
 import { type AssetBytes, readAsset } from '../../file/assets/read/assetReadPresignClient.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
@@ -21,6 +22,7 @@ export interface ModelAssetsOptions {
   accounts?: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
   authorize?: typeof authorizeSharedAssetForRead;
   read?: typeof readAsset;
+  owners?: { isAssetOwner: typeof isAssetOwner; noteAssetOwner: typeof noteAssetOwner };
 }
 
 const MODEL_ASSET_EXTENSIONS = ['glb', 'fbx', 'obj'];
@@ -34,6 +36,7 @@ export function createModelAssets({
   accounts = authSessionProvider,
   authorize = authorizeSharedAssetForRead,
   read = readAsset,
+  owners = { isAssetOwner, noteAssetOwner },
 }: ModelAssetsOptions = {}) {
   /** Two viewers of one model share its way here. */
   const underWay = new Map<string, Promise<ModelAssetResolution>>();
@@ -46,8 +49,8 @@ export function createModelAssets({
     if (boards.some((id) => !id || id !== id.trim() || id !== boardId)) return failed('board_scope_invalid');
 
     const scope = accounts.captureAccountScope();
+    if (!scope.userId) return failed('no_remote_session');
     if (boardId) {
-      if (!scope.userId) return failed('no_remote_session');
       const right = await authorize({ assetId, sharedBoardId: boardId });
       if (!accounts.isAccountScopeCurrent(scope)) return ACCOUNT_CHANGED;
       if (!right.ok) {
@@ -55,9 +58,9 @@ export function createModelAssets({
         return failed(status, right.reason ?? 'model_asset_board_read_denied');
       }
     }
-    const local = await findLocally(assetId);
+    const local = boardId || (await owners.isAssetOwner(scope.userId, assetId)) ? await findLocally(assetId) : null;
+    if (!accounts.isAccountScopeCurrent(scope)) return ACCOUNT_CHANGED;
     if (local) return local;
-    if (!scope.userId) return failed('no_remote_session');
     const key = [scope.userId, scope.generation, boardId ?? '', assetId].join(':');
     const running = underWay.get(key) ?? fetchModel(assetId, boardId, scope).finally(() => underWay.delete(key));
     underWay.set(key, running);
@@ -100,7 +103,14 @@ export function createModelAssets({
     if (answer.contentAddressed && (await sha256Of(answer.buffer)) !== assetId) {
       return failed('remote_unavailable', 'model_asset_content_mismatch');
     }
-    return keep(answer.buffer, `${assetId}.${extension}`, scope);
+    const kept = await keep(answer.buffer, `${assetId}.${extension}`, scope);
+    // A board can take its right back, so it makes nobody an owner.
+    if (kept.ok && !boardId) {
+      await owners
+        .noteAssetOwner(scope.userId, assetId)
+        .catch((error) => console.warn('[threed] a model will be fetched again:', messageOf(error)));
+    }
+    return kept;
   }
 
   async function keep(bytes: Uint8Array, name: string, scope: AccountScope): Promise<ModelAssetResolution> {

@@ -51,22 +51,35 @@ describe('models by their task', () => {
   });
 });
 
+const OWN = {
+  ok: true,
+  buffer: new Uint8Array(MODEL),
+  fileExt: 'glb',
+  contentType: null,
+  size: 7,
+  contentAddressed: true,
+} as const;
+
 describe('a model of a board', () => {
   function assets(options: ModelAssetsOptions = {}) {
     const folder = newFolder();
     const reads: string[] = [];
     const account = { userId: 'user' as string | null, generation: 1 };
-    const found = { ok: true, buffer: new Uint8Array(MODEL), fileExt: 'glb', contentType: null, size: 7 } as const;
+    const marks = new Set<string>();
     const { resolveModelAssetLocalPath: resolve } = createModelAssets({
       folder: () => folder,
       libraries: () => [],
+      owners: {
+        isAssetOwner: async (userId, assetId) => marks.has(`${userId} ${assetId}`),
+        noteAssetOwner: async (userId, assetId) => void marks.add(`${userId} ${assetId}`),
+      },
       accounts: {
         captureAccountScope: () => ({ ...account }),
         isAccountScopeCurrent: (scope: { userId: string | null } | null) => scope?.userId === account.userId,
       } as never,
       async read({ assetId }) {
         reads.push(assetId);
-        return { ...found, contentAddressed: true };
+        return OWN;
       },
       ...options,
     });
@@ -78,9 +91,19 @@ describe('a model of a board', () => {
     const both = await Promise.all([resolve({ assetId: ASSET }), resolve({ assetId: ASSET })]);
     expect(both.map(({ status }) => status)).toEqual(Array(2).fill('repaired_from_presigned_remote'));
     expect(reads).toEqual([ASSET]);
-    account.userId = null;
     const localPath = path.join(folder, `${ASSET}.glb`);
     expect(await resolve({ assetId: ASSET })).toEqual({ ok: true, status: 'local_available', localPath });
+    account.userId = null;
+    expect(await resolve({ assetId: ASSET })).toMatchObject({ ok: false, status: 'no_remote_session' });
+  });
+
+  it('of another account of this computer is asked for on the server', async () => {
+    const { resolve, account } = assets({
+      read: async () => (account.userId === 'user' ? OWN : { ok: false, error: 'not_found', notFound: true }),
+    });
+    await resolve({ assetId: ASSET });
+    account.userId = 'other';
+    expect(await resolve({ assetId: ASSET })).toMatchObject({ ok: false, status: 'remote_missing', localPath: null });
   });
 
   it('is not kept when it is another file, or came for an account that left', async () => {

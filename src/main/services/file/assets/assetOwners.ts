@@ -20,11 +20,16 @@ export async function noteAssetOwner(userId: string | null, assetId: string): Pr
   await durableFiles.publishOnce(mark, '');
 }
 
+export async function isAssetOwner(userId: string | null, assetId: string): Promise<boolean> {
+  const mark = await markOf(userId, assetId);
+  return mark !== null && files.exists(mark);
+}
+
 /** The asset's file, or null if the account that is signed in may not use it or it is not here. */
 export async function findOwnAssetFile(assetId: string | null | undefined): Promise<string | null> {
   const file = await findAssetFile(await ensureAssetDir(), assetId);
-  const mark = file && (await markOf(authSessionProvider.captureAccountScope().userId, assetId ?? ''));
-  return mark && (await files.exists(mark)) ? file : null;
+  const { userId } = authSessionProvider.captureAccountScope();
+  return file && (await isAssetOwner(userId, assetId ?? '')) ? file : null;
 }
 
 async function markOf(userId: string | null, assetId: string): Promise<string | null> {
