@@ -3,11 +3,14 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
+import react from '@vitejs/plugin-react';
 import { build } from 'vite';
 import { writeThirdPartyNotices } from './notices.ts';
 
 export const root = resolve(import.meta.dirname, '..');
 const SOURCES = ['src', 'server', 'package-lock.json', 'vite.config.ts', 'scripts/build.ts'];
+/** The page of exported and published tours, beside the program's own pages. */
+export const TOUR_VIEWER_FOLDER = 'dist-vr-viewer';
 /** They bring binaries of their own. */
 export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** What the program looks for in the folders around it. */
@@ -29,6 +32,7 @@ export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?
       Promise.all([
         buildPages(join(staging, 'pages')),
         buildMain(join(staging, 'main')),
+        buildTourViewer(join(staging, TOUR_VIEWER_FOLDER)),
         writeThirdPartyNotices(join(staging, 'THIRD_PARTY_NOTICES.txt')),
       ]),
     );
@@ -61,6 +65,29 @@ async function asProduction(work: () => Promise<unknown>): Promise<void> {
 
 function buildPages(outDir: string) {
   return build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', build: { outDir, emptyOutDir: true } });
+}
+
+/** One classic script: a page that is opened from a disk may load no modules. */
+export function buildTourViewer(outDir: string) {
+  return build({
+    configFile: false,
+    root: join(root, 'src/renderer/vr/page'),
+    base: './',
+    publicDir: false,
+    logLevel: 'warn',
+    plugins: [react()],
+    build: {
+      outDir,
+      emptyOutDir: true,
+      cssCodeSplit: false,
+      modulePreload: false,
+      chunkSizeWarningLimit: 4096,
+      rolldownOptions: {
+        output: { format: 'iife', entryFileNames: 'assets/viewer.js', assetFileNames: 'assets/viewer[extname]' },
+        checks: { moduleLevelDirective: false },
+      },
+    },
+  });
 }
 
 function buildMain(outDir: string) {

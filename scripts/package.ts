@@ -12,7 +12,7 @@ import {
   DESKTOP_PUBLIC_CONFIG_FILE_NAME,
 } from '../src/main/bootstrap/desktopPublicConfig.ts';
 import { readLocalEnvironment } from '../src/main/bootstrap/localEnvironment.ts';
-import { buildProgram, NATIVE_PACKAGES, root } from './build.ts';
+import { buildProgram, NATIVE_PACKAGES, root, TOUR_VIEWER_FOLDER } from './build.ts';
 import { listFiles } from './files.ts';
 
 const platform = `${process.platform}-${process.arch}`;
@@ -48,7 +48,9 @@ export async function packageProgram(
   const updates = feed && publicKey ? { feed, publicKey } : null;
   const facts = { name: 'tarvexbrd', version, type: 'module', packaged: true, updates };
   await Promise.all([
-    cp(join(built, 'pages'), join(folder, 'dist', 'pages'), { recursive: true }),
+    ...['pages', TOUR_VIEWER_FOLDER].map((name) =>
+      cp(join(built, name), join(folder, 'dist', name), { recursive: true }),
+    ),
     copyFile(join(built, 'THIRD_PARTY_NOTICES.txt'), join(folder, 'dist', 'THIRD_PARTY_NOTICES.txt')),
     cp(join(built, 'main'), join(folder, 'dist', 'main'), { recursive: true, filter: (path) => !isSourceMap(path) }),
     keepSourceMaps(join(built, 'main'), `${folder}-source-maps`),

@@ -29,6 +29,8 @@ export const PATHS = Object.freeze({
   LOG_DIR: () => userData('logs'),
   PLUGIN_PATH: () => resource('public', 'tarvexboard_bridge.rbz'),
   THIRD_PARTY_NOTICES: () => resource('dist', 'THIRD_PARTY_NOTICES.txt'),
+  /** The page that exported and published tours are shown in. The build puts it beside the bundled program. */
+  TOUR_VIEWER_DIR: () => path.join(import.meta.dirname, '..', 'dist-vr-viewer'),
   /** Null where windows show the program's own icon anyway. */
   APP_WINDOW_ICON: () => {
     const { packaged, platform } = bound();
