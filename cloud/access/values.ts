@@ -25,6 +25,7 @@ const IDS: Readonly<Record<string, string | [Own, OfTeam]>> = {
   page: ['page_private000', 'page_private-team'],
   item: ['page_private000', 'page_private-team'],
   sheet: ['sheet_private000', 'sheet_private_team'],
+  file: [`office_${'a'.repeat(24)}`, `office_${'b'.repeat(24)}`],
   document: ['drawing_private', 'drawing_private_team'],
   folder: ['proj_private', 'teamfolder_private'],
   project: ['proj_private', 'teamproj_private'],

@@ -13,6 +13,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   gallery: () => import('./gallery/index.ts'),
   boardTrash: () => import('./boardTrash/index.ts'),
   slideDrafts: () => import('./slideDrafts/index.ts'),
+  officeFiles: () => import('./officeFiles/index.ts'),
   waitingItems: () => import('./waitingItems/index.ts'),
   collaboration: () => import('./collaboration/index.ts'),
   teamOrganizations: () => import('./team/organizations/index.ts'),

@@ -84,7 +84,8 @@ create function internal.count_documents(p_board_id text) returns jsonb language
     'pages', (select count(*) from pages where board_id = p_board_id and deleted_at is null),
     'sheets', (select count(*) from api.sheets where board_id = p_board_id and deleted_at is null),
     'slides', (select count(*) from api.drawing_documents where board_id = p_board_id and deleted_at is null),
-    'office', 0)
+    -- Word and Hangul files count as documents, beside the pages.
+    'office', (select count(*) from api.office_files where board_id = p_board_id and kind in ('hwp', 'hwpx', 'docx')))
 $$;
 
 create function read_board_list_summaries(p_board_ids text[], p_from date, p_utc_offset_minutes integer)

@@ -40,7 +40,8 @@ language sql stable security definer set search_path = public as $$
   select case when internal.signed_in_account() not in (select internal.board_people(p_board_id)) then internal.refusal('board_not_found')
   else jsonb_build_object('success', true,
     'sheets', array(select id from api.sheets where id = any(p_sheet_ids) and board_id = p_board_id and deleted_at is not null),
-    'officeFiles', '[]'::jsonb,
+    -- Deleted office files leave nothing behind.
+    'officeFiles', array(select id from unnest(p_office_file_ids) as id where id not in (select id from api.office_files)),
     'pages', array(select id from pages where id = any(p_page_ids) and board_id = p_board_id and deleted_at is not null),
     'slides', array(select id from api.drawing_documents where id = any(p_slide_ids) and board_id = p_board_id and deleted_at is not null))
   end

@@ -30,6 +30,7 @@ export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, comma
     allow: (database) => requireMember(database, sourceBoardId, userId),
     async run(database) {
       const copyId = `teamboard_${requestId}`;
+      await database.sql('select internal.prepare_office_copies($1, null, $2, $3)', [sourceBoardId, copyId, userId]);
       await database.sql('select internal.copy_board(source, $2, $3) from boards source where source.id = $1', [
         sourceBoardId,
         copyId,
@@ -62,6 +63,10 @@ export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command
     const isReplay = found?.holder === targetBoardId;
     if (!isReplay && found?.holder) throw refusal('board_canvas_id_taken');
     if (!isReplay && !found?.is_there) throw refusal('board_canvas_not_found');
+    if (!isReplay) {
+      const prepared = [sourceBoardId, canvasId, newCanvasId, userId];
+      await database.sql('select internal.prepare_office_copies($1, $2, $3, $4)', prepared);
+    }
     const [copy] = await database.sql<{ receipt: Record<string, unknown> }>(
       isReplay
         ? `select internal.canvas_answer(b, null, jsonb_build_object('canvasId', $2::text, 'replay', true, 'skipped', '{}'::jsonb))

@@ -1,0 +1,135 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { family } from './index.ts';
+import { keyOf } from './versions.ts';
+
+const BOARD = 'board_12345678';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let owner: TestUser;
+let stranger: TestUser;
+
+beforeAll(async () => {
+  server = await startTestCloud(family);
+  owner = await server.signUp('owner@example.com');
+  stranger = await server.signUp('stranger@example.com');
+  await server.cloud.database.asUser(owner.id, async ({ sql }) => {
+    await sql("select create_project_catalog_entry($1, 'proj_1', 'Work')", [owner.id]);
+    await sql("select create_private_board_snapshot($1, 'proj_1', $2)", [
+      owner.id,
+      { id: BOARD, canvas_id: `cv1_${BOARD}`, nodes_json: [] },
+    ]);
+  });
+});
+afterAll(() => server.stop());
+
+const newId = () => `office_${randomUUID().replaceAll('-', '').slice(0, 24)}`;
+
+/** What a program sends for these bytes, which are in the object store already unless told otherwise. */
+async function version(fileId: string, text: string, { stored = true } = {}) {
+  const bytes = Buffer.from(text);
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const { objects, buckets } = server.cloud;
+  if (stored) await objects.write(buckets.assets, keyOf(fileId, sha256), bytes, 'application/octet-stream');
+  return { fileId, kind: 'docx', sha256, sizeBytes: bytes.length };
+}
+
+async function create(text = 'first') {
+  const fileId = newId();
+  const body = { ...(await version(fileId, text)), boardId: BOARD, title: 'Contract' };
+  return { fileId, body, answer: await owner.post('/api/office-files/create', body) };
+}
+
+async function call(user: TestUser, procedure: string, ...values: unknown[]) {
+  const places = values.map((_, index) => `$${index + 1}`).join(', ');
+  const [row] = await server.cloud.database.asUser(user.id, ({ sql }) =>
+    sql<{ answer: Record<string, unknown> }>(`select ${procedure}(${places}) as answer`, values),
+  );
+  return row?.answer ?? {};
+}
+
+test('saves versions only for the holder of the lease, and only on top of the current one', async () => {
+  const { fileId, body, answer } = await create();
+  expect(answer.body).toMatchObject({ success: true, file: { id: fileId, version: 1, title: 'Contract' } });
+  expect((await owner.post('/api/office-files/create', body)).body, 'sent again').toEqual(answer.body);
+
+  const holderSessionId = randomUUID();
+  const { leaseToken } = await call(owner, 'rpc_office_file_edit_acquire', fileId, holderSessionId);
+  const commit = async (text: string, more: object = {}, stored = true) =>
+    owner.post('/api/office-files/commit', {
+      ...(await version(fileId, text, { stored })),
+      holderSessionId,
+      leaseToken,
+      expectedVersion: 1,
+      ...more,
+    });
+  expect(await commit('lost', {}, false)).toMatchObject({ status: 409, body: { error: 'office_file_upload_missing' } });
+  expect(await commit('second', { leaseToken: 'guessed' })).toMatchObject({
+    body: { error: 'office_file_edit_lease_lost' },
+  });
+  expect((await commit('second')).body).toMatchObject({ file: { version: 2 } });
+  expect((await commit('third')).body).toEqual({
+    error: 'office_file_version_conflict',
+    details: { currentVersion: 2 },
+  });
+  const download = await owner.post('/api/office-files/download', { fileId });
+  expect(download.body).toMatchObject({ file: { version: 2 }, download: { url: expect.stringContaining(fileId) } });
+});
+
+test('keeps strangers out', async () => {
+  const { fileId } = await create();
+  for (const [path, body] of [
+    ['download', { fileId }],
+    ['copy', { fileId, boardId: BOARD }],
+    ['copy-set', { boardId: BOARD, copyKey: 'board_copy' }],
+    ['upload-url', { ...(await version(newId(), 'x')), boardId: BOARD, title: 'x' }],
+  ] as const) {
+    expect((await stranger.post(`/api/office-files/${path}`, body)).status, path).toBeGreaterThanOrEqual(403);
+  }
+  expect(await call(stranger, 'rpc_office_file_delete', fileId)).toEqual({
+    success: false,
+    error: 'office_file_not_found',
+  });
+});
+
+test('deletes a file with its bytes, unless somebody else is editing it', async () => {
+  const { fileId } = await create();
+  const objects = () =>
+    server.cloud.database.sql('select from api.objects where starts_with(key, $1)', [`office-files/${fileId}/`]);
+  const lease = "insert into api.edit_leases values ($1, $2, gen_random_uuid(), 't', 1, now() + interval '1 minute')";
+  await server.cloud.database.sql(lease, [fileId, stranger.id]);
+  expect(await call(owner, 'rpc_office_file_delete', fileId)).toMatchObject({ error: 'office_file_edit_locked' });
+  expect(await objects()).toHaveLength(1);
+  await server.cloud.database.sql('delete from api.edit_leases where item_id = $1', [fileId]);
+  expect(await call(owner, 'rpc_office_file_delete', fileId)).toEqual({ success: true, fileId });
+  expect(await objects()).toEqual([]);
+});
+
+test('the copy of a project takes the prepared files, and its cards name the new ones', async () => {
+  const { fileId } = await create('copied');
+  const { sql } = server.cloud.database;
+  await sql('update board_canvases set nodes_json = $2 where board_id = $1', [
+    BOARD,
+    JSON.stringify([{ id: 'n', type: 'officeFileNode', data: { officeFileId: fileId } }]),
+  ]);
+  const copyKey = 'board_copy_1';
+  await owner.post('/api/office-files/copy-set', { boardId: BOARD, copyKey });
+  const copied = await call(owner, 'rpc_project_duplicate', BOARD, copyKey, 'Copy');
+  expect(copied).toMatchObject({ success: true });
+  const list = (await call(owner, 'rpc_office_file_list', copyKey, 200)) as { files: { id: string }[] };
+  const [canvas] = await sql<{ nodes_json: [{ data: { officeFileId: string } }] }>(
+    'select nodes_json from board_canvases where board_id = $1',
+    [copyKey],
+  );
+  const copyId = canvas?.nodes_json[0].data.officeFileId ?? '';
+  expect(copyId).not.toBe(fileId);
+  expect(list.files.map(({ id }) => id)).toContain(copyId);
+  await call(owner, 'rpc_office_file_delete', fileId);
+  const download = await owner.post('/api/office-files/download', { fileId: copyId });
+  const { file } = download.body as { file: { sha256: string; version: number } };
+  expect(file.version).toBe(1);
+  expect(await server.cloud.objects.read(server.cloud.buckets.assets, keyOf(copyId, file.sha256))).toEqual(
+    Buffer.from('copied'),
+  );
+});

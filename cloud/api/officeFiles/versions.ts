@@ -1,0 +1,118 @@
+/** Versions of office files: who may save them, and where their bytes are. */
+import type { OfficeFileRecord as FileRecord } from '../../../src/shared/channels/officeFiles.ts';
+import type { Cloud, CloudUser, Database, SignedPut } from '../../contract.ts';
+import { Refusal } from '../refusal.ts';
+
+export type { FileRecord };
+
+export interface NewVersion {
+  fileId: string;
+  kind: string;
+  sha256: string;
+  sizeBytes: number;
+  previewSha256?: string | undefined;
+  previewBytes?: number | undefined;
+}
+
+interface Lease {
+  fileId: string;
+  holderSessionId: string;
+  leaseToken: string;
+}
+
+type Queries = Pick<Database, 'sql'>;
+
+const TYPES: Readonly<Record<string, string>> = {
+  hwp: 'application/x-hwp',
+  hwpx: 'application/hwp+zip',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+};
+const UPLOAD_SECONDS = 300;
+
+export function keyOf(fileId: string, sha256: string): string {
+  return `office-files/${fileId}/${sha256}`;
+}
+
+export async function requireBoard({ database }: Pick<Cloud, 'database'>, user: CloudUser, boardId: string) {
+  const [board] = await database.sql(
+    'select from public.boards where id = $1 and deleted_at is null and internal.may_edit_board(id, $2)',
+    [boardId, user.id],
+  );
+  if (!board) throw new Refusal(403, 'office_file_edit_forbidden');
+}
+
+/** Locks the file and answers its current version. */
+export async function requireLease(
+  { database }: { database: Queries },
+  user: CloudUser,
+  { fileId, holderSessionId, leaseToken }: Lease,
+): Promise<number> {
+  const [found] = await database.sql<{ refusal: string | null; version: number; leased: boolean }>(
+    `select refusal, (file).version, exists (
+       select from internal.live_edit_lease($1) where user_id = $2 and holder_session_id = $3 and lease_token = $4
+     ) as leased from internal.office_file_for_editing($1, $2)`,
+    [fileId, user.id, holderSessionId, leaseToken],
+  );
+  if (!found || found.refusal) throw new Refusal(403, found?.refusal ?? 'office_file_not_found');
+  if (!found.leased) throw new Refusal(409, 'office_file_edit_lease_lost');
+  return found.version;
+}
+
+export function signUploads(cloud: Cloud, version: NewVersion) {
+  const { fileId, kind, sha256, sizeBytes, previewSha256, previewBytes } = version;
+  const sign = (hash: string, size: number, contentType: string) =>
+    withoutLength(
+      cloud.objects.presignPut(cloud.buckets.assets, keyOf(fileId, hash), {
+        contentType,
+        size,
+        sha256: hash,
+        expiresSeconds: UPLOAD_SECONDS,
+      }),
+    );
+  return {
+    file: sign(sha256, sizeBytes, TYPES[kind] ?? 'application/octet-stream'),
+    ...(previewSha256 && previewBytes && { preview: sign(previewSha256, previewBytes, 'image/png') }),
+  };
+}
+
+/** Signed as well, but clients add the length themselves. */
+function withoutLength({ url, headers: { 'content-length': _length, ...headers } }: SignedPut) {
+  return { url, headers };
+}
+
+export async function requireStored(cloud: Cloud, { fileId, sha256, sizeBytes, previewSha256 }: NewVersion) {
+  const stored = await cloud.objects.head(cloud.buckets.assets, keyOf(fileId, sha256));
+  const preview = !previewSha256 || (await cloud.objects.head(cloud.buckets.assets, keyOf(fileId, previewSha256)));
+  if (stored?.sha256 !== sha256 || stored.size !== sizeBytes || !preview) {
+    throw new Refusal(409, 'office_file_upload_missing');
+  }
+}
+
+export async function saveVersion({ sql }: Queries, user: CloudUser, saved: NewVersion, version: number) {
+  await sql(
+    `insert into api.office_file_versions (file_id, version, sha256, size_bytes, preview_sha256, saved_by)
+     values ($1, $2, $3, $4, $5, $6) on conflict do nothing`,
+    [saved.fileId, version, saved.sha256, saved.sizeBytes, saved.previewSha256 ?? null, user.id],
+  );
+}
+
+export async function readRecord({ sql }: Queries, fileId: string): Promise<FileRecord | undefined> {
+  const [found] = await sql<{ file: FileRecord }>(
+    'select internal.office_file_record(f) as file from api.office_files f where id = $1',
+    [fileId],
+  );
+  return found?.file;
+}
+
+/** Removes bytes that were uploaded for a file or a version that never came about. */
+export async function sweepUploads({ database, now }: Cloud): Promise<void> {
+  await database.sql(
+    `delete from api.objects o where starts_with(key, 'office-files/') and stored_at < $1 and not exists (
+       select from api.office_file_versions v
+       where o.key in (internal.office_file_folder(v.file_id) || v.sha256, internal.office_file_folder(v.file_id) || v.preview_sha256)
+     )`,
+    [new Date(now() - 24 * 60 * 60_000)],
+  );
+}
