@@ -8,7 +8,7 @@ import { createPermits } from '../../../shared/async/permits.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 
-/** The channels of pages, or whatever stands in for them. */
+/** The channels of pages or sheets, or whatever stands in for them. */
 export interface PageLeaseClient {
   acquire: (pageId: string) => Promise<unknown>;
   release: (pageId: string) => Promise<unknown>;
@@ -21,11 +21,11 @@ export interface LeaseHolder {
   avatarDataUrl: string | null;
 }
 
-const LOCKED = 'page_edit_locked';
 const MOST_HOLDERS_READ = 60;
 const READS_AT_ONCE = 4;
 
-export function createPageEditLeases(client: PageLeaseClient) {
+/** `item` is in the error codes. */
+export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sheet' = 'page') {
   const holds = new Map<string, number>();
   const turns = createKeyedQueue();
 
@@ -33,8 +33,8 @@ export function createPageEditLeases(client: PageLeaseClient) {
     return turns.run(pageId, async () => {
       const answer = recordOf(await client.acquire(pageId));
       if (answer.success !== true || answer.granted !== true) {
-        const error = typeof answer.error === 'string' && answer.error ? answer.error : 'page_edit_lease_failed';
-        throw codedError(answer.locked === true ? LOCKED : error);
+        const error = typeof answer.error === 'string' && answer.error ? answer.error : `${item}_edit_lease_failed`;
+        throw codedError(answer.locked === true ? `${item}_edit_locked` : error);
       }
       holds.set(pageId, (holds.get(pageId) ?? 0) + 1);
     });

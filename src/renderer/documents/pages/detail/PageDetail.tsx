@@ -5,13 +5,14 @@ import { windowClose } from '../../../platform/closing/index.ts';
 import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { Button, Message, Skeleton } from '../../../ui/index.ts';
 import type { EditLeaseStatus } from '../../items/session/documentKind.ts';
+import { EditSwitch, SaveState } from '../../items/status/SaveState.tsx';
 import { FindBar } from '../find/FindBar.tsx';
 import { pages } from '../state/index.ts';
 import { PageRuler } from '../view/PageRuler.tsx';
 import { usePageView } from '../view/usePageView.ts';
 import { PageBanners } from './PageBanners.tsx';
 import styles from './PageDetail.module.css';
-import { EditSwitch, PageBar, PageHeader, SaveState } from './PageHeader.tsx';
+import { PageBar, PageHeader } from './PageHeader.tsx';
 import { PageMenu } from './PageMenu.tsx';
 
 const loadEditor = () => importWithRetry(() => import('../editor/PageEditor.tsx'), { label: 'page editor' });
@@ -28,7 +29,8 @@ const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
 
 export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const { t } = useTranslation(['pages', 'common']);
-  const { detailLoading, detailError, contentReloadToken, editLeaseStatus } = useStore(pages.store);
+  const state = useStore(pages.store);
+  const { detailLoading, detailError, contentReloadToken, editLeaseStatus } = state;
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
   const [isReady, setReady] = useState(false);
   const surface = useRef<HTMLElement>(null);
@@ -71,8 +73,14 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
       <PageBar>
         {isEditable && view.hasRibbon && <div className={styles.ribbon} ref={setRibbon} />}
         <FindBar surface={surface} />
-        <SaveState />
-        <EditSwitch canEdit={canEdit} />
+        <SaveState state={state} />
+        <EditSwitch
+          state={state}
+          canEdit={canEdit}
+          idleNotice={t('lease.idle')}
+          onEdit={() => void pages.detail.edit()}
+          onDone={() => void pages.detail.finishEditing()}
+        />
         {page && !detailLoading && <PageMenu page={page} view={view} />}
         {view.hasRuler && <PageRuler surface={surface.current} isReady={isReady} />}
       </PageBar>

@@ -1,10 +1,9 @@
-import { Check, CloudOff, FileText, type LucideIcon, TriangleAlert } from 'lucide-react';
+import { FileText } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
-import { Button, Popover, Tip } from '../../../ui/index.ts';
-import type { ContentSaveStatus } from '../../items/session/documentKind.ts';
+import { Popover } from '../../../ui/index.ts';
 import { changePageIcon } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './PageDetail.module.css';
@@ -28,46 +27,6 @@ export function PageHeader({ page, isEditable, isReady }: PageHeaderProps) {
       <TitleField page={page} disabled={!isEditable} isReady={isReady} />
     </header>
   );
-}
-
-const STATE_ICONS: Partial<Record<ContentSaveStatus, LucideIcon>> = {
-  saved: Check,
-  waiting: CloudOff,
-  conflict: TriangleAlert,
-};
-
-export function SaveState() {
-  const { t } = useTranslation('pages');
-  const { contentSaveStatus: status, isUnkept } = useStore(pages.store);
-  if (status === 'idle') return null;
-  const Icon = STATE_ICONS[status];
-  return (
-    <Tip label={t(isUnkept ? 'unkept' : `savingDetail.${status}`)}>
-      <span className={styles.state} data-state={status} role="status">
-        {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
-        {t(`saving.${status}`)}
-      </span>
-    </Tip>
-  );
-}
-
-export function EditSwitch({ canEdit }: { canEdit: boolean }) {
-  const { t } = useTranslation('pages');
-  const { editLeaseStatus: status, idleCloseNotice } = useStore(pages.store);
-  if (!canEdit || status === 'locked') return <span>{t('lease.viewOnly')}</span>;
-  if (status === 'view-only')
-    return (
-      <Button size="sm" variant="primary" onClick={() => void pages.detail.edit()}>
-        {t('lease.edit')}
-      </Button>
-    );
-  if (status === 'editing')
-    return (
-      <Button size="sm" onClick={() => void pages.detail.finishEditing()}>
-        {t('lease.done')}
-      </Button>
-    );
-  return idleCloseNotice && <span>{t('lease.idle')}</span>;
 }
 
 function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disabled: boolean; isReady: boolean }) {

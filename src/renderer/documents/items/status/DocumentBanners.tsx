@@ -1,0 +1,102 @@
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Avatar, Button } from '../../../ui/index.ts';
+import type { DocumentKind, SessionState } from '../session/documentKind.ts';
+import styles from './DocumentStatus.module.css';
+
+export type ConflictChoice = 'mine' | 'theirs' | 'copy';
+
+export interface DocumentBannersProps {
+  state: SessionState;
+  errors: Pick<DocumentKind<unknown>['errors'], 'conflict' | 'locked'> & { forbidden: string };
+  /** The texts that name the kind of document. */
+  words: { lockedByYou: string; newer: string; locked: string; gone: string; keepBoth: string };
+  resolveConflict: (choice: ConflictChoice) => Promise<void>;
+}
+
+/** Who else edits the open document, and what to do with changes that could not be saved. */
+export function DocumentBanners({ state, errors, words, resolveConflict }: DocumentBannersProps) {
+  const { t } = useTranslation('pages');
+  const { contentSaveStatus, editLeaseStatus, editLeaseError, editLeaseHolder, isUnkept } = state;
+  if (contentSaveStatus === 'conflict') {
+    const { contentSaveError: error } = state;
+    const reason = error?.includes(errors.conflict) ? 'newer' : error === errors.locked ? 'locked' : 'gone';
+    return <SaveConflict reason={reason} isUnkept={isUnkept} words={words} resolveConflict={resolveConflict} />;
+  }
+  if (isUnkept) return <Banner role="alert" title={t('saving.conflict')} detail={t('unkept')} />;
+  if (editLeaseStatus === 'locked' && editLeaseHolder?.heldByCurrentUser)
+    return <Banner title={words.lockedByYou} detail={t('lease.lockedByYouDetail')} />;
+  if (editLeaseStatus === 'locked') {
+    const name = editLeaseHolder?.displayName ?? editLeaseHolder?.email ?? '';
+    return (
+      <Banner
+        picture={<Avatar name={name || '?'} picture={editLeaseHolder?.avatarDataUrl ?? null} />}
+        title={name ? t('lease.lockedBy', { name }) : t('lease.lockedBySomebody')}
+        detail={t('lease.lockedDetail')}
+      />
+    );
+  }
+  if (editLeaseError && editLeaseStatus === 'view-only')
+    return <Banner detail={t(editLeaseError === errors.forbidden ? 'forbidden' : 'lease.refused')} />;
+  return null;
+}
+
+function Banner({
+  title,
+  detail,
+  picture,
+  role = 'status',
+  children,
+}: {
+  title?: string;
+  detail: string;
+  picture?: ReactNode;
+  role?: 'status' | 'alert';
+  children?: ReactNode;
+}) {
+  return (
+    <section className={styles.banner} role={role}>
+      {picture}
+      <div>
+        {title && <strong>{title}</strong>}
+        <p>{detail}</p>
+      </div>
+      {children}
+    </section>
+  );
+}
+
+function SaveConflict({
+  reason,
+  isUnkept,
+  words,
+  resolveConflict,
+}: Pick<DocumentBannersProps, 'words' | 'resolveConflict'> & {
+  reason: 'newer' | 'locked' | 'gone';
+  isUnkept: boolean;
+}) {
+  const { t } = useTranslation('pages');
+  const [isBusy, setBusy] = useState(false);
+  const choose = (choice: ConflictChoice) => async () => {
+    setBusy(true);
+    await resolveConflict(choice);
+    setBusy(false);
+  };
+  return (
+    <Banner role="alert" title={words[reason]} detail={t(isUnkept ? 'unkept' : 'conflict.detail')}>
+      <Button size="sm" variant="primary" disabled={isBusy} onClick={choose('copy')}>
+        {words.keepBoth}
+      </Button>
+      {reason === 'newer' && (
+        <Button size="sm" disabled={isBusy} onClick={choose('mine')}>
+          {t('conflict.keepMine')}
+        </Button>
+      )}
+      {reason !== 'gone' && (
+        <Button size="sm" disabled={isBusy} onClick={choose('theirs')}>
+          {t('conflict.takeTheirs')}
+        </Button>
+      )}
+    </Banner>
+  );
+}

@@ -1,0 +1,55 @@
+import { Check, CloudOff, type LucideIcon, TriangleAlert } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { Button, Tip } from '../../../ui/index.ts';
+import type { ContentSaveStatus, SessionState } from '../session/documentKind.ts';
+import styles from './DocumentStatus.module.css';
+
+const STATE_ICONS: Partial<Record<ContentSaveStatus, LucideIcon>> = {
+  saved: Check,
+  waiting: CloudOff,
+  conflict: TriangleAlert,
+};
+
+/** Whether the open document is saved. */
+export function SaveState({ state: { contentSaveStatus: status, isUnkept } }: { state: SessionState }) {
+  const { t } = useTranslation('pages');
+  if (status === 'idle') return null;
+  const Icon = STATE_ICONS[status];
+  return (
+    <Tip label={t(isUnkept ? 'unkept' : `savingDetail.${status}`)}>
+      <span className={styles.state} data-state={status} role="status">
+        {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
+        {t(`saving.${status}`)}
+      </span>
+    </Tip>
+  );
+}
+
+export interface EditSwitchProps {
+  state: SessionState;
+  canEdit: boolean;
+  /** Says that others can edit, after a pause. */
+  idleNotice: string;
+  onEdit: () => void;
+  onDone: () => void;
+}
+
+/** Takes and releases the right to edit the open document. */
+export function EditSwitch({ state, canEdit, idleNotice, onEdit, onDone }: EditSwitchProps) {
+  const { t } = useTranslation('pages');
+  const { editLeaseStatus: status, idleCloseNotice } = state;
+  if (!canEdit || status === 'locked') return <span>{t('lease.viewOnly')}</span>;
+  if (status === 'view-only')
+    return (
+      <Button size="sm" variant="primary" onClick={onEdit}>
+        {t('lease.edit')}
+      </Button>
+    );
+  if (status === 'editing')
+    return (
+      <Button size="sm" onClick={onDone}>
+        {t('lease.done')}
+      </Button>
+    );
+  return idleCloseNotice && <span>{idleNotice}</span>;
+}
