@@ -83,6 +83,22 @@ test('a document that an editor brings is stored once, for the owner of the boar
   expect(await findAsset(server.cloud.database, owner.id, idOf(bytes))).toBeDefined();
 });
 
+test('proves the bytes of a document to people who see its board', async () => {
+  const bytes = Buffer.from('%PDF-1.7 proven');
+  const key = 'proven_operation';
+  await call(owner, 'begin', key, bytes);
+  await send(key, bytes);
+  await call(owner, 'finalize', key, bytes);
+  const nodes = [{ id: 'n', type: 'documentFileNode', data: { assetId: idOf(bytes) } }];
+  const { database } = server.cloud;
+  await database.sql("update board_canvases set nodes_json = $1 where id = 'cv1_board'", [nodes]);
+  await database.sql("update boards set references_synced_revision = null where id = 'board'");
+  const prove = (user: TestUser) =>
+    user.post('/api/board-file-library/proof', { boardId: 'board', assetId: idOf(bytes) });
+  expect((await prove(editor)).body).toEqual({ assetId: idOf(bytes), checksumSha256: idOf(bytes) });
+  expect((await prove(await server.signUp('passer-by@example.com'))).status).toBe(404);
+});
+
 test('what did not reach its board leaves nothing behind, and may be begun again', async () => {
   const bytes = Buffer.from('%PDF-1.7 two');
   const key = 'cancelled_operation';

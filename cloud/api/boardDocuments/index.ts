@@ -44,6 +44,7 @@ const uploadBody = z.strictObject({
   sizeBytes: z.int().min(1).max(MAX_BOARD_DOCUMENT_BYTES),
   storageScope: z.literal('board_owner'),
 });
+const proofBody = z.strictObject({ assetId, boardId });
 const cancelBody = z.strictObject({ operationKey, releaseCapability: z.string() });
 
 const routes: RouteFamily['routes'] = {
@@ -106,6 +107,15 @@ const routes: RouteFamily['routes'] = {
     const idempotent = upload.state === 'cancelled';
     if (!idempotent) await takeBack(cloud, upload);
     return { body: { success: true, durable: { state: 'cancelled', idempotent } } };
+  },
+
+  /** Says which bytes belong to a document of a board, for clients that got them from elsewhere. */
+  async 'POST /api/board-file-library/proof'({ user, body }, cloud) {
+    const request = requireBody(proofBody, body, 'board_file_library_request_invalid');
+    const asset = await findOnBoard(cloud, user, request.boardId, request.assetId);
+    const stored = asset && (await cloud.objects.head(cloud.buckets.assets, asset.object_key));
+    if (!stored) throw new Refusal(404, 'board_file_library_asset_not_found');
+    return { body: { assetId: request.assetId, checksumSha256: stored.sha256 } };
   },
 };
 

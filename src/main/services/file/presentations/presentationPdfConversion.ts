@@ -1,19 +1,29 @@
-/** Turns a presentation into one PDF with the office program of this computer, which runs without a window. */
+/** Exports a presentation as PDF with the office programs of this computer: PowerPoint, or else LibreOffice. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { PresentationPdf } from '../../../../shared/channels/file.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { startProcessGroup } from '../../../utils/processGroup.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import {
+  combinedPresentationConversionError,
+  isPowerPointFallbackError,
+  isRetryablePptConversionError,
+} from './conversionErrors.ts';
+import * as libreOffice from './libreOffice.ts';
+import * as powerPoint from './powerPointPdfAutomation.ts';
 
 export interface PresentationConversion {
-  /** Belongs to this conversion alone; whoever made it removes it. */
+  /** Used by this conversion only. The caller removes it. */
   jobFolder: string;
   filePath: string;
 }
 
 export interface ConversionOptions {
+  findPowerPoint?: () => Promise<string | null>;
   findLibreOffice?: () => Promise<string | null>;
-  /** Of all attempts together. */
+  runPowerPoint?: typeof powerPoint.executePowerPoint;
+  serialize?: powerPoint.PowerPointQueue;
+  /** Of all attempts of LibreOffice together. */
   timeoutMs?: number;
   stableMs?: number;
 }
@@ -22,110 +32,130 @@ const PPT_CONVERSION_TIMEOUT_MS = 5 * 60_000;
 const PPT_CONVERTED_PDF_MAX_BYTES = 512 * 1024 * 1024;
 const OUTPUT_POLL_MS = 100;
 const OUTPUT_STABLE_MS = 1_000;
-/** After the program has ended: a file that is not even begun by then never comes. */
+/** A file that isn't there so long after the program has ended never comes. */
 const MISSING_WAIT_MS = 5_000;
 const ATTEMPTS = 2;
 const RETRY_DELAY_MS = 300;
 const PDF_END_BYTES = 4_096;
 
-const OUTPUT_MISSING = 'drawing_ppt_conversion_output_missing';
-const OUTPUT_INVALID = 'drawing_ppt_conversion_output_invalid';
-const PROCESS_FAILED = 'drawing_ppt_conversion_process_failed';
-const RETRYABLE: readonly (string | null)[] = [OUTPUT_MISSING, OUTPUT_INVALID, PROCESS_FAILED];
-
-const WINDOWS_FOLDERS = [
-  'C:\\Program Files\\LibreOffice\\program\\',
-  'C:\\Program Files (x86)\\LibreOffice\\program\\',
-];
-
-/** Presentations come from anybody: nothing in them may run. */
-const NO_MACROS = `<?xml version="1.0" encoding="UTF-8"?>
-<oor:items xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">
-<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="DisableMacrosExecution" oor:op="fuse"><value>true</value></prop></item>
-<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="MacroSecurityLevel" oor:op="fuse"><value>3</value></prop></item>
-<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="BlockUntrustedRefererLinks" oor:op="fuse"><value>true</value></prop></item>
-</oor:items>
-`;
-
 export async function convertPresentationToPdf(
   conversion: PresentationConversion,
-  { findLibreOffice: find = findLibreOffice, timeoutMs = PPT_CONVERSION_TIMEOUT_MS, stableMs }: ConversionOptions = {},
+  options: ConversionOptions = {},
 ): Promise<PresentationPdf> {
-  const program = await find();
-  if (!program) {
-    const code = 'drawing_ppt_converter_unavailable';
-    const reasons = 'powerpoint=drawing_ppt_powerpoint_unavailable;fallback=drawing_ppt_libreoffice_missing';
-    throw codedError(code, { message: `${code}:${reasons}` });
+  const { findPowerPoint = powerPoint.findPowerPoint, findLibreOffice = libreOffice.findLibreOffice } = options;
+  let powerPointError: unknown = null;
+  const powerShellPath = await findPowerPoint();
+  if (powerShellPath) {
+    try {
+      return await convertPptWithPowerPoint(powerShellPath, conversion, options);
+    } catch (error) {
+      if (!isPowerPointFallbackError(error)) throw error;
+      console.warn('[document-import] PowerPoint conversion failed; using LibreOffice fallback:', codeOf(error));
+      powerPointError = error;
+    }
   }
+
+  const program = await findLibreOffice();
+  if (!program) {
+    const isAnyInstalled = powerPointError && codeOf(powerPointError) !== 'drawing_ppt_powerpoint_unavailable';
+    throw combinedPresentationConversionError(
+      isAnyInstalled ? 'drawing_ppt_conversion_failed' : 'drawing_ppt_converter_unavailable',
+      powerPointError,
+      codedError('drawing_ppt_libreoffice_missing'),
+    );
+  }
+  try {
+    return { ...(await convertPptToPdf(program, conversion, options)), fallbackReason: codeOf(powerPointError) };
+  } catch (error) {
+    if (!powerPointError) throw error;
+    throw combinedPresentationConversionError('drawing_ppt_conversion_failed', powerPointError, error);
+  }
+}
+
+async function convertPptWithPowerPoint(
+  powerShellPath: string,
+  { jobFolder, filePath }: PresentationConversion,
+  {
+    runPowerPoint = powerPoint.executePowerPoint,
+    serialize = powerPoint.serializePowerPointConversion,
+    stableMs,
+  }: ConversionOptions,
+): Promise<PresentationPdf> {
+  return serialize(async () => {
+    const output = await files.ensureDir(files.join(jobFolder, 'powerpoint-output'));
+    const outputPath = files.join(output, `${files.basename(filePath, files.extname(filePath))}.pdf`);
+    try {
+      await runPowerPoint({ powerShellPath, sourcePath: filePath, outputPath });
+      const buffer = await readConvertedPdf(outputPath, { deadline: Date.now() + MISSING_WAIT_MS, stableMs });
+      return { buffer, name: files.basename(outputPath), converter: 'powerpoint', fallbackReason: null };
+    } finally {
+      await files.removeDir(output).catch(() => {}); // The caller removes the whole job folder.
+    }
+  });
+}
+
+async function convertPptToPdf(
+  program: string,
+  conversion: PresentationConversion,
+  { timeoutMs = PPT_CONVERSION_TIMEOUT_MS, stableMs }: ConversionOptions,
+): Promise<PresentationPdf> {
   const deadline = Date.now() + timeoutMs;
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return await convertOnce(conversion, { program, attempt, deadline, ...(stableMs !== undefined && { stableMs }) });
+      return await runLibreOffice(conversion, { program, attempt, deadline, stableMs });
     } catch (error) {
       const isOver = attempt === ATTEMPTS || Date.now() >= deadline;
-      if (isOver || !RETRYABLE.includes(codeOf(error))) throw error;
+      if (isOver || !isRetryablePptConversionError(error)) throw error;
       await wait(Math.min(RETRY_DELAY_MS, deadline - Date.now()));
     }
   }
 }
 
-export function libreOfficeCandidates(platform: NodeJS.Platform): readonly string[] {
-  if (platform !== 'win32') {
-    return ['/usr/bin/libreoffice', '/usr/bin/soffice', '/Applications/LibreOffice.app/Contents/MacOS/soffice'];
-  }
-  return WINDOWS_FOLDERS.flatMap((folder) => [`${folder}soffice.com`, `${folder}soffice.exe`]);
-}
-
-async function findLibreOffice(): Promise<string | null> {
-  for (const candidate of libreOfficeCandidates(process.platform)) if (await files.exists(candidate)) return candidate;
-  return null;
-}
-
-interface Attempt {
-  program: string;
-  attempt: number;
+interface OutputWait {
   deadline: number;
-  stableMs?: number;
+  stableMs?: number | undefined;
 }
 
-async function convertOnce(
+async function runLibreOffice(
   { jobFolder, filePath }: PresentationConversion,
-  { program, attempt, deadline, stableMs }: Attempt,
+  { program, attempt, deadline, stableMs }: OutputWait & { program: string; attempt: number },
 ): Promise<PresentationPdf> {
+  const outputFolder = files.join(jobFolder, `libreoffice-output-${attempt}`);
   const profile = files.join(jobFolder, `libreoffice-profile-${attempt}`);
-  const output = await files.ensureDir(files.join(jobFolder, `libreoffice-output-${attempt}`));
-  const name = `${files.basename(filePath, files.extname(filePath))}.pdf`;
-  const pdf = files.join(output, name);
-  await files.writeFile(files.join(profile, 'user', 'registrymodifications.xcu'), NO_MACROS);
-  const quietly = ['--headless', '--nologo', '--nodefault', '--nolockcheck', '--nofirststartwizard'];
-  const work = ['--convert-to', 'pdf:impress_pdf_Export', '--outdir', output, filePath];
-  const office = startProcessGroup(program, [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, ...work]);
+  const { args, pdfPath } = await libreOffice.prepareLibreOfficeExport({ profile, outputFolder, sourcePath: filePath });
+  const office = startProcessGroup(program, args);
   const timeout = setTimeout(office.kill, Math.max(1, deadline - Date.now()));
   try {
     await office.exited.catch(async (cause: unknown) => {
       // Some releases end with an error after a sound export.
-      if (!(await files.exists(pdf))) throw codedError(PROCESS_FAILED, { cause });
+      if (!(await files.exists(pdfPath))) throw codedError('drawing_ppt_conversion_process_failed', { cause });
     });
-    await waitForConvertedPdf(pdf, { deadline, ...(stableMs !== undefined && { stableMs }) });
-    const buffer = await files.readFile(pdf);
-    assertConvertedPdfBuffer(buffer);
-    return { buffer, name, converter: 'libreoffice', fallbackReason: null };
+    const buffer = await readConvertedPdf(pdfPath, { deadline, stableMs });
+    return { buffer, name: files.basename(pdfPath), converter: 'libreoffice', fallbackReason: null };
   } finally {
     clearTimeout(timeout);
     office.kill();
-    await files.removeDir(output).catch(() => {}); // The whole job folder goes soon.
+    await files.removeDir(outputFolder).catch(() => {}); // The caller removes the whole job folder.
   }
 }
 
-/** The program may hand its work to another process and end: the file is whole once it no longer grows. */
-export async function waitForConvertedPdf(
-  pdf: string,
-  { deadline, stableMs = OUTPUT_STABLE_MS }: { deadline: number; stableMs?: number },
+async function readConvertedPdf(pdfPath: string, output: OutputWait): Promise<Buffer> {
+  await waitForConvertedPdf(pdfPath, output);
+  const bytes = await files.readFile(pdfPath);
+  const isWhole = bytes.toString('latin1', 0, 5) === '%PDF-' && bytes.subarray(-PDF_END_BYTES).includes('%%EOF');
+  if (!isWhole) throw codedError('drawing_ppt_conversion_output_invalid');
+  return bytes;
+}
+
+/** The program may pass its work to another process and end, so the file is complete only when it no longer grows. */
+async function waitForConvertedPdf(
+  pdfPath: string,
+  { deadline, stableMs = OUTPUT_STABLE_MS }: OutputWait,
 ): Promise<void> {
   const startedAt = Date.now();
   let seen = { size: 0, since: 0 };
   while (Date.now() <= deadline && (seen.size > 0 || Date.now() - startedAt <= MISSING_WAIT_MS)) {
-    const status = (await files.exists(pdf)) ? await files.stat(pdf) : null;
+    const status = (await files.exists(pdfPath)) ? await files.stat(pdfPath) : null;
     if (status && (!status.isFile() || status.size > PPT_CONVERTED_PDF_MAX_BYTES)) {
       throw codedError('drawing_ppt_converted_pdf_safety_limit_exceeded');
     }
@@ -134,10 +164,5 @@ export async function waitForConvertedPdf(
     if (size !== seen.size) seen = { size, since: Date.now() };
     await wait(OUTPUT_POLL_MS);
   }
-  throw codedError(OUTPUT_MISSING);
-}
-
-function assertConvertedPdfBuffer(bytes: Buffer): void {
-  const isWhole = bytes.toString('latin1', 0, 5) === '%PDF-' && bytes.subarray(-PDF_END_BYTES).includes('%%EOF');
-  if (!isWhole) throw codedError(OUTPUT_INVALID);
+  throw codedError('drawing_ppt_conversion_output_missing');
 }

@@ -6,15 +6,19 @@ import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import type { PresentationPdf } from '../../../../shared/channels/file.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import { isUuid } from '../../../../shared/records/shapes.ts';
 import { bytesOf, decodeBase64 } from '../../../utils/byteSlices.ts';
+import { sha256OfFile } from '../../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import type { ConvertedPresentations } from './convertedPresentations.ts';
+import { removeLeftovers } from './jobFolders.ts';
 import { convertPresentationToPdf, type PresentationConversion } from './presentationPdfConversion.ts';
 
 export interface PresentationTempFilesOptions {
   root?: string;
   maxBytes?: number;
   convert?: (conversion: PresentationConversion) => Promise<PresentationPdf>;
+  /** Without it, every presentation is converted each time. */
+  converted?: ConvertedPresentations;
 }
 
 interface PptTempSession {
@@ -27,13 +31,13 @@ interface PptTempSession {
 
 const PPT_TEMP_CHUNK_MAX_BYTES = 4 * 1024 * 1024;
 const PPT_TEMP_UPLOAD_MAX_BYTES = 2 * 1024 ** 3;
-const LEFTOVER_LIFE_MS = 24 * 60 * 60_000;
 const PRESENTATION_NAME = /\.pptx?$/i;
 
 export function createPresentationTempFiles({
   root = files.join(tmpdir(), 'sorn-ppt'),
   maxBytes = PPT_TEMP_UPLOAD_MAX_BYTES,
   convert = convertPresentationToPdf,
+  converted,
 }: PresentationTempFilesOptions = {}) {
   const activeTempFiles = new Map<string, PptTempSession>();
   void removeLeftovers(root);
@@ -137,8 +141,13 @@ export function createPresentationTempFiles({
 
     async convertToPdf(filePath: string): Promise<PresentationPdf> {
       const { jobFolder } = await close(filePath);
+      const source = files.resolve(filePath);
+      const convertSource = () => convert({ jobFolder, filePath: source });
       try {
-        return await convert({ jobFolder, filePath: files.resolve(filePath) });
+        if (!converted) return await convertSource();
+        const name = `${files.basename(source, files.extname(source))}.pdf`;
+        const pdf = await converted.resolve(await sha256OfFile(source), convertSource);
+        return { name, fallbackReason: null, ...pdf };
       } finally {
         await files
           .removeDir(jobFolder)
@@ -158,15 +167,6 @@ async function requirePresentation(file: string, maxBytes: number) {
 /** Also of names from other systems. */
 function lastComponentOf(name: unknown): string {
   return typeof name === 'string' ? (name.split(/[\\/]/).at(-1) ?? '') : '';
-}
-
-async function removeLeftovers(root: string): Promise<void> {
-  const folders = await files.readDir(root).catch(() => []);
-  for (const folder of folders.filter(isUuid).map((name) => files.join(root, name))) {
-    const status = await files.lstat(folder).catch(() => null);
-    // What cannot be removed is somebody else's.
-    if (status && status.mtimeMs < Date.now() - LEFTOVER_LIFE_MS) await files.removeDir(folder).catch(() => {});
-  }
 }
 
 function tooLarge(): Error {

@@ -1,0 +1,51 @@
+/**
+ * Converted presentations on disk: a conversion takes seconds, and the same deck is shown again after every start. The
+ * key is the SHA-256 of the presentation, so only somebody who has its bytes can get its pages.
+ */
+import { z } from 'zod';
+import type { PresentationPdf } from '../../../../shared/channels/file.ts';
+import { wholeNumber } from '../../../../shared/records/shapes.ts';
+import { PATHS } from '../../../utils/appPaths.ts';
+import { bytesOf } from '../../../utils/byteSlices.ts';
+import { createFileCache } from '../../../utils/fileCache.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+
+type ConvertedPdf = Pick<PresentationPdf, 'buffer' | 'converter'>;
+
+export type ConvertedPresentations = ReturnType<typeof createConvertedPresentations>;
+
+const ROOT_NAME = 'converted-presentations-v1';
+const MAX_BYTES = 1024 ** 3;
+const MAX_PDF_BYTES = 128 * 1024 * 1024;
+
+const KIND = {
+  rootName: ROOT_NAME,
+  magic: 'TBDECK01',
+  maxHeaderBytes: 256,
+  header: z.strictObject({
+    version: z.literal(1),
+    converter: z.enum(['powerpoint', 'libreoffice']),
+    sizeBytes: wholeNumber(1, MAX_PDF_BYTES),
+  }),
+  configInvalid: 'converted_presentations_config_invalid',
+};
+
+export function createConvertedPresentations(getRoot = () => files.join(PATHS.USER_DATA_DIR(), ROOT_NAME)) {
+  const cache = createFileCache(KIND, { getRoot, maxBytes: MAX_BYTES, maxEntryBytes: MAX_PDF_BYTES });
+
+  return {
+    /** Returns the stored PDF, or stores the one that `convert` makes. */
+    async resolve<Pdf extends ConvertedPdf>(
+      sourceSha256: string,
+      convert: () => Promise<Pdf>,
+    ): Promise<ConvertedPdf | Pdf> {
+      const stored = await cache.read(sourceSha256);
+      if (stored) return { buffer: stored.body, converter: stored.header.converter };
+      const made = await convert();
+      const { converter } = made;
+      const body = bytesOf(made.buffer) ?? new Uint8Array();
+      await cache.write(sourceSha256, { header: { version: 1, converter, sizeBytes: body.length }, body });
+      return made;
+    },
+  };
+}

@@ -1,0 +1,48 @@
+/** How LibreOffice is found and called to export a presentation as PDF without a window. */
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+
+export interface LibreOfficeExport {
+  /** A new folder for the settings of this one run. */
+  profile: string;
+  outputFolder: string;
+  sourcePath: string;
+}
+
+const WINDOWS_FOLDERS = [
+  'C:\\Program Files\\LibreOffice\\program\\',
+  'C:\\Program Files (x86)\\LibreOffice\\program\\',
+];
+
+/** Presentations come from anybody, so none of their macros may run. */
+const NO_MACROS = `<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">
+<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="DisableMacrosExecution" oor:op="fuse"><value>true</value></prop></item>
+<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="MacroSecurityLevel" oor:op="fuse"><value>3</value></prop></item>
+<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="BlockUntrustedRefererLinks" oor:op="fuse"><value>true</value></prop></item>
+</oor:items>
+`;
+
+export function libreOfficeCandidates(platform: NodeJS.Platform): readonly string[] {
+  if (platform !== 'win32') {
+    return ['/usr/bin/libreoffice', '/usr/bin/soffice', '/Applications/LibreOffice.app/Contents/MacOS/soffice'];
+  }
+  return WINDOWS_FOLDERS.flatMap((folder) => [`${folder}soffice.com`, `${folder}soffice.exe`]);
+}
+
+export async function findLibreOffice(): Promise<string | null> {
+  for (const candidate of libreOfficeCandidates(process.platform)) if (await files.exists(candidate)) return candidate;
+  return null;
+}
+
+/** Creates the folders, and returns the arguments of the call and the path of the PDF that it writes. */
+export async function prepareLibreOfficeExport({ profile, outputFolder, sourcePath }: LibreOfficeExport) {
+  await files.ensureDir(outputFolder);
+  await files.writeFile(files.join(profile, 'user', 'registrymodifications.xcu'), NO_MACROS);
+  const quietly = ['--headless', '--nologo', '--nodefault', '--nolockcheck', '--nofirststartwizard'];
+  const work = ['--convert-to', 'pdf:impress_pdf_Export', '--outdir', outputFolder, sourcePath];
+  const name = `${files.basename(sourcePath, files.extname(sourcePath))}.pdf`;
+  return {
+    args: [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, ...work],
+    pdfPath: files.join(outputFolder, name),
+  };
+}

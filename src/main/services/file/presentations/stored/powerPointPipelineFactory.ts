@@ -1,0 +1,138 @@
+/**
+ * The way from a stored presentation to its PDF: a proven private copy, then PowerPoint, then LibreOffice if PowerPoint
+ * could not do it. PowerPoint shows a deck as its author saw it, so this way exists only where it can be controlled.
+ */
+import type { execFile, spawn } from 'node:child_process';
+import { tmpdir } from 'node:os';
+import type { PresentationPdf } from '../../../../../shared/channels/file.ts';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
+import { combinedPresentationConversionError, isPowerPointFallbackError } from '../conversionErrors.ts';
+import { findLibreOffice } from '../libreOffice.ts';
+import { findPowerPoint, type PowerShellSearch } from '../powerPointPdfAutomation.ts';
+import type { StartPresentationEngine } from './engine.ts';
+import { createBoardDocumentLibreOfficeEngine } from './libreOfficeEngine.ts';
+import { createBoardDocumentPowerPointEngine } from './powerPointEngine.ts';
+import {
+  createBoardDocumentPowerPointProcessLauncher,
+  createTerminateTree,
+  requireScalarEnvironment,
+} from './powerPointProcessLauncher.ts';
+import { createBoardDocumentPresentationConverter } from './presentationConverter.ts';
+import { type PresentationSource, stagePresentationSource } from './presentationSourceStager.ts';
+
+export interface PresentationPipelineOptions {
+  platform?: NodeJS.Platform;
+  baseEnvironment?: NodeJS.ProcessEnv;
+  discoverPowerPoint?: (search: PowerShellSearch) => Promise<string | null>;
+  discoverLibreOffice?: () => Promise<string | null>;
+  conversionRoot?: string;
+  stagingRoot?: string;
+  spawnProcess?: typeof spawn;
+  executeFile?: typeof execFile;
+  taskkillPath?: string;
+  timeoutMs?: number;
+}
+
+export type PresentationPipeline = (
+  source: PresentationSource,
+) => Promise<Pick<PresentationPdf, 'converter'> & { buffer: Buffer }>;
+
+export const DEFAULT_CONVERSION_ROOT = files.join(tmpdir(), 'tarvexbrd-board-document-conversion');
+export const DEFAULT_STAGING_ROOT = files.join(tmpdir(), 'tarvexbrd-board-document-staging');
+
+export async function createBoardDocumentPowerPointPipelineFactory({
+  platform = process.platform,
+  baseEnvironment = process.env,
+  discoverPowerPoint = findPowerPoint,
+  discoverLibreOffice = findLibreOffice,
+  conversionRoot = DEFAULT_CONVERSION_ROOT,
+  stagingRoot = DEFAULT_STAGING_ROOT,
+  spawnProcess,
+  executeFile,
+  taskkillPath,
+  timeoutMs,
+}: PresentationPipelineOptions = {}): Promise<PresentationPipeline> {
+  const powerShellPath = await discoverPowerPoint({ platform, environment: baseEnvironment });
+  if (!powerShellPath) throw codedError('board_document_powerpoint_pipeline_unavailable');
+
+  const terminateTree = createTerminateTree({
+    environment: requireScalarEnvironment(baseEnvironment),
+    ...(executeFile && { executeFile }),
+    ...(taskkillPath && { taskkillPath }),
+  });
+  const processes = { terminateTree, ...(spawnProcess && { spawnProcess }) };
+  const launchProcess = createBoardDocumentPowerPointProcessLauncher({
+    ...processes,
+    powerShellPath,
+    conversionRoot,
+    stagingRoot,
+    baseEnvironment,
+    platform,
+  });
+  const executablePath = await discoverLibreOffice();
+  const convertPresentation = createBoardDocumentPresentationConverter({
+    startEngine: createFallbackStartEngine(
+      createBoardDocumentPowerPointEngine(launchProcess),
+      executablePath ? createBoardDocumentLibreOfficeEngine({ ...processes, executablePath }) : null,
+    ),
+    conversionRoot,
+    ...(timeoutMs !== undefined && { timeoutMs }),
+  });
+
+  return async (source) => {
+    const staged = await stagePresentationSource(source, stagingRoot);
+    return withDisposal(staged, async ({ filePath }) =>
+      withDisposal(await convertPresentation(filePath), async ({ pdfFilePath, converter }) => ({
+        buffer: await files.readFile(pdfFilePath),
+        converter,
+      })),
+    );
+  };
+}
+
+/** The error of the work is more useful than that of the removal, which also counts: private files may remain. */
+async function withDisposal<Job extends { dispose(): Promise<void> }, Result>(
+  job: Job,
+  work: (job: Job) => Promise<Result>,
+): Promise<Result> {
+  let result: Result;
+  try {
+    result = await work(job);
+  } catch (error) {
+    await job.dispose().catch((cause: unknown) => console.warn('[document-import] a copy was not removed:', cause));
+    throw error;
+  }
+  await job.dispose();
+  return result;
+}
+
+/** Both programs share one deadline, and `terminate` reaches the one that is running. */
+export function createFallbackStartEngine(
+  startPowerPoint: StartPresentationEngine,
+  startLibreOffice: StartPresentationEngine | null,
+): StartPresentationEngine {
+  return (request) => {
+    let active = startPowerPoint(request);
+    let isTerminated = false;
+
+    async function fallBack(powerPointError: unknown) {
+      if (isTerminated || !isPowerPointFallbackError(powerPointError)) throw powerPointError;
+      try {
+        if (!startLibreOffice) throw codedError('drawing_ppt_libreoffice_missing');
+        active = startLibreOffice(request);
+        return await active.completion;
+      } catch (error) {
+        throw combinedPresentationConversionError('drawing_ppt_conversion_failed', powerPointError, error);
+      }
+    }
+
+    return {
+      completion: active.completion.catch(fallBack),
+      terminate() {
+        isTerminated = true;
+        return active.terminate();
+      },
+    };
+  };
+}

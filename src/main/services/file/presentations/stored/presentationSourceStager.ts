@@ -1,0 +1,58 @@
+/** Conversion programs get only a private copy of a stored presentation, which is proven to be that presentation. */
+import type { Stats } from 'node:fs';
+import { hasDocumentSignature } from '../../../../../shared/board/assets/boardDocuments.ts';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { sha256Of } from '../../../../utils/contentHash.ts';
+import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
+import { createJobFolder } from '../jobFolders.ts';
+import type { PresentationKind } from './engine.ts';
+
+export interface PresentationSource {
+  kind: PresentationKind;
+  bytes: Uint8Array;
+  checksumSha256: string;
+}
+
+export interface StagedPresentationSource {
+  filePath: string;
+  dispose(): Promise<void>;
+}
+
+export async function stagePresentationSource(
+  { kind, bytes, checksumSha256 }: PresentationSource,
+  stagingRoot: string,
+): Promise<StagedPresentationSource> {
+  const folder = await createJobFolder(stagingRoot);
+  const filePath = files.join(folder.path, `source.${kind}`);
+  try {
+    const handle = await files.open(filePath, 'wx+', 0o600);
+    try {
+      await handle.writeFile(bytes);
+      await handle.sync();
+      const written = Buffer.alloc(bytes.length);
+      const { bytesRead } = await handle.read(written, 0, written.length, 0);
+      const identity = fileIdentity(await handle.stat());
+      if (bytesRead !== bytes.length || (await sha256Of(written)) !== checksumSha256) {
+        throw codedError('board_document_presentation_staging_asset_mismatch');
+      }
+      // Sound presentations can name their parts anywhere, so the whole file is searched.
+      if (!hasDocumentSignature(kind, written.toString('latin1'))) {
+        throw codedError('board_document_presentation_staging_signature_invalid');
+      }
+      if (fileIdentity(await files.lstat(filePath)) !== identity) {
+        throw codedError('board_document_presentation_staging_path_changed');
+      }
+    } finally {
+      await handle.close();
+    }
+  } catch (error) {
+    await folder.dispose();
+    throw error;
+  }
+  return { filePath, dispose: folder.dispose };
+}
+
+/** Windows may set the times of a file only when it is closed, so they are not part of it. */
+function fileIdentity({ dev, ino, size }: Stats): string {
+  return [dev, ino, size].join('|');
+}
