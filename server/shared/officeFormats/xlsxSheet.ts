@@ -1,6 +1,7 @@
 /** One sheet of an Excel workbook. */
 
 import { excelFormulaText } from '../../../src/shared/office/excelFormulaText.ts';
+import { columnName, type FormulaOf, formulasOf } from '../../../src/shared/office/sheetFormulas.ts';
 import {
   type CellRange,
   type CellSnapshot,
@@ -56,19 +57,15 @@ export function cellRef(row: number, column: number): string {
   return columnName(column) + (row + 1);
 }
 
-/** "A" to "Z", then "AA". */
-function columnName(column: number): string {
-  const before = Math.floor(column / 26);
-  return (before > 0 ? columnName(before - 1) : '') + String.fromCharCode(65 + (column % 26));
-}
-
 /** Excel counts in characters of its standard font, with five pixels of padding. */
 function pxToWidth(pixels: number): number {
   return Math.max(1, Math.round(((pixels - 5) / 7) * 100) / 100);
 }
 
 /** Written without the element helper: a sheet can have millions of cells. */
-function rowsXml({ cellData = {} }: SheetSnapshot, lists: WorkbookLists) {
+function rowsXml(sheet: SheetSnapshot, lists: WorkbookLists) {
+  const { cellData = {} } = sheet;
+  const formulaOf = formulasOf(sheet);
   let lastRow = 0;
   let lastColumn = 0;
   const names: string[] = [];
@@ -78,21 +75,25 @@ function rowsXml({ cellData = {} }: SheetSnapshot, lists: WorkbookLists) {
       lastRow = row;
       lastColumn = Math.max(lastColumn, column);
       names[column] ??= columnName(column);
-      return cellXml(`${names[column]}${row + 1}`, cells[column] ?? {}, lists);
+      const cell = cells[column] ?? {};
+      return cellXml(`${names[column]}${row + 1}`, cell, formulaOf(cell, row, column), lists);
     });
     return `<row r="${row + 1}">${cellsXml.join('')}</row>`;
   });
   return { xml: rows.join(''), lastRow, lastColumn };
 }
 
-function cellXml(ref: string, cell: CellSnapshot, { styles, strings }: WorkbookLists): string {
-  const { v: value, t: type, f: formula } = cell;
+function cellXml(
+  ref: string,
+  cell: CellSnapshot,
+  formula: ReturnType<FormulaOf>,
+  { styles, strings }: WorkbookLists,
+): string {
+  const { v: value, t: type } = cell;
   const format = styles.cellXf(cell.s);
   const start = `<c r="${ref}"${format > 0 ? ` s="${format}"` : ''}`;
   // The reader computes it: every workbook is calculated when it opens.
-  if (typeof formula === 'string' && formula.startsWith('=')) {
-    return `${start}><f>${escapeXml(excelFormulaText(formula.slice(1)))}</f></c>`;
-  }
+  if (formula) return `${start}><f>${escapeXml(excelFormulaText(formula.slice(1)))}</f></c>`;
   if (type === 3 || typeof value === 'boolean') return `${start} t="b"><v>${value ? 1 : 0}</v></c>`;
   const number = typeof value === 'number' || type === 2 ? finiteNumberOf(value) : null;
   if (number !== null) return `${start}><v>${number}</v></c>`;

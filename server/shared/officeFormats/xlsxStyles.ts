@@ -1,11 +1,12 @@
 /** The looks of cells as Excel keeps them: lists of fonts, fills and borders, and formats that combine them. */
 import type { CellStyle, ColorValue } from '../../../src/shared/office/workbookSnapshot.ts';
+import { isRecord } from '../../../src/shared/records/looseValues.ts';
 import { SPREADSHEET } from './xlsxSheet.ts';
 import { element } from './xml.ts';
 
 export interface StyleBook {
-  /** The index of a cell format; 0 for a cell without a style. */
-  cellXf(styleKey: unknown): number;
+  /** The index of a cell format; 0 for a cell without a style. A cell names a style of the workbook, or holds one itself. */
+  cellXf(style: unknown): number;
   toXml(): string;
   /** As written, for a caller that puts them into the styles of another workbook. */
   written(): StyleLists;
@@ -59,9 +60,10 @@ export function styleBook(styles: Readonly<Record<string, CellStyle | null>> = {
   };
 
   return {
-    cellXf(styleKey) {
-      const key = typeof styleKey === 'string' || typeof styleKey === 'number' ? String(styleKey) : '';
-      const style = Object.hasOwn(styles, key) ? styles[key] : null;
+    cellXf(given) {
+      const own: CellStyle | null = isRecord(given) ? given : null;
+      const key = own ? JSON.stringify(own) : typeof given === 'string' || typeof given === 'number' ? `${given}` : '';
+      const style = own ?? (Object.hasOwn(styles, key) ? styles[key] : null);
       if (!style) return 0;
       const index = known.get(key) ?? cellXfs.length;
       if (index === cellXfs.length) {

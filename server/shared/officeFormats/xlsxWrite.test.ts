@@ -49,6 +49,18 @@ test('a spreadsheet program reads back what the sheet held', async () => {
   expect(write({ cellData }, styles)).toEqual(write({ cellData }, styles));
 });
 
+test('formulas that were filled down stay formulas, and a cell can have a style of its own', () => {
+  const cellData = {
+    0: { 1: { f: '=A1*$C$1', si: 'x', v: 2, s: { bl: 1 } } },
+    1: { 1: { si: 'x', v: 4, s: { bl: 1 } } },
+  };
+  const parts = partsOf(write({ cellData }));
+  expect(parts['xl/worksheets/sheet1.xml']).toContain(
+    '<row r="1"><c r="B1" s="1"><f>A1*$C$1</f></c></row><row r="2"><c r="B2" s="1"><f>A2*$C$1</f></c></row>',
+  );
+  expect(parts['xl/styles.xml']).toContain('<b/>');
+});
+
 test('a plain sheet has the formats that Excel expects, and every text once', () => {
   const parts = partsOf(write({ cellData: { 0: { 0: { v: 'x', t: 1 }, 1: { v: 'x', t: 1 } } } }));
   const styles = parts['xl/styles.xml'] ?? '';

@@ -34,7 +34,9 @@ export interface CellSnapshot {
   t?: number | null;
   /** Begins with "=". */
   f?: string | null;
-  /** Key into the workbook's styles. */
+  /** Names the formula that was filled into this cell; see `sheetFormulas.ts`. */
+  si?: string | null;
+  /** Key into the workbook's styles, or a style of its own. */
   s?: unknown;
   [field: string]: unknown;
 }

@@ -1,0 +1,78 @@
+/**
+ * The formulas of a sheet. The editor stores a formula that was filled into other cells only once: those cells name it by
+ * its `si`, and its references move along with them.
+ */
+import { type CellSnapshot, SHEET_MAX_COLUMNS, SHEET_MAX_ROWS, type SheetSnapshot } from './workbookSnapshot.ts';
+
+export type FormulaOf = (cell: CellSnapshot, row: number, column: number) => string | null;
+
+/** Returns a function that finds the formula of a cell, with its "=", or null. */
+export function formulasOf({ cellData = {} }: SheetSnapshot): FormulaOf {
+  const shared = new Map<string, { formula: string; row: number; column: number }>();
+  for (const [row, cells] of Object.entries(cellData)) {
+    for (const [column, cell] of Object.entries(cells ?? {})) {
+      if (typeof cell?.si === 'string' && isFormula(cell.f) && !shared.has(cell.si))
+        shared.set(cell.si, { formula: cell.f, row: Number(row), column: Number(column) });
+    }
+  }
+  return ({ f, si }, row, column) => {
+    if (isFormula(f)) return f;
+    const first = typeof si === 'string' ? shared.get(si) : undefined;
+    return first ? movedFormula(first.formula, row - first.row, column - first.column) : null;
+  };
+}
+
+function isFormula(value: unknown): value is string {
+  return typeof value === 'string' && /^=./.test(value);
+}
+
+/** Text constants and quoted sheet names, which contain no references. */
+const QUOTED = /("(?:[^"]|"")*(?:"|$)|'(?:[^']|'')*(?:'|$))/;
+/** A cell, a range of whole columns, or one of whole rows. Names, and functions such as LOG10(), are none of them. */
+const REFERENCE =
+  /(?<![\p{L}\d_.$])(?:(\$?)([A-Za-z]{1,3})(\$?)(\d{1,7})(?![\p{L}\d_.(!])|(\$?)([A-Za-z]{1,3}):(\$?)([A-Za-z]{1,3})(?![\p{L}\d_.(!])|(\$?)(\d{1,7}):(\$?)(\d{1,7})(?![\p{L}\d_.]))/gu;
+
+/** The formula as it reads in a cell that is so many rows and columns away. */
+export function movedFormula(formula: string, rows: number, columns: number): string {
+  if (rows === 0 && columns === 0) return formula;
+  const moveRow = (isFixed: string, row: string) => (isFixed ? `$${row}` : movedRow(row, rows));
+  const moveColumn = (isFixed: string, name: string) => (isFixed ? `$${name}` : movedColumn(name, columns));
+  // Splitting by a group puts the quoted parts at the odd places.
+  return formula
+    .split(QUOTED)
+    .map((part, index) => {
+      if (index % 2 === 1) return part;
+      return part.replace(REFERENCE, (all, fixColumn, column, fixRow, row, ...range) => {
+        const [fixFirst, first, fixLast, last, fixTop, top, fixBottom, bottom] = range;
+        const ends = column
+          ? [moveColumn(fixColumn, column), moveRow(fixRow, row)]
+          : first
+            ? [moveColumn(fixFirst, first), moveColumn(fixLast, last)]
+            : [moveRow(fixTop, top), moveRow(fixBottom, bottom)];
+        if (ends.some((end) => end === null)) return '#REF!';
+        return column ? ends.join('') : first || top ? ends.join(':') : all;
+      });
+    })
+    .join('');
+}
+
+/** Returns null outside of the sheet. */
+function movedRow(row: string, by: number): string | null {
+  const moved = Number(row) + by;
+  return moved >= 1 && moved <= SHEET_MAX_ROWS ? String(moved) : null;
+}
+
+function movedColumn(name: string, by: number): string | null {
+  const moved = columnIndex(name) + by;
+  return moved >= 0 && moved < SHEET_MAX_COLUMNS ? columnName(moved) : null;
+}
+
+/** "A" to "Z", then "AA". */
+export function columnName(column: number): string {
+  const before = Math.floor(column / 26);
+  return (before > 0 ? columnName(before - 1) : '') + String.fromCharCode(65 + (column % 26));
+}
+
+function columnIndex(name: string): number {
+  return [...name.toUpperCase()].reduce((index, letter) => index * 26 + letter.charCodeAt(0) - 64, 0) - 1;
+}
