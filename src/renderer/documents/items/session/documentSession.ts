@@ -119,6 +119,14 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     return closing;
   }
 
+  async function discardChanges(doc: Doc): Promise<void> {
+    doc.conflict = null;
+    doc.isDirty = false;
+    doc.title = null;
+    await doc.draft.remove();
+    show(doc, { contentSaveStatus: 'idle', contentSaveError: null, isUnkept: false, unsentTitle: null });
+  }
+
   // Watching
 
   async function look(doc: Doc): Promise<void> {
@@ -184,6 +192,14 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       edited(open);
     },
 
+    /** For large documents: `read` is called when the content is saved, not for every edit. */
+    changeLater(read: () => Content): void {
+      if (!open) return;
+      open.readContentWith(read);
+      open.isDirty = true;
+      edited(open);
+    },
+
     changeTitle(title: string): void {
       if (!open) return;
       open.title = title;
@@ -222,7 +238,13 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       const doc = open;
       if (!doc) return;
       const answer = await kind.read(doc.id);
-      if (!answer.success) throw codedError(answer.error);
+      if (!answer.success) {
+        if (choice === 'mine' || !kind.errors.final.includes(answer.error)) throw codedError(answer.error);
+        // The document was deleted, so there is no other version to take over.
+        await discardChanges(doc);
+        show(doc, { detailError: answer.error });
+        return;
+      }
       doc.conflict = null;
       doc.unanswered.clear();
       if (choice === 'mine') {
@@ -230,12 +252,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
         await save(doc);
         return;
       }
-      doc.isDirty = false;
-      doc.title = null;
+      await discardChanges(doc);
       doc.revision = -1;
-      await doc.draft.remove();
       receive(doc, answer.document);
-      show(doc, { contentSaveStatus: 'idle', contentSaveError: null, isUnkept: false, unsentTitle: null });
     },
   };
 }

@@ -11,6 +11,8 @@ export interface OpenDocument<Content> {
   /** The server's revision that the content is based on; -1 until the document was read. */
   revision: number;
   content: Content | null;
+  /** The content is read from the editor when it is needed, because copying a large document takes time. */
+  readContentWith(reader: () => Content): void;
   /** Counts the edits, so that a save knows whether it has sent the last one. */
   version: number;
   isDirty: boolean;
@@ -33,12 +35,23 @@ export type SaveOutcome = { success: true } | { success: false; error: string };
 
 export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocument<Content> {
   const account = captureAccountScope();
+  let content: Content | null = null;
+  let read: (() => Content) | null = null;
   return {
+    get content() {
+      if (read) [content, read] = [read(), null];
+      return content;
+    },
+    set content(next) {
+      [content, read] = [next, null];
+    },
+    readContentWith(reader) {
+      read = reader;
+    },
     id,
     account,
     draft: drafts.of(id, account),
     revision: -1,
-    content: null,
     version: 0,
     isDirty: false,
     title: null,

@@ -1,0 +1,76 @@
+/** How the editing session reads, saves and locks a sheet. */
+import { textFingerprint } from '../../../../shared/board/content/fingerprint.ts';
+import type { SheetFailure, SheetRecord } from '../../../../shared/channels/sheets.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { isRecord } from '../../../../shared/records/looseValues.ts';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import type { DocumentKind } from '../../items/session/documentKind.ts';
+import type { SheetLists } from './sheetLists.ts';
+
+export const SHEET_ERRORS = {
+  leaseLost: 'sheet_edit_lease_lost',
+  locked: 'sheet_edit_locked',
+  conflict: 'sheet_revision_conflict',
+  forbidden: 'sheet_edit_forbidden',
+  final: ['sheet_not_found', 'sheet_edit_forbidden'],
+} as const;
+
+export function createSheetKind({
+  invoke,
+  lists,
+}: {
+  invoke: InvokeMain;
+  lists: SheetLists;
+}): DocumentKind<WorkbookSnapshot> {
+  /** When each sheet was changed, as this window knows it. The list of sheets has no revisions. */
+  const changeTimes = new Map<string, string | null>();
+
+  function adopt(sheet: SheetRecord): number {
+    lists.adopt(sheet);
+    changeTimes.set(sheet.id, sheet.updatedAt);
+    return sheet.revision;
+  }
+
+  return {
+    async read(sheetId) {
+      const answer = await invoke('sheets:get', { sheetId }).catch(failureOf);
+      if (!answer.success) return answer;
+      const { sheet } = answer;
+      return { success: true, document: { revision: adopt(sheet), content: sheet.snapshot ?? EMPTY } };
+    },
+    async save(sheetId, snapshot, revision) {
+      const answer = await invoke('sheets:save', { sheetId, snapshot, revision }).catch(failureOf);
+      return answer.success
+        ? { success: true, revision: adopt(answer.sheet) }
+        : { success: false, error: answer.error };
+    },
+    async rename(sheetId, title) {
+      const answer = await invoke('sheets:rename', { sheetId, title }).catch(failureOf);
+      if (answer.success) adopt(answer.sheet);
+      return answer;
+    },
+    renewLease: (sheetId) => invoke('sheets:renew-edit', { sheetId }).catch(failureOf),
+    async readLease(sheetId) {
+      const answer = await invoke('sheets:edit-status', { sheetId }).catch(failureOf);
+      if (!answer.success || !('locked' in answer))
+        return { success: false, error: answer.error ?? 'sheet_edit_lease_failed' };
+      const { holderProfile, ...lease } = answer;
+      const profile = holderProfile && { ...holderProfile, avatarDataUrl: null };
+      return { ...lease, success: true, holderProfile: profile ?? null };
+    },
+    async hasNewerRevision(sheetId) {
+      const row = await lists.refreshRow(sheetId);
+      return row !== null && row.updatedAt !== changeTimes.get(sheetId);
+    },
+    fingerprint: (snapshot) => textFingerprint(JSON.stringify(snapshot)),
+    parseContent: (value) => (isRecord(value) && isRecord(value.sheets) ? (value as WorkbookSnapshot) : null),
+    errors: SHEET_ERRORS,
+  };
+}
+
+const EMPTY: WorkbookSnapshot = { sheetOrder: [], sheets: {} };
+
+function failureOf(error: unknown): SheetFailure {
+  return { success: false, error: codeOf(error) ?? messageOf(error) };
+}

@@ -1,0 +1,147 @@
+/** The sheets of each project, and what can be done with them beside editing. */
+import { createStore } from 'zustand/vanilla';
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
+import type { SheetListEntry, SheetRecord } from '../../../../shared/channels/sheets.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
+
+export interface SheetRows {
+  /** The newest change first. A project is missing until its list was read. */
+  rowsByBoard: Readonly<Record<string, readonly SheetListEntry[]>>;
+  /** Why a list could not be read. */
+  errors: Readonly<Record<string, string | null>>;
+}
+
+const FRESH_MS = 10_000;
+
+export type SheetLists = ReturnType<typeof createSheetLists>;
+
+export function createSheetLists({
+  leases,
+  invoke,
+}: {
+  leases: ReturnType<typeof createPageEditLeases>;
+  invoke: InvokeMain;
+}) {
+  const store = createStore<SheetRows>(() => ({ rowsByBoard: {}, errors: {} }));
+  const readAt = new Map<string, number>();
+  const reads = createSingleFlight<boolean>();
+
+  const rowsOf = (boardId: string) => store.getState().rowsByBoard[boardId];
+  const find = (sheetId: string) =>
+    Object.values(store.getState().rowsByBoard)
+      .flat()
+      .find(({ id }) => id === sheetId);
+
+  function keep(boardId: string, rows: readonly SheetListEntry[]): void {
+    store.setState(({ rowsByBoard, errors }) => ({
+      rowsByBoard: { ...rowsByBoard, [boardId]: rows },
+      errors: { ...errors, [boardId]: null },
+    }));
+  }
+
+  async function readAll(boardId: string): Promise<SheetListEntry[]> {
+    const rows: SheetListEntry[] = [];
+    let more = true;
+    while (more) {
+      const answer = accepted(await invoke('sheets:list', { boardIds: [boardId], before: rows.at(-1) ?? null }));
+      rows.push(...answer.sheets);
+      more = answer.more && answer.sheets.length > 0;
+    }
+    return rows;
+  }
+
+  /** Returns whether the list could be read. */
+  const load = (boardId: string): Promise<boolean> =>
+    reads.run(boardId, async () => {
+      readAt.set(boardId, Date.now());
+      try {
+        const rows = await readAll(boardId);
+        if (JSON.stringify(rows) !== JSON.stringify(rowsOf(boardId))) keep(boardId, rows);
+        return true;
+      } catch (error) {
+        store.setState(({ errors }) => ({ errors: { ...errors, [boardId]: messageOf(error) } }));
+        return false;
+      }
+    });
+
+  function adopt({ id, boardId, title, updatedAt }: SheetRecord): void {
+    const others = (rowsOf(boardId) ?? []).filter((row) => row.id !== id);
+    if (rowsOf(boardId)) keep(boardId, [{ id, boardId, title, updatedAt }, ...others]);
+  }
+
+  return {
+    store,
+    load,
+    find,
+    adopt,
+
+    /** For the cards of a board, which all ask at once. */
+    freshen(boardId: string): void {
+      if (Date.now() - (readAt.get(boardId) ?? 0) >= FRESH_MS) void load(boardId);
+    },
+
+    /** Returns null if the sheet is not listed, or the list could not be read. */
+    async refreshRow(sheetId: string): Promise<SheetListEntry | null> {
+      const boardId = find(sheetId)?.boardId;
+      if (!boardId || !(await load(boardId))) return null;
+      return find(sheetId) ?? null;
+    },
+
+    /** Returns null if the server does not know the sheet, or could not be asked. */
+    async isDeleted(sheetId: string): Promise<boolean | null> {
+      const answer = await invoke('sheets:states', { sheetIds: [sheetId] }).catch(() => null);
+      return answer?.success ? (answer.states[0]?.deleted ?? null) : null;
+    },
+
+    async create(boardId: string, title: string, snapshot: WorkbookSnapshot): Promise<SheetRecord> {
+      const sheetId = `sheet_${crypto.randomUUID()}`;
+      const { sheet } = accepted(await invoke('sheets:create', { sheetId, boardId, title, snapshot }));
+      if (!rowsOf(boardId)) await load(boardId);
+      adopt(sheet);
+      // Whoever opens the sheet takes the lease again, with the first edit.
+      await invoke('sheets:release-edit', { sheetId }).catch(() => {});
+      return sheet;
+    },
+
+    async rename(sheetId: string, title: string): Promise<void> {
+      const renamed = await leases.withPageEditLease(sheetId, () => invoke('sheets:rename', { sheetId, title }));
+      adopt(accepted(renamed).sheet);
+    },
+
+    /** Without another project as target it is a duplicate. */
+    async copy(itemId: string, targetBoardId: string, title: string | null): Promise<void> {
+      accepted(await invoke('item-copy:copy', { kind: 'sheet', itemId, targetBoardId, title }));
+      await load(targetBoardId);
+    },
+
+    async remove({ id: sheetId, boardId }: SheetListEntry): Promise<void> {
+      accepted(await leases.withPageEditLease(sheetId, () => invoke('sheets:delete', { sheetId })));
+      keep(
+        boardId,
+        (rowsOf(boardId) ?? []).filter(({ id }) => id !== sheetId),
+      );
+    },
+
+    async listTrash(boardId: string): Promise<readonly TrashedItem[]> {
+      const { items } = accepted(await invoke('item-trash:list', { boardIds: [boardId] }));
+      return items.filter(({ kind }) => kind === 'sheet');
+    },
+
+    async restore({ id: itemId, boardId }: TrashedItem): Promise<void> {
+      accepted(await invoke('item-trash:restore', { kind: 'sheet', itemId }));
+      await load(boardId);
+    },
+  };
+}
+
+/** The answer of a success; a refusal is thrown with its code. */
+function accepted<Answer extends { success: true } | { success: false; error: string }>(
+  answer: Answer,
+): Extract<Answer, { success: true }> {
+  if (answer.success) return answer as Extract<Answer, { success: true }>;
+  throw codedError((answer as { error: string }).error);
+}
