@@ -2,6 +2,7 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { PresentationExtractRequest } from '../../../shared/channels/file.ts';
 import type { BoardDocuments } from '../files/boardDocuments.ts';
 
 export interface BoardAssets {
@@ -25,6 +26,8 @@ export interface BoardAssets {
   uploads?: PictureUploads;
   /** A stored file as it is. Fails when it cannot be had now. */
   readFile?(assetId: string): Promise<Blob>;
+  /** A stored presentation as PDF. Fails where only the program itself can convert a copy of the file. */
+  convertPresentation?(request: PresentationExtractRequest): Promise<ArrayBuffer>;
   documents?: BoardDocuments;
 }
 

@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
 import { Button, IconButton, Message, useEscape } from '../../ui/index.ts';
 import styles from './DocumentViewer.module.css';
-import { downloadDocument, putPageOnBoard, readDocument } from './documentActions.ts';
+import { downloadDocument, putPageOnBoard } from './documentActions.ts';
 import { boardDocumentErrorText, documentOf } from './documentNode.ts';
-import { hasPages, openPages } from './documentPages.ts';
+import { hasPages, openStoredPages } from './documentPages.ts';
 import { closeDocument, type OpenDocument } from './documentViewer.ts';
 import { type PdfPages, renderPage } from './pdfRenderer.ts';
 
@@ -144,7 +144,7 @@ function usePages({ canvas, node }: OpenDocument, attempt: number): Reading {
     let opened: PdfPages | null = null;
     const close = () => void opened?.loadingTask.destroy();
     const open = async () => {
-      opened = await openPages(await readDocument(canvas, document), document);
+      opened = await openStoredPages(canvas, node);
       if (isCurrent) setReading({ pages: opened });
       else close();
     };

@@ -6,6 +6,7 @@ import {
 } from '../../../shared/board/assets/boardDocuments.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
+import type { PresentationExtractRequest } from '../../../shared/channels/file.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { TextKey } from '../../locales/index.ts';
@@ -71,6 +72,24 @@ export function documentOf({ type, data }: BoardNode): DocumentFacts | null {
   };
 }
 
+/** For a conversion that always returns all pages. Null for other documents. */
+export function presentationRequestOf({ data }: BoardNode): PresentationExtractRequest | null {
+  const { assetId, kind, operationKey, revision, sourceBoardId, sourceFileNodeId } = data;
+  if (kind !== 'ppt' && kind !== 'pptx') return null;
+  return {
+    explicit: true,
+    fromPage: 1,
+    kind,
+    operationKey: textOf(operationKey),
+    revision: typeof revision === 'number' ? revision : 0,
+    sourceAssetId: textOf(assetId),
+    sourceBoardId: textOf(sourceBoardId),
+    sourceFileNodeId: textOf(sourceFileNodeId),
+    state: 'ready_to_commit',
+    toPage: 1,
+  };
+}
+
 /** The first that the failure names counts: one code begins like another. */
 const FAILURE_WORDS = [
   ['board_document_upload_owner_storage_full', 'canvas:boardDocument.ownerStorageFull'],
@@ -81,7 +100,9 @@ const FAILURE_WORDS = [
   ['ENOENT', 'canvas:boardDocument.fileGone'],
   ['drawing_ppt_converter_unavailable', 'canvas:boardDocument.noConverter'],
   ['drawing_ppt_libreoffice_missing', 'canvas:boardDocument.noConverter'],
-  ['drawing_ppt_conver', 'canvas:boardDocument.notConverted'],
+  ['drawing_ppt_', 'canvas:boardDocument.notConverted'],
+  ['board_document_presentation_', 'canvas:boardDocument.notConverted'],
+  ['board_document_powerpoint_', 'canvas:boardDocument.notConverted'],
 ] as const;
 
 const BARE_CODE = /^[\w:;=-]+$/;

@@ -1,8 +1,12 @@
 /** The pages of stored documents, as pictures. */
 import type { BoardDocumentKind } from '../../../shared/board/assets/boardDocuments.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { PresentationExtractRequest } from '../../../shared/channels/file.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { createPromiseCache } from '../../bridge/index.ts';
-import type { DocumentFacts } from './documentNode.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { readDocument } from './documentActions.ts';
+import { type DocumentFacts, documentOf, presentationRequestOf } from './documentNode.ts';
 import { openPdf, type PdfPages, pictureOf, renderPage } from './pdfRenderer.ts';
 import { processPPT } from './presentationImport.ts';
 
@@ -27,7 +31,33 @@ export async function openPages(
   { kind, assetId }: Pick<DocumentFacts, 'kind' | 'assetId'>,
 ): Promise<PdfPages> {
   if (!hasPages(kind)) throw codedError('board_document_extract_unsupported');
-  const pdf = kind === 'pdf' ? file : await converted.resolve(assetId, () => convert(file));
+  return openConverted(kind === 'pdf' ? file : await converted.resolve(assetId, () => convert(file)));
+}
+
+export async function openStoredPages(canvas: BoardCanvasCore, node: BoardNode): Promise<PdfPages> {
+  const document = documentOf(node);
+  if (!document) throw codedError('board_document_source_load_failed');
+  const request = presentationRequestOf(node);
+  if (!request) return openPages(await readDocument(canvas, document), document);
+  const pdf = await converted.resolve(document.assetId, async () => {
+    const stored = await convertStored(canvas, request);
+    return stored ?? convert(await readDocument(canvas, document));
+  });
+  return openConverted(pdf);
+}
+
+/** Where PowerPoint can be controlled, the main process reads the stored file itself. Elsewhere it needs a copy. */
+async function convertStored(canvas: BoardCanvasCore, request: PresentationExtractRequest): Promise<Blob | null> {
+  try {
+    const pdf = await canvas.assets.convertPresentation?.(request);
+    return pdf ? new Blob([pdf]) : null;
+  } catch (error) {
+    if (messageOf(error).includes('board_document_powerpoint_pipeline_unavailable')) return null;
+    throw error;
+  }
+}
+
+async function openConverted(pdf: Blob | null): Promise<PdfPages> {
   if (!pdf) throw codedError('drawing_ppt_conversion_failed');
   return openPdf(new Uint8Array(await pdf.arrayBuffer()));
 }

@@ -99,6 +99,7 @@ function picturesOf(
     },
     isArriving: recent.has,
     readFile: (assetId) => accountAssets.readFile(assetId).catch(() => others.readFile(assetId)),
+    convertPresentation: others.convertPresentation,
     discardPreview(assetId) {
       accountAssets.discardPreview?.(assetId);
       others.discardPreview?.(assetId);

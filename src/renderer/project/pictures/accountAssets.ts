@@ -20,7 +20,7 @@ export interface AccountAssetsOptions extends AssetScope {
 
 /** What is there already; new pictures go another way. */
 export type StoredAssets = Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'> &
-  Required<Pick<BoardAssets, 'readFile'>>;
+  Required<Pick<BoardAssets, 'readFile' | 'convertPresentation'>>;
 
 const PREVIEW_SIDE = 800;
 const PREVIEW_LEVEL = 1;
@@ -65,6 +65,9 @@ export function createAccountAssets({
       const loaded = await invoke('asset:load', { assetId, sharedBoardId });
       if (!('dataUrl' in loaded)) throw codedError('board_document_source_load_failed');
       return (await fetch(loaded.dataUrl)).blob();
+    },
+    async convertPresentation(request) {
+      return (await invoke('board-document:convert-presentation', { request, sharedBoardId })).buffer;
     },
     discardPreview(assetId) {
       addresses.delete(keyOf(assetId, PREVIEW_SIDE));

@@ -184,6 +184,7 @@ export function createWorkSession(
     loadAsset: (assetId, size) => storage.stored.loadAsset(assetId, size),
     isArriving: (assetId) => storage.stored.isArriving?.(assetId) === true,
     readFile: (assetId) => storage.stored.readFile(assetId),
+    convertPresentation: (request) => storage.stored.convertPresentation(request),
     discardPreview: (assetId) => storage.stored.discardPreview?.(assetId),
   };
   const pictures = createBoardPictures({ place, board, saving, saveLocally, stored, uploads: storage.uploads });
