@@ -103,8 +103,8 @@ export interface ObjectStore {
   publicAddress(key: string): string;
   head(bucket: string, key: string): Promise<StoredObject | null>;
   read(bucket: string, key: string): Promise<Uint8Array | null>;
-  /** For objects too large for memory. Ends as a failure when the object does not stand. */
-  stream(bucket: string, key: string): AsyncIterable<Uint8Array>;
+  /** For objects too large for memory. Ends as a failure when the object does not stand. `end` is the last byte. */
+  stream(bucket: string, key: string, range?: { start: number; end: number }): AsyncIterable<Uint8Array>;
   /** Replaces an object of the same key. */
   write(
     bucket: string,
@@ -125,6 +125,8 @@ export interface Cloud {
   readonly buckets: { assets: string; vr: string; public: string };
   /** The address that programs reach the API server at. */
   readonly apiAddress: string;
+  /** The origin under which visitors see published tours. */
+  readonly pagesAddress: string;
   /** Switches and limits by name ("TARVEXBRD_WRITE_LEASE_SECONDS"), which tests set when they start a cloud. */
   readonly settings: Readonly<Record<string, string | undefined>>;
   now(): number;
@@ -143,6 +145,7 @@ export interface CloudEnvironment {
   SUPABASE_URL: string;
   SUPABASE_ANON_KEY: string;
   PAID_AI_SERVER_BASE_URL: string;
+  VR_PUBLISH_PUBLIC_ORIGIN: string;
   R2_PUBLIC_URL_BASE: string;
   R2_ACCOUNT_ID: string;
   R2_BUCKET: string;

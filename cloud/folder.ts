@@ -11,7 +11,7 @@ import type { CloudEnvironment } from './contract.ts';
 export interface CloudAddress {
   environment: CloudEnvironment;
   /** Where it listens; the next run takes the same ports, since stored addresses name them. */
-  ports: { web: number; objects: number };
+  ports: { web: number; objects: number; pages?: number };
   /** Opens the control address; new in every run. */
   secret: string;
   pid: number;

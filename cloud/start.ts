@@ -17,6 +17,7 @@ import { observeRequests, observeUpgrades } from './http/front.ts';
 import { KEEP_ALIVE_MS } from './http/request.ts';
 import { createRequestLog } from './http/requestLog.ts';
 import { BUCKETS, openObjectStore } from './objects/index.ts';
+import { createPublicPages } from './publicPages/index.ts';
 
 export interface CloudOptions {
   folder: string;
@@ -53,6 +54,9 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
 
   const web = createServer({ keepAliveTimeout: KEEP_ALIVE_MS });
   const webAddress = () => `http://127.0.0.1:${portOf(web)}`;
+  // An origin of its own, so that the pages of users are strangers to everything else here.
+  const pages = createServer({ keepAliveTimeout: KEEP_ALIVE_MS });
+  const pagesAddress = () => `http://127.0.0.1:${portOf(pages)}`;
   const hosted = await createHostedBackEnd({
     folder: join(folder, 'hosted'),
     address: webAddress,
@@ -82,6 +86,9 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     get apiAddress() {
       return webAddress();
     },
+    get pagesAddress() {
+      return pagesAddress();
+    },
   };
   const families = await loadFamilies();
   const api = createApi(families, cloud);
@@ -110,16 +117,18 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   web.on('upgrade', sockets.accept);
   const objects = createSecureServer({ ...store.tls, keepAliveTimeout: KEEP_ALIVE_MS });
   objects.on('request', observeRequests({ log, faults }, store.handleRequest));
+  pages.on('request', observeRequests({ log, faults }, createPublicPages(cloud)));
 
   // The families' own work ends after the last request.
   const work = running.use(new AsyncDisposableStack());
-  running.defer(async () => void (await Promise.all([closeServer(web), closeServer(objects)])));
+  running.defer(async () => void (await Promise.all([web, objects, pages].map(closeServer))));
   running.defer(sockets.endAll);
   running.defer(control.close);
   const previous = await readAddress(folder);
   const ports = {
     web: await listen(web, previous?.ports.web),
     objects: await listen(objects, previous?.ports.objects),
+    pages: await listen(pages, previous?.ports.pages),
   };
   for (const family of families) work.defer(startFamily(family, cloud));
 
@@ -127,6 +136,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     SUPABASE_URL: webAddress(),
     SUPABASE_ANON_KEY: hosted.anonKey,
     PAID_AI_SERVER_BASE_URL: webAddress(),
+    VR_PUBLISH_PUBLIC_ORIGIN: pagesAddress(),
     ...store.environment(ports.objects),
     TARVEXBRD_LOCAL_CLOUD: folder,
   };

@@ -20,6 +20,7 @@ const EXCEPTIONS: Readonly<Record<string, string>> = {
   'GET /api/collaboration/endpoint': 'tells the address of the collaboration server and nothing else',
   '/api/collaboration': 'speaks a protocol of its own; the test of shared boards tries it',
   'POST /api/account/self-delete': 'deletes the account that asks, and no other',
+  'POST /api/vr/publish/incremental/prepare': 'needs a lease for publishing; the test of that route family tries it',
 };
 
 /** Rows about people's own work. They may name any board, since they give nothing of it away. */

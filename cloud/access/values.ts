@@ -42,6 +42,7 @@ const WORDS: Readonly<Record<string, string>> = {
   kind: 'page',
   mode: 'private',
   operation: 'title',
+  password: '123456',
   file_name: 'plan.pdf',
   file_ext: 'pdf',
   mime_type: 'application/pdf',

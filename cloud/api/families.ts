@@ -19,6 +19,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   teamOrganizations: () => import('./team/organizations/index.ts'),
   teamAssets: () => import('./team/assets/index.ts'),
   vrSources: () => import('./vrSources/index.ts'),
+  vrPublishing: () => import('./vrPublishing/index.ts'),
   accountDeletion: () => import('./accountDeletion/index.ts'),
 };
 

@@ -53,6 +53,7 @@ export async function startTestCloud(...families: RouteFamily[]) {
     objects: store.objects,
     buckets: BUCKETS,
     apiAddress,
+    pagesAddress: 'http://127.0.0.1',
     settings,
     now,
     secretKey,

@@ -115,10 +115,10 @@ export async function openObjectFiles({ folder, database }: { folder: string; da
       return createReadStream(pathOf(facts.sha256), range);
     },
 
-    async *stream(bucket: string, key: string): AsyncIterable<Uint8Array> {
+    async *stream(bucket: string, key: string, range?: { start: number; end: number }): AsyncIterable<Uint8Array> {
       const facts = await head(bucket, key);
       if (!facts) throw new Error(`No object ${key} in ${bucket}.`);
-      yield* createReadStream(pathOf(facts.sha256));
+      yield* createReadStream(pathOf(facts.sha256), range);
     },
 
     async write(

@@ -1,6 +1,6 @@
 /** Leases are granted and proved by their capability. Other route families ask `requireWriteLease`. */
 import { createHmac } from 'node:crypto';
-import type { WriteLeaseOperation } from '../../../src/shared/constants/writeLeases.ts';
+import type { WriteLeaseOperation, WriteLeaseReleaseReason } from '../../../src/shared/constants/writeLeases.ts';
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
 import { isSameText, uuidBytes, uuidOf } from '../../secrets.ts';
 import { Refusal } from '../refusal.ts';
@@ -52,6 +52,19 @@ export async function requireWriteLease(
   if (lease.released_reason) throw new Refusal(409, 'account_write_lease_already_released');
   if (lease.expires_at.getTime() <= cloud.now()) throw new Refusal(409, 'account_write_lease_expired');
   return lease;
+}
+
+/** For writes that hand their lease back with their last request. */
+export async function endWriteLease(
+  database: Sql,
+  user: CloudUser,
+  { write_id: writeId }: Pick<WriteLease, 'write_id'>,
+  reason: WriteLeaseReleaseReason,
+): Promise<void> {
+  await database.sql(
+    `update api.write_leases set released_reason = $3 where user_id = $1 and write_id = $2 and released_reason is null`,
+    [user.id, writeId, reason],
+  );
 }
 
 /** 88 characters that only this cloud can have made, for this account and this write. */

@@ -1,0 +1,138 @@
+/** Publications under way. A program that lost an answer asks again with the same id and gets the same publication. */
+import type { Cloud, CloudUser, Database } from '../../contract.ts';
+import { Refusal } from '../refusal.ts';
+import { endWriteLease, provenLease, requireWriteLease, type WriteLease } from '../writeLease/leases.ts';
+import type { PageOwner } from './owners.ts';
+import {
+  addGeneration,
+  type Publication,
+  requireFiles,
+  requireSlug,
+  type StoredFile,
+  showGeneration,
+} from './pages.ts';
+
+type Sql = Pick<Database, 'sql'>;
+
+export interface OperationRow<Uploads = unknown> {
+  id: string;
+  user_id: string;
+  organization_id: string | null;
+  project_id: string;
+  request_id: string;
+  incremental: boolean;
+  slug: string;
+  title: string;
+  months: number;
+  fingerprint: string;
+  generation_id: string;
+  uploads: Uploads;
+  state: 'prepared' | 'completed' | 'abandoned';
+  state_version: number;
+  replaces_page: boolean;
+  publish_id: string | null;
+  completed_at: Date | null;
+  expires_at: Date;
+}
+
+export interface NewOperation extends Publication {
+  requestId: string;
+  incremental: boolean;
+  fingerprint: string;
+  files: readonly StoredFile[];
+  uploads: unknown;
+  lease: WriteLease;
+}
+
+/** Null for an id that this account never used. What nobody finished in time counts as abandoned. */
+export async function findOperation<Uploads>(
+  { sql }: Sql,
+  user: CloudUser,
+  { requestId, incremental, now }: { requestId: string; incremental: boolean; now: number },
+): Promise<OperationRow<Uploads> | null> {
+  const [operation] = await sql<OperationRow<Uploads>>(
+    'select * from api.vr_publish_operations where user_id = $1 and request_id = $2 and incremental = $3 for update',
+    [user.id, requestId, incremental],
+  );
+  if (!operation) return null;
+  const isLate = operation.state === 'prepared' && operation.expires_at.getTime() <= now;
+  return isLate ? { ...operation, state: 'abandoned' } : operation;
+}
+
+/** A newer publication of a tour takes the place of one that was never finished, wherever that was started. */
+export async function createOperation<Uploads>(
+  database: Sql,
+  user: CloudUser,
+  operation: NewOperation,
+  now: number,
+): Promise<OperationRow<Uploads>> {
+  const { owner, projectId, slug, title, months, generationId, incremental } = operation;
+  const replacesPage = await requireSlug(database, operation, now);
+  await addGeneration(database, operation, operation.files);
+  const unfinished = await database.sql<OperationRow>(
+    `select * from api.vr_publish_operations where state = 'prepared' and project_id = $1
+       and (organization_id = $2 or $2 is null and organization_id is null and user_id = $3)`,
+    [projectId, owner.organizationId, user.id],
+  );
+  for (const other of unfinished) await abandon(database, other);
+  const [created] = await database.sql<OperationRow<Uploads>>(
+    `insert into api.vr_publish_operations (user_id, organization_id, project_id, request_id, incremental, slug, title,
+       months, fingerprint, generation_id, uploads, replaces_page, expires_at)
+       values ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13) returning *`,
+    [
+      ...[user.id, owner.organizationId, projectId, operation.requestId, incremental, slug, title, months],
+      ...[operation.fingerprint, generationId, JSON.stringify(operation.uploads), replacesPage],
+      operation.lease.expires_at,
+    ],
+  );
+  if (!created) throw new Refusal(409, 'vr_publish_idempotency_conflict');
+  return created;
+}
+
+export async function abandon({ sql }: Sql, { id, generation_id: generationId }: OperationRow): Promise<void> {
+  await sql(
+    `update api.vr_publish_operations set state = 'abandoned', state_version = state_version + 1 where id = $1`,
+    [id],
+  );
+  await sql('delete from api.vr_generations where id = $1 and publication_id is null', [generationId]);
+}
+
+/** Everything or nothing: the new page is shown, the publication is over, and so is its lease. */
+export async function complete<Uploads>(
+  cloud: Cloud,
+  { database, user, lease }: { database: Sql; user: CloudUser; lease: WriteLease },
+  operation: OperationRow<Uploads>,
+  missing: Refusal,
+): Promise<OperationRow<Uploads>> {
+  const { id, slug, title, months, generation_id: generationId, project_id: projectId } = operation;
+  await requireFiles(cloud, database, generationId, missing);
+  const publication = { owner: ownerOfOperation(operation), projectId, slug, title, months, generationId };
+  const publishId = await showGeneration(database, publication, cloud.now());
+  const [completed] = await database.sql<OperationRow<Uploads>>(
+    `update api.vr_publish_operations set state = 'completed', state_version = state_version + 1, publish_id = $2,
+       completed_at = $3 where id = $1 returning *`,
+    [id, publishId, new Date(cloud.now())],
+  );
+  await endWriteLease(database, user, lease, 'completed');
+  return completed ?? operation;
+}
+
+/** Whoever publishes for a team must still belong to it when the page changes. */
+export async function requireMembership({ sql }: Sql, user: CloudUser, { organization_id: id }: OperationRow) {
+  if (!id) return;
+  const [member] = await sql('select 1 from organization_members where organization_id = $1 and user_id = $2', [
+    id,
+    user.id,
+  ]);
+  if (!member) throw new Refusal(403, 'vr_publish_organization_forbidden');
+}
+
+export function publishLease(cloud: Cloud, user: CloudUser, capability: string, database?: Sql): Promise<WriteLease> {
+  return requireWriteLease(cloud, user, capability, 'vr_publish', database);
+}
+
+export { endWriteLease, provenLease };
+
+function ownerOfOperation({ organization_id: organizationId, user_id: userId }: OperationRow): PageOwner {
+  return organizationId ? { organizationId, userId: null } : { organizationId: null, userId };
+}

@@ -1,0 +1,54 @@
+/**
+ * The access code of a page's report. Its owner can look it up again, so it is encrypted, not hashed; with six digits, a
+ * hash would hide nothing either. What protects it is the key, and that only a few codes can be tried.
+ */
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import type { Cloud } from '../../contract.ts';
+import { isSameText } from '../../secrets.ts';
+import { Refusal } from '../refusal.ts';
+
+const ALGORITHM = 'aes-256-gcm';
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+
+const WINDOW_MS = 15 * 60 * 1000;
+/** Of one visitor, and of everybody together: a million codes would take years. */
+const TRIES = { visitor: 5, page: 30 };
+
+export function sealCode(cloud: Cloud, pageId: string, code: string): string {
+  const nonce = randomBytes(NONCE_BYTES);
+  const cipher = createCipheriv(ALGORITHM, cloud.secretKey('vr report codes'), nonce).setAAD(Buffer.from(pageId));
+  const sealed = Buffer.concat([cipher.update(code, 'utf8'), cipher.final()]);
+  return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64url');
+}
+
+export function openCode(cloud: Cloud, pageId: string, sealed: string): string {
+  const bytes = Buffer.from(sealed, 'base64url');
+  const decipher = createDecipheriv(ALGORITHM, cloud.secretKey('vr report codes'), bytes.subarray(0, NONCE_BYTES));
+  decipher.setAAD(Buffer.from(pageId)).setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
+  return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString('utf8');
+}
+
+export function createCodeCheck(cloud: Cloud) {
+  const failures = new Map<string, number[]>();
+
+  function recent(key: string): number[] {
+    const times = (failures.get(key) ?? []).filter((time) => time > cloud.now() - WINDOW_MS);
+    if (times.length > 0) failures.set(key, times);
+    else failures.delete(key);
+    return times;
+  }
+
+  /** Throws for a wrong code, and for every code once too many were wrong. */
+  return function requireCode(page: { id: string; report_code: string }, given: string, visitor: string): void {
+    const keys = { visitor: `${page.id} ${visitor}`, page: page.id };
+    const isBlocked = recent(keys.visitor).length >= TRIES.visitor || recent(keys.page).length >= TRIES.page;
+    if (isBlocked) throw new Refusal(429, 'too_many_attempts');
+    if (isSameText(given, openCode(cloud, page.id, page.report_code))) {
+      failures.delete(keys.visitor);
+      return;
+    }
+    for (const key of Object.values(keys)) failures.set(key, [...recent(key), cloud.now()]);
+    throw new Refusal(401, 'invalid_login');
+  };
+}

@@ -1,0 +1,187 @@
+/**
+ * The public origin: published tours, their reports, and what stands in their place while they are paused or expired. It
+ * is open to everybody, so nothing here reads a session or changes a page.
+ */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream/promises';
+import { Refusal } from '../api/refusal.ts';
+import { createCodeCheck } from '../api/vrPublishing/reportCodes.ts';
+import type { Cloud } from '../contract.ts';
+import { readBody } from '../http/request.ts';
+import { type Language, languageOf } from './html.ts';
+import { createLeadDesk } from './leads.ts';
+import { type Notice, noticePage } from './notices.ts';
+import { createPageStore, type PageFile, type PublicPage } from './pageStore.ts';
+import { codePage, reportPage } from './report.ts';
+import { readViewerFile, tourPage } from './tourPage.ts';
+
+interface Visit {
+  request: IncomingMessage;
+  response: ServerResponse;
+  language: Language;
+  visitor: string;
+}
+
+const MAX_BODY_BYTES = 64 * 1024;
+const PLAIN_PAGE_POLICY =
+  "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; base-uri 'none'; frame-ancestors 'none'";
+/** Designers show their tours inside their own sites. */
+const tourPolicy = (scripts: readonly string[]) =>
+  [
+    `default-src 'none'; script-src 'self' ${scripts.join(' ')}; style-src 'self' 'unsafe-inline'`,
+    "img-src 'self' data: blob:; media-src 'self' blob:; font-src 'self' data:; connect-src 'self' data: blob:",
+    "form-action 'none'; base-uri 'none'",
+  ].join('; ');
+const SAFE_HEADERS = { 'x-content-type-options': 'nosniff', 'referrer-policy': 'strict-origin-when-cross-origin' };
+
+export function createPublicPages(cloud: Cloud) {
+  const store = createPageStore(cloud);
+  const requireCode = createCodeCheck(cloud);
+  const takeLead = createLeadDesk(cloud);
+
+  /** Null when visitors may see the page. */
+  function noticeFor(page: PublicPage | null): Notice | null {
+    if (!page) return 'missing';
+    if (page.expires_at.getTime() <= cloud.now() || !page.generation_id) return 'expired';
+    return page.paused ? 'paused' : null;
+  }
+
+  async function showTour(visit: Visit, slug: string): Promise<void> {
+    const page = await store.findPage(slug);
+    const notice = noticeFor(page);
+    if (notice || !page?.generation_id) return sendNotice(visit, notice ?? 'missing');
+    const { html, scripts } = await tourPage(page.generation_id, await store.readConfig(page.generation_id));
+    await store.countVisit(page);
+    sendHtml(visit, 200, html, tourPolicy(scripts));
+  }
+
+  /** Addresses name the generation, so a visitor who is in the tour during a publication goes on in the old one. */
+  async function sendFile({ request, response }: Visit, slug: string, generationId: string, path: string) {
+    const page = await store.findPage(slug);
+    const isOpen = page && !noticeFor(page) && (await store.hasGeneration(page, generationId));
+    const file = isOpen && path.startsWith('assets/') ? await store.findFile(generationId, path) : null;
+    if (!file) return void response.writeHead(404, SAFE_HEADERS).end();
+    const range = rangeOf(request.headers.range, file);
+    response.writeHead(range ? 206 : 200, {
+      ...SAFE_HEADERS,
+      'content-type': file.contentType,
+      // Whatever a file claims to be: opened by itself it must not run on this origin.
+      'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
+      'cache-control': 'private, max-age=86400',
+      'accept-ranges': 'bytes',
+      'content-length': range ? range.end - range.start + 1 : file.size,
+      ...(range && { 'content-range': `bytes ${range.start}-${range.end}/${file.size}` }),
+    });
+    await pipeline(store.read(file, range ?? undefined), response);
+  }
+
+  async function receiveLead({ request, response, visitor }: Visit, slug: string): Promise<void> {
+    const page = await store.findPage(slug);
+    if (!page?.generation_id || noticeFor(page)) throw new Refusal(404, 'not_found');
+    const body = parseJson(await readBody(request, MAX_BODY_BYTES));
+    await takeLead(page, await store.readConfig(page.generation_id), body, visitor);
+    sendJson(response, 200, { ok: true });
+  }
+
+  async function findReport(slug: string): Promise<(PublicPage & { report_code: string }) | null> {
+    const page = await store.findPage(slug);
+    return page?.report_code ? { ...page, report_code: page.report_code } : null;
+  }
+
+  async function showReport(visit: Visit, slug: string): Promise<void> {
+    const { request, language, visitor } = visit;
+    const page = await findReport(slug);
+    if (!page) return sendNotice(visit, 'missing');
+    if (request.method !== 'POST') return sendHtml(visit, 200, codePage(page, language));
+    const entered = new URLSearchParams((await readBody(request, MAX_BODY_BYTES))?.toString('utf8'));
+    try {
+      requireCode(page, entered.get('password')?.trim() ?? '', visitor);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      const problem = error.status === 429 ? 'wait' : 'wrong';
+      return sendHtml(visit, error.status, codePage(page, language, problem));
+    }
+    sendHtml(visit, 200, await reportPage(cloud, page, language));
+  }
+
+  async function resetStatistics({ request, response, visitor }: Visit, slug: string): Promise<void> {
+    const page = await findReport(slug);
+    if (!page) throw new Refusal(404, 'report_not_found');
+    const { password } = (parseJson(await readBody(request, MAX_BODY_BYTES)) ?? {}) as { password?: unknown };
+    requireCode(page, String(password), visitor);
+    await cloud.database.sql(`update api.vr_publications set visits = '{}' where id = $1`, [page.id]);
+    sendJson(response, 200, { ok: true });
+  }
+
+  async function route(visit: Visit): Promise<void> {
+    const { request, response } = visit;
+    const method = request.method ?? '';
+    const { pathname } = new URL(`http://pages${request.url}`);
+    const [first = '', second, ...rest] = pathname.slice(1).split('/');
+    const isRead = method === 'GET' || method === 'HEAD';
+    if (first === 'static' && second && isRead) {
+      const file = await readViewerFile([second, ...rest].join('/'));
+      return file ? sendStatic(response, file) : sendNotice(visit, 'missing');
+    }
+    if (first === 'report' && second) {
+      if (rest.join('/') === 'api/reset-stats' && method === 'POST') return resetStatistics(visit, second);
+      if (rest.join('') === '' && (isRead || method === 'POST')) return showReport(visit, second);
+    } else if (second === undefined && first && isRead) {
+      // With its closing slash the page's own addresses are right.
+      return void response.writeHead(308, { location: `/${encodeURIComponent(first)}/` }).end();
+    } else if (second === '' && isRead) return showTour(visit, first);
+    else if (second === 'leads' && rest.length === 0 && method === 'POST') return receiveLead(visit, first);
+    else if (second && rest.length > 0 && isRead) return sendFile(visit, first, second, rest.join('/'));
+    return sendNotice(visit, 'missing');
+  }
+
+  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const visitor = request.socket.remoteAddress ?? '';
+    const visit = { request, response, visitor, language: languageOf(request.headers['accept-language']) };
+    await route(visit).catch((error) => {
+      if (!(error instanceof Refusal)) throw error;
+      sendJson(response, error.status, { ok: false, code: error.code });
+    });
+  };
+}
+
+function sendNotice(visit: Visit, notice: Notice): void {
+  const { status, html } = noticePage(notice, visit.language);
+  sendHtml(visit, status, html);
+}
+
+function sendHtml({ response }: Visit, status: number, html: string, policy = PLAIN_PAGE_POLICY): void {
+  response.writeHead(status, {
+    ...SAFE_HEADERS,
+    'content-type': 'text/html; charset=utf-8',
+    'content-security-policy': policy,
+    'cache-control': 'no-store',
+  });
+  response.end(html);
+}
+
+function sendJson(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { ...SAFE_HEADERS, 'content-type': 'application/json', 'cache-control': 'no-store' });
+  response.end(JSON.stringify(body));
+}
+
+function sendStatic(response: ServerResponse, { bytes, contentType }: { bytes: Uint8Array; contentType: string }) {
+  response.writeHead(200, { ...SAFE_HEADERS, 'content-type': contentType, 'cache-control': 'no-cache' }).end(bytes);
+}
+
+function parseJson(body: Buffer | null): unknown {
+  try {
+    return JSON.parse(body?.toString('utf8') ?? '');
+  } catch {
+    throw new Refusal(400, 'request_not_json');
+  }
+}
+
+/** The first byte and the last. Null for none and for forms that a server may ignore; videos only ask for simple ones. */
+function rangeOf(header: string | undefined, { size }: PageFile): { start: number; end: number } | null {
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(header ?? '') ?? [];
+  if (first === undefined) return null;
+  const start = Number(first);
+  const end = last ? Math.min(Number(last), size - 1) : size - 1;
+  return start <= end ? { start, end } : null;
+}

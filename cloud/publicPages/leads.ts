@@ -1,0 +1,60 @@
+/** Requests of visitors: only what the tour's own form asks for, and only for as long as it promised. */
+import { z } from 'zod';
+import { readableTime } from '../../src/shared/records/shapes.ts';
+import { normalizeVrProjectFormConfig } from '../../src/shared/vr/leadForm.ts';
+import { VR_PROJECT_FORM_FIELD_KEYS } from '../../src/shared/vr/vrProjectSchema.ts';
+import { Refusal, requireBody } from '../api/refusal.ts';
+import type { Cloud } from '../contract.ts';
+import type { PublicPage } from './pageStore.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const MAX_TEXT = 2000;
+const WINDOW_MS = 10 * 60 * 1000;
+const MAX_PER_VISITOR = 5;
+const MAX_PER_PAGE_AND_DAY = 500;
+
+const text = z.string().trim().max(MAX_TEXT);
+const leadBody = z.strictObject({
+  fields: z.strictObject(Object.fromEntries(VR_PROJECT_FORM_FIELD_KEYS.map((key) => [key, text.optional()]))),
+  reservationAt: z.union([z.literal(''), readableTime]),
+  consent: z.literal(true),
+});
+
+export function createLeadDesk({ database, now }: Cloud) {
+  const recent = new Map<string, number[]>();
+
+  function requirePatience(visitor: string): void {
+    for (const [key, times] of recent) {
+      if (times.every((time) => time <= now() - WINDOW_MS)) recent.delete(key);
+    }
+    const times = (recent.get(visitor) ?? []).filter((time) => time > now() - WINDOW_MS);
+    if (times.length >= MAX_PER_VISITOR) throw new Refusal(429, 'too_many_requests');
+    recent.set(visitor, [...times, now()]);
+  }
+
+  return async (page: PublicPage, config: Record<string, unknown>, body: unknown, visitor: string): Promise<void> => {
+    const form = normalizeVrProjectFormConfig(config.formConfig);
+    if (!form.enabled) throw new Refusal(404, 'not_found');
+    const { fields, reservationAt } = requireBody(leadBody, body, 'lead_invalid');
+    const asked = VR_PROJECT_FORM_FIELD_KEYS.filter((key) => form.fields[key].enabled);
+    const isComplete = asked.every((key) => !form.fields[key].required || fields[key]);
+    if (!isComplete) throw new Refusal(400, 'lead_incomplete');
+    requirePatience(`${page.id} ${visitor}`);
+    const [today] = await database.sql<{ count: string | number }>(
+      'select count(*) from api.vr_page_leads where publication_id = $1 and created_at > $2',
+      [page.id, new Date(now() - DAY_MS)],
+    );
+    if (Number(today?.count) >= MAX_PER_PAGE_AND_DAY) throw new Refusal(429, 'too_many_requests');
+    await database.sql(
+      `insert into api.vr_page_leads (publication_id, fields, reservation_at, created_at, expires_at)
+         values ($1, $2, $3, $4, $5)`,
+      [
+        page.id,
+        JSON.stringify(Object.fromEntries(asked.flatMap((key) => (fields[key] ? [[key, fields[key]]] : [])))),
+        form.reservation.enabled && reservationAt ? reservationAt : null,
+        new Date(now()),
+        new Date(now() + form.consent.retentionDays * DAY_MS),
+      ],
+    );
+  };
+}

@@ -1,0 +1,33 @@
+/**
+ * The list of files of a published tour, as the first protocol sends it. Its fingerprint is taken over the exact JSON
+ * text, so the order of the members here is part of the format.
+ */
+import { z } from 'zod';
+import { sha256Hex, wholeNumber } from '../../records/shapes.ts';
+import { viewerVersion } from './publishShapes.ts';
+
+export const MANIFEST_VERSION = 1;
+export const MAX_OBJECT_COUNT = 256;
+export const MAX_TOTAL_BYTES = 2 * 1024 ** 3;
+export const MAX_VIDEO_BYTES = 1024 ** 3;
+export const MAX_MANIFEST_BYTES = 900 * 1024;
+export const MAX_CONFIG_BYTES = 1024 ** 2;
+
+const packageObject = z.strictObject({
+  path: z.string().min(1).max(512),
+  size: wholeNumber(1),
+  mime: z.string().min(1).max(128),
+  sha256: sha256Hex,
+  kind: z.enum(['asset', 'config']),
+});
+
+export const packageManifest = z.strictObject({
+  version: z.literal(MANIFEST_VERSION),
+  objectCount: wholeNumber(1, MAX_OBJECT_COUNT),
+  totalBytes: wholeNumber(1, MAX_TOTAL_BYTES),
+  objects: z.array(packageObject).min(1).max(MAX_OBJECT_COUNT),
+  projectSummary: z.strictObject({ sceneCount: wholeNumber(), assetCount: wholeNumber(), viewerVersion }),
+});
+
+export type VrPublishPackageObject = Readonly<z.output<typeof packageObject>>;
+export type VrPublishPackageManifest = Readonly<z.output<typeof packageManifest>>;

@@ -1,0 +1,27 @@
+/** Value shapes that the program and the publishing server share. */
+import { z } from 'zod';
+import { wholeNumber } from '../../records/shapes.ts';
+
+export const VIEWER_VERSION_COUNT = 16;
+export const SUPPORTED_VIEWER_VERSIONS: readonly string[] = Object.freeze(
+  Array.from({ length: VIEWER_VERSION_COUNT }, (_, index) => `vr-viewer-v${index + 1}`),
+);
+export const CONFIG_PATH = 'config.json';
+export const CONFIG_MIME = 'application/json; charset=utf-8';
+
+export const publishProjectId = z.string().regex(/^vr_project_[A-Za-z0-9_-]{1,109}$/);
+export const publishMonths = wholeNumber(1, 120);
+/** 3 to 40 characters, as the pages' addresses have it. */
+export const pageSlug = z.string().regex(/^(?!.*--)[a-z0-9][a-z0-9-]{1,38}[a-z0-9]$/);
+/** The incremental protocol also knows slugs of one and two characters. */
+export const incrementalSlug = z.string().regex(/^(?!.*--)[a-z0-9](?:[a-z0-9-]{0,38}[a-z0-9])?$/);
+export const organizationId = z.string().regex(/^org_[A-Za-z0-9_-]{1,120}$/);
+export const viewerVersion = z.enum(SUPPORTED_VIEWER_VERSIONS);
+
+/** The team project that a publication is made from. */
+export const vrTeamSource = z.strictObject({
+  organizationId,
+  projectId: publishProjectId,
+  revision: wholeNumber(0, 2_147_483_646),
+});
+export type VrTeamSource = Readonly<z.output<typeof vrTeamSource>>;
