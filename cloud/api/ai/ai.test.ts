@@ -132,7 +132,6 @@ test.each([
     422,
     'source_already_large',
   ],
-  ['team', 'text-to-image', { prompt: 'a', ownerScope: 'organization' }, 403, 'team_ai_runtime_disabled'],
   ['video', 'video', {}, 422, 'video_generation_unavailable'],
 ])('refuses: %s', async (_name, feature, body, status, error) => {
   expect(await submit(feature, body)).toMatchObject({ status, body: { error } });

@@ -11,6 +11,7 @@ import { preparedReferenceRoutes } from './preparedReferences.ts';
 import { jobsOf } from './runner.ts';
 import { statusOf } from './status.ts';
 import { submitRoutes } from './submits.ts';
+import { readTeamJob, teamStatusOf } from './teamJobs.ts';
 
 const ackBody = z.strictObject({ jobId: z.string().min(1) });
 const mimesBody = z.strictObject({ assetIds: z.array(z.string().min(1).max(256)).max(200) });
@@ -34,16 +35,16 @@ export const family: RouteFamily = {
       return { body: await statusOf(cloud, await readJob(cloud.database, user, id)) };
     },
 
-    /** No job was ever made for a team here. */
-    'GET /api/team/ai/text-to-image'() {
-      throw new Refusal(404, 'job_not_found');
-    },
+    /** The status of any job of a team board, whatever the route is called. */
+    'GET /api/team/ai/text-to-image': async ({ user, query }, cloud) => ({
+      body: await teamStatusOf(cloud, await readTeamJob(cloud, user, query.get('jobId') ?? '')),
+    }),
 
     async 'POST /api/jobs/ack'({ user, body }, cloud) {
       const { jobId } = requireBody(ackBody, body, 'job_ack_request_invalid');
       const [row] = await cloud.database.sql<{ status: string; acked_at: Date }>(
         `update public.jobs set ack = true, acked_at = coalesce(acked_at, $3)
-           where id = $1 and user_id = $2 and terminal_at is not null returning status, acked_at`,
+           where id = $1 and user_id = $2 and organization_id is null and terminal_at is not null returning status, acked_at`,
         [jobId, user.id, new Date(cloud.now())],
       );
       if (row) return { body: { success: true, jobId, status: row.status, ackedAt: row.acked_at.toISOString() } };

@@ -24,6 +24,9 @@ export interface JobRow {
   failure_message_for_user: string | null;
   created_at: Date;
   acked_at: Date | null;
+  /** Of a job that was started on a team board. */
+  organization_id: string | null;
+  project_id: string | null;
 }
 
 export interface NewJob {
@@ -32,6 +35,7 @@ export interface NewJob {
   /** Names the entry of the feature table that draws it. */
   feature: string;
   boardId: string | null;
+  team: { organizationId: string; projectId: string } | null;
   provider: string;
   model: string | null;
   summary: LooseRecord;
@@ -51,11 +55,11 @@ export async function insertJob(database: Database, user: CloudUser, job: NewJob
   return database.transaction(async (transaction) => {
     const [row] = await transaction.sql<JobRow>(
       `insert into public.jobs (id, user_id, type, status, board_id, provider, model, request_summary, source_asset_id,
-           source_node_id, created_at, updated_at, submitted_at)
-         values ($1, $2, $3, 'queued', $4, $5, $6, $7, $8, $9, $10, $10, $10) on conflict do nothing returning *`,
+           source_node_id, organization_id, project_id, created_at, updated_at, submitted_at)
+         values ($1, $2, $3, 'queued', $4, $5, $6, $7, $8, $9, $10, $11, $12, $12, $12) on conflict do nothing returning *`,
       [
         ...[job.id, user.id, job.type, job.boardId, job.provider, job.model, JSON.stringify(job.summary)],
-        ...[job.sourceAssetId, job.sourceNodeId, now],
+        ...[job.sourceAssetId, job.sourceNodeId, job.team?.organizationId ?? null, job.team?.projectId ?? null, now],
       ],
     );
     if (!row) return null;
@@ -69,8 +73,12 @@ export async function insertJob(database: Database, user: CloudUser, job: NewJob
   });
 }
 
+/** A personal job. Those of team boards have rights of their own. */
 export async function readJob(database: Sql, user: CloudUser, id: string): Promise<JobRow> {
-  const [row] = await database.sql<JobRow>('select * from public.jobs where id = $1 and user_id = $2', [id, user.id]);
+  const [row] = await database.sql<JobRow>(
+    'select * from public.jobs where id = $1 and user_id = $2 and organization_id is null',
+    [id, user.id],
+  );
   if (!row) throw new Refusal(404, 'job_not_found');
   return row;
 }
@@ -100,6 +108,8 @@ export async function advanceJob(database: Sql, id: string, now: Date, change: J
 export interface JobRequest {
   id: string;
   user_id: string;
+  organization_id: string | null;
+  board_id: string | null;
   feature: string;
   body: LooseRecord;
   inputs: Readonly<Record<string, string>>;
@@ -107,7 +117,7 @@ export interface JobRequest {
 
 export async function readJobRequest(database: Sql, id: string): Promise<JobRequest | undefined> {
   const [request] = await database.sql<JobRequest>(
-    `select id, user_id, feature, body, inputs from public.jobs join api.job_requests on job_id = id
+    `select id, user_id, organization_id, board_id, feature, body, inputs from public.jobs join api.job_requests on job_id = id
        where id = $1 and ${JOB_ACTIVE}`,
     [id],
   );

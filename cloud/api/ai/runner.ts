@@ -3,11 +3,13 @@ import { createHash, randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Cloud, Database } from '../../contract.ts';
 import { keepAsset, personalKey } from '../assets/objects.ts';
+import { keepTeamAsset, teamKey } from '../team/assets/objects.ts';
 import type { DrawnFile } from './drawing/pictures.ts';
 import { createStudio } from './drawing/studio.ts';
 import { FEATURES } from './features.ts';
 import { type StoredResult, writeGeneration } from './generations.ts';
 import { advanceJob, type JobRequest, listActiveJobs, readJobRequest } from './jobs.ts';
+import { writeTeamHistory } from './teamJobs.ts';
 
 /** How long a picture takes at least, so that programs see it on its way. Drawing itself is often quicker. */
 const USUAL_SECONDS = 3.4;
@@ -76,6 +78,10 @@ function createJobRunner(cloud: Cloud) {
       if (!(await advanceJob(transaction, request.id, now(), { status: 'completed', ...change }))) return;
       await keep(transaction, request, result);
       if (preview) await keep(transaction, request, preview);
+      if (request.organization_id) {
+        await writeTeamHistory(transaction, request, { historyId, resultAssetId: result.id, now: now() });
+        return;
+      }
       await writeGeneration(transaction, {
         ...request,
         historyId,
@@ -86,9 +92,11 @@ function createJobRunner(cloud: Cloud) {
     });
   }
 
-  async function store({ user_id }: JobRequest, file: DrawnFile): Promise<StoredResult> {
+  async function store({ user_id, organization_id }: JobRequest, file: DrawnFile): Promise<StoredResult> {
     const id = createHash('sha256').update(file.bytes).digest('hex');
-    const key = personalKey(user_id, id, file.extension);
+    const key = organization_id
+      ? teamKey(organization_id, { asset_id: id, file_ext: file.extension })
+      : personalKey(user_id, id, file.extension);
     return { id, file, stored: await cloud.objects.write(cloud.buckets.assets, key, file.bytes, file.mime) };
   }
 
@@ -126,6 +134,14 @@ function createJobRunner(cloud: Cloud) {
   };
 }
 
-function keep(database: Pick<Database, 'sql'>, { user_id }: JobRequest, { id, file, stored }: StoredResult) {
+function keep(
+  database: Pick<Database, 'sql'>,
+  { user_id, organization_id: organization, board_id }: JobRequest,
+  { id, file, stored }: StoredResult,
+) {
+  if (organization) {
+    const asset = { organization, boardId: board_id ?? '', assetId: id, fileExt: file.extension, stored };
+    return keepTeamAsset({ database }, asset);
+  }
   return keepAsset(database, user_id, id, file.extension, stored);
 }

@@ -7,9 +7,11 @@ import { findOnBoard } from '../assets/boards.ts';
 import { findAsset } from '../assets/objects.ts';
 import { Refusal } from '../refusal.ts';
 import { FEATURES, type WantedInput, wordOf } from './features.ts';
-import { insertJob, readJob } from './jobs.ts';
+import { insertJob, type JobRow, readJob } from './jobs.ts';
 import { jobsOf } from './runner.ts';
 import { statusOf } from './status.ts';
+import { readTeamJob, requireTeam, teamStatusOf } from './teamJobs.ts';
+import { teamTypeOf } from './teamRecipes.ts';
 
 export const submitRoutes: RouteFamily['routes'] = {
   ...Object.fromEntries(
@@ -30,17 +32,26 @@ async function submit(name: string, { user, headers, body }: ApiRequest & { user
   const feature = FEATURES[name];
   if (!feature || !isRecord(body)) throw new Refusal(400, 'ai_request_invalid');
   const id = textOf(headers['idempotency-key']) || textOf(body.jobId) || randomUUID();
+  const team = await requireTeam(cloud, user, { id, feature: name, body });
+  const readStatus = async () =>
+    team
+      ? teamStatusOf(cloud, await readTeamJob(cloud, user, id))
+      : statusOf(cloud, await readJob(cloud.database, user, id));
   const answer = async (): Promise<ServerJobStatus> => ({
-    ...(await statusOf(cloud, await readJob(cloud.database, user, id))),
+    ...(await readStatus()),
     ...(feature.option && { option: feature.option(body) }),
     ...(body.preparedSourceAssetId ? { preparedSourceAssetId: textOf(body.preparedSourceAssetId) } : {}),
     ...(body.preparedSourceMime ? { preparedSourceMime: textOf(body.preparedSourceMime) } : {}),
   });
-  const [known] = await cloud.database.sql<{ user_id: string }>('select user_id from public.jobs where id = $1', [id]);
-  if (known && known.user_id !== user.id) throw new Refusal(409, 'job_id_taken');
+  const [known] = await cloud.database.sql<Pick<JobRow, 'user_id' | 'organization_id' | 'board_id'>>(
+    'select user_id, organization_id, board_id from public.jobs where id = $1',
+    [id],
+  );
+  const isSamePlace = !team || (known?.organization_id === team.organizationId && known.board_id === body.boardId);
+  const isOwn = known?.user_id === user.id && isSamePlace;
+  if (known && !isOwn) throw new Refusal(409, 'job_id_taken');
   if (known) return answer();
 
-  if (body.ownerScope === 'organization') throw new Refusal(403, 'team_ai_runtime_disabled');
   feature.check?.(body);
   const inputs: Record<string, string> = {};
   for (const input of feature.inputs(body)) inputs[input.name] = await findInput(cloud, user, body, input);
@@ -51,9 +62,10 @@ async function submit(name: string, { user, headers, body }: ApiRequest & { user
     user,
     {
       id,
-      type: wordOf(feature.type, body),
+      type: team ? teamTypeOf(name) : wordOf(feature.type, body),
       feature: name,
       boardId,
+      team,
       provider: feature.provider,
       model: textOf(body.model) || textOf(body.modelId) || null,
       summary: {
@@ -86,8 +98,10 @@ async function findInput(
 ): Promise<string> {
   if (!assetId) throw new Refusal(400, `missing_${word}_asset`);
   const boardId = textOf(body.boardId);
+  // Pictures of a team board are read from the team's store: a personal one could be deleted before the job runs.
+  const isOfTeam = body.ownerScope === 'organization';
   const asset =
-    (await findAsset(cloud.database, user.id, assetId)) ??
+    (isOfTeam ? undefined : await findAsset(cloud.database, user.id, assetId)) ??
     (boardId ? await findOnBoard(cloud, user, boardId, assetId) : undefined);
   const isStored = asset && (await cloud.objects.head(cloud.buckets.assets, asset.object_key));
   if (!asset || !isStored) {

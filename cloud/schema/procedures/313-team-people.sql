@@ -69,15 +69,13 @@ $$;
 create function internal.record_team_usage() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   insert into organization_usage (organization_id, user_id, board_id, job_id, job_type)
-  select w.org_id, new.user_id, b.id, new.id, new.type
-  from boards b join projects_v2 w on w.id = b.real_project_id where b.id = new.board_id and w.org_id is not null
-    -- A job may name any board.
-    and internal.board_role(b.id, new.user_id) is not null
+  -- The board may have been deleted since the job began.
+  values (new.organization_id, new.user_id, (select id from boards where id = new.board_id), new.id, new.type)
   on conflict (job_id) do nothing;
   return null;
 end $$;
 create trigger record_team_usage after insert or update of status on jobs
-for each row when (new.status = 'completed') execute function internal.record_team_usage();
+for each row when (new.status = 'completed' and new.organization_id is not null) execute function internal.record_team_usage();
 
 -- An account that is being deleted leaves no organisation without an owner: one that it has for itself goes with it, and
 -- one that somebody joined meanwhile goes to whoever has been an admin, or else a member, the longest.

@@ -25,7 +25,7 @@ export function teamKey(organization: string, file: Pick<AssetObject, 'asset_id'
 
 /** Enters a stored object as the organisation's, and lets everybody on the board read it. */
 export async function keepTeamAsset(
-  { database }: Pick<Cloud, 'database'>,
+  { database }: { database: Pick<Cloud['database'], 'sql'> },
   asset: { organization: string; boardId: string; assetId: string; fileExt: string; stored: StoredObject },
 ): Promise<AssetObject> {
   const { organization, boardId, assetId, fileExt, stored } = asset;

@@ -252,9 +252,9 @@ test('the usage lists what was made on the team’s boards, 50 entries at a time
   const editor = await join(team.owner, team.organizationId);
   const boardId = await createBoard(team);
   await sql(
-    `insert into jobs (id, user_id, type, status, board_id, request_summary, created_at, updated_at)
-     select 'job' || i, $1, 'imgEdit', 'queued', $2, '{}', now(), now() from generate_series(1, 52) as i`,
-    [editor.id, boardId],
+    `insert into jobs (id, user_id, type, status, board_id, organization_id, request_summary, created_at, updated_at)
+     select 'job' || i, $1, 'team_img_edit', 'queued', $2, $3, '{}', now(), now() from generate_series(1, 52) as i`,
+    [editor.id, boardId, team.organizationId],
   );
   await sql("update jobs set status = case id when 'job52' then 'failed' else 'completed' end");
   const read = async (user: TestUser, query = '') => {
