@@ -3,12 +3,15 @@ import { lazy, Suspense, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
+import { AI_TOOLS } from '../ai/allTools.ts';
 import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
+import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
 import { usePlace } from '../platform/pages/navigation.ts';
+import { registerPages } from '../platform/pages/pageRegistry.ts';
 import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { readinessOf, session, useSession } from '../platform/session/session.ts';
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
@@ -24,6 +27,7 @@ import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
 import { LoneMessage } from './LoneMessage.tsx';
 import styles from './MainWindow.module.css';
 import { PageHost } from './pages/PageHost.tsx';
+import { PAGES } from './pages/pages.ts';
 import { SignInAgain, SignInScreen } from './signIn/SignInScreen.tsx';
 
 /** As in the style sheets. */
@@ -33,6 +37,8 @@ const MobileBar = lazy(async () => ({ default: (await import('./frame/MobileBar.
 const MobileHome = lazy(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
 
 onAccountCleanup(removeDraftsOfDeletedAccount);
+registerAiTools(AI_TOOLS);
+registerPages({ ...PAGES, ...toolPages(AI_TOOLS) });
 
 const startup = createStartupReport({ refreshSession: session.refresh });
 

@@ -8,13 +8,11 @@ import { reportError, reportUncaughtErrors } from '../platform/errors/reportErro
 import { languageSetting } from '../platform/language.ts';
 import { showNoticeOfLastPage } from '../platform/noticeAfterReload.ts';
 import { hideLinkAddresses } from '../platform/pages/linkAddresses.ts';
-import { registerPages } from '../platform/pages/pageRegistry.ts';
 import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
 import { matchTitleBar } from './frame/titleBar.ts';
 import { LoneMessage } from './LoneMessage.tsx';
-import { PAGES } from './pages/pages.ts';
 import { followSignInLinks } from './signIn/signInLinks.ts';
 import { type WindowRole, windowRoleOf } from './windowRole.ts';
 
@@ -37,7 +35,6 @@ async function start(): Promise<void> {
   windowClose.follow();
   await Promise.all([startTexts(languageSetting), loadTypeface(), hasDesktopBridge() && session.refresh()]);
 
-  registerPages(PAGES);
   hideLinkAddresses();
   matchTitleBar(themeSetting.value());
   themeSetting.subscribe(() => matchTitleBar(themeSetting.value()));

@@ -109,7 +109,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
                 value={order.value}
                 onChange={(value) => value && order.choose(value as ProjectOrder)}
               />
-              <Button icon={Sparkles} onClick={() => openPage('textToImage')}>
+              <Button icon={Sparkles} onClick={() => openPage('ai/create')}>
                 {t('pages.textToImage')}
               </Button>
               {create}

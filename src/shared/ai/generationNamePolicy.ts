@@ -120,7 +120,7 @@ export function looksLikeFocusExtendLabel(generation: unknown): boolean {
 }
 
 /** A named feature wins over the type, but a type that is no image generation ends the search. */
-function readImageFeature(record: LooseRecord): ImageEditFeature | null {
+export function readImageFeature(record: LooseRecord): ImageEditFeature | null {
   const type = textOf(record.type).toUpperCase();
   if (type && !FEATURES_BY_TYPE.has(type)) return null;
   const { options, policies, edits } = recordParts(record);
@@ -138,7 +138,7 @@ function readImageFeature(record: LooseRecord): ImageEditFeature | null {
   return named ?? FEATURES_BY_TYPE.get(type) ?? null;
 }
 
-function readImageEditDomain(record: LooseRecord): string | null {
+export function readImageEditDomain(record: LooseRecord): string | null {
   const { options, policies, edits } = recordParts(record);
   return firstKnown(DOMAINS_BY_WORD, [
     record.imageEditDomain,

@@ -1,27 +1,34 @@
 /** The settings of a new picture, as the dock and the page show them. */
 import { ChevronDown, ImagePlus, X } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { ActionMenu, Popover, TextArea } from '../../ui/index.ts';
-import { CREATE_MODELS, type CreateReference, createModelsOn, MOST_REFERENCES } from '../tools/create.ts';
+import { Thumbnail } from '../kit/source/PictureGrid.tsx';
+import {
+  CREATE_MODELS,
+  type CreateReference,
+  type CreateSettings,
+  createModelsOn,
+  MOST_REFERENCES,
+} from '../tools/create.ts';
 import styles from './CreateFields.module.css';
-import { changeSettings, useSettingsOn } from './generateDock.ts';
 
-/** Without a board, all models are offered. */
-interface OnBoard {
-  boardId?: string;
+export interface CreateFieldProps {
+  /** Not every board has every model. Without a board, all of them are offered. */
+  boardId?: string | null;
+  settings: CreateSettings;
+  onChange: (changes: Partial<CreateSettings>) => void;
 }
 
-export function ModelChoice({ boardId }: OnBoard) {
+export function ModelChoice({ boardId, settings, onChange }: CreateFieldProps) {
   const { t } = useTranslation('textToImage');
-  const settings = useSettingsOn(boardId);
   const models = createModelsOn(boardId);
   const chosen = models.find(({ id }) => id === settings.model);
   const entries = models.map(({ id, label }) => ({
     label,
     checked: id === settings.model,
-    run: () => changeSettings({ model: id }),
+    run: () => onChange({ model: id }),
   }));
   return (
     <ActionMenu align="start" groups={() => [{ heading: t('model'), entries }]}>
@@ -30,15 +37,14 @@ export function ModelChoice({ boardId }: OnBoard) {
   );
 }
 
-export function AspectChoice({ boardId }: OnBoard) {
+export function AspectChoice({ settings, onChange }: CreateFieldProps) {
   const { t } = useTranslation('textToImage');
-  const settings = useSettingsOn(boardId);
   const aspects = CREATE_MODELS.find(({ id }) => id === settings.model)?.aspects ?? [];
   if (!aspects.length) return null;
   const entries = aspects.map((aspect) => ({
     label: aspect,
     checked: aspect === settings.aspectRatio,
-    run: () => changeSettings({ aspectRatio: aspect }),
+    run: () => onChange({ aspectRatio: aspect }),
   }));
   return (
     <ActionMenu align="start" groups={() => [{ heading: t('aspect'), entries }]}>
@@ -67,20 +73,19 @@ function AspectShape({ aspect }: { aspect: string }) {
   return <span className={styles.shape} style={{ width: width * scale, height: height * scale }} aria-hidden />;
 }
 
-interface ReferencesProps extends OnBoard {
+interface ReferencesProps extends CreateFieldProps {
   assets: Pick<BoardAssets, 'loadAsset'>;
   /** A picture that can be added with one press. */
   offered: CreateReference | null;
 }
 
 /** Pictures beside the words, each with what it is for. */
-export function References({ assets, offered, boardId }: ReferencesProps) {
+export function References({ assets, offered, settings, onChange }: ReferencesProps) {
   const { t } = useTranslation('textToImage');
-  const settings = useSettingsOn(boardId);
   const takes = CREATE_MODELS.find(({ id }) => id === settings.model)?.takesReferences === true;
   if (!takes) return null;
   const { references } = settings;
-  const change = (next: readonly CreateReference[]) => changeSettings({ references: [...next] });
+  const change = (next: readonly CreateReference[]) => onChange({ references: [...next] });
   return (
     <>
       {references.map((reference) => (
@@ -123,19 +128,4 @@ export function References({ assets, offered, boardId }: ReferencesProps) {
       )}
     </>
   );
-}
-
-export function Thumbnail({ assets, assetId }: { assets: Pick<BoardAssets, 'loadAsset'>; assetId: string }) {
-  const [address, setAddress] = useState<string | null>(null);
-  useEffect(() => {
-    let isCurrent = true;
-    assets.loadAsset(assetId, 512).then(
-      (loaded) => isCurrent && setAddress(loaded),
-      (error) => console.warn('[ai] a small picture is missing:', error),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [assets, assetId]);
-  return address ? <img src={address} alt="" draggable={false} /> : null;
 }

@@ -49,11 +49,11 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
     if (!item || !settings) return;
     closeStage();
     await startRun({
-      ...canvas,
       tool: 'erase',
       settings,
       source: { nodeId, assetId },
-      ...placeBeside(canvas, item),
+      assets: canvas.assets,
+      destination: placeBeside(canvas, item),
     });
   }
 

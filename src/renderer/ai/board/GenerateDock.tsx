@@ -7,8 +7,8 @@ import { useBoardView, useCanvas, useCanvasState } from '../../board/canvas/Canv
 import { selectedItems } from '../../board/canvas/selection.ts';
 import { takeFocus } from '../../board/keyboard/followKeys.ts';
 import { togglePanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
-import { openPage } from '../../platform/pages/navigation.ts';
 import { IconButton } from '../../ui/index.ts';
+import { openTool } from '../kit/page/openTool.ts';
 import { startRun } from '../run/runs.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
 import { AspectChoice, ModelChoice, References } from './CreateFields.tsx';
@@ -35,6 +35,7 @@ function Dock() {
   const frame = useRef<HTMLFormElement>(null);
   const selected = selectedItems(scene, selection).map(({ node }) => node);
   const isReady = settings.prompt.trim() !== '';
+  const fields = { boardId, settings, onChange: changeSettings };
 
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
 
@@ -46,7 +47,8 @@ function Dock() {
 
   function generate(): void {
     if (!isReady) return;
-    void startRun({ ...canvas, tool: 'create', settings, ...placeInView(canvas, settings.aspectRatio) });
+    const destination = placeInView(canvas, settings.aspectRatio);
+    void startRun({ tool: 'create', settings, assets: canvas.assets, destination });
   }
 
   return (
@@ -83,13 +85,9 @@ function Dock() {
         <IconButton icon={X} size="sm" label={t('common:actions.close')} tipSide="top" onClick={close} />
       </div>
       <div className={styles.settings}>
-        <ModelChoice boardId={boardId} />
-        <AspectChoice boardId={boardId} />
-        <References
-          boardId={boardId}
-          assets={canvas.assets}
-          offered={offeredReference(selected, settings.references)}
-        />
+        <ModelChoice {...fields} />
+        <AspectChoice {...fields} />
+        <References {...fields} assets={canvas.assets} offered={offeredReference(selected, settings.references)} />
         <span className={styles.gap} />
         <IconButton
           icon={History}
@@ -104,7 +102,7 @@ function Dock() {
           size="sm"
           label={t('openPage')}
           tipSide="top"
-          onClick={() => openPage('textToImage', { board: canvas.board.boardId })}
+          onClick={() => openTool('create', { settings, boardId })}
         />
         <button
           type="submit"

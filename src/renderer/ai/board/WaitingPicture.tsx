@@ -12,7 +12,7 @@ import { aiJobs } from '../run/jobs.ts';
 import { cancelRun, type RunPlace, retrySubmit, runAgain } from '../run/runs.ts';
 import type { Waiting } from '../run/waitingNode.ts';
 import { waitingViewOf } from '../run/waitingView.ts';
-import { aiToolOf } from '../tools/tools.ts';
+import { aiToolOf } from '../tools/registry.ts';
 import { rewordInDock } from './generateDock.ts';
 import styles from './WaitingPicture.module.css';
 

@@ -5,13 +5,14 @@ import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import type { NodeView, NodeViewProps } from '../../board/nodes/nodeView.ts';
 import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
+import { AI_TOOLS } from '../allTools.ts';
 import { HistoryPanel } from '../history/HistoryPanel.tsx';
 import { MODEL_ACTIONS } from '../models/modelActions.ts';
 import { isStoredModel, openModel } from '../models/openModel.ts';
 import { readWaiting } from '../run/waitingNode.ts';
 import { GenerateDock } from './GenerateDock.tsx';
 import { toggleDock } from './generateDock.ts';
-import { PICTURE_ACTIONS } from './pictureActions.ts';
+import { pictureActions } from './pictureActions.ts';
 import { StageLayer } from './StageLayer.tsx';
 import { StylePanel } from './StylePanel.tsx';
 import { WaitingPicture } from './WaitingPicture.tsx';
@@ -21,12 +22,12 @@ const modelView: NodeView = { ...pictureView, open: (_canvas, { node }) => openM
 
 export const aiFeature: BoardFeature = {
   id: 'ai',
-  texts: ['tools'],
+  texts: ['tools', 'aiTools'],
   viewOf: (node) => (readWaiting(node) ? waitingView : isPictureOfModel(node) ? modelView : null),
   tools: [
     { id: 'generate', label: 'canvas:tools.generate', icon: Sparkles, group: 'ai', shortcut: 'G', run: toggleDock },
   ],
-  actions: [...PICTURE_ACTIONS, ...MODEL_ACTIONS],
+  actions: [...pictureActions(AI_TOOLS), ...MODEL_ACTIONS],
   Overlay: () => (
     <>
       <GenerateDock />

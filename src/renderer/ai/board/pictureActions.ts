@@ -1,89 +1,33 @@
-/** What the AI offers for one selected picture. */
-import {
-  Box,
-  Columns2,
-  Eraser,
-  Grid3x3,
-  ImageMinus,
-  Palette,
-  Repeat2,
-  Scaling,
-  SwatchBook,
-  TextCursorInput,
-} from 'lucide-react';
+/** What the AI offers for one selected picture: the tools that have an entry in the toolbar, and what results have. */
+import { Columns2, Repeat2, SlidersHorizontal, TextCursorInput } from 'lucide-react';
 import type { ActionContext, BoardAction } from '../../board/actions/boardAction.ts';
-import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import type { SceneItem } from '../../board/canvas/scene.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
-import { showPanel } from '../../board/screen/sidePanel.ts';
-import { askForSettings } from '../../board/toolbar/actionSettings.ts';
-import { ModelPanel } from '../models/ModelPanel.tsx';
+import { canReopen, reopenResult } from '../kit/page/openTool.ts';
 import { isStoredModel } from '../models/openModel.ts';
 import { startRun } from '../run/runs.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
-import { type Generation, readGeneration } from '../run/waitingNode.ts';
-import { type AiToolId, aiToolOf } from '../tools/tools.ts';
+import { readGeneration } from '../run/waitingNode.ts';
+import {
+  type AiTool,
+  aiToolOf,
+  type SelectedPicture,
+  type ToolbarEntry,
+  type ToolbarGroup,
+} from '../tools/registry.ts';
 import { isImageToolSourceNode, rewordInDock } from './generateDock.ts';
 import { placeBeside } from './places.ts';
-import { runTool } from './runTool.ts';
-import { withShownPicture } from './shownPicture.ts';
-import { openStage, type Stage } from './stage.ts';
-import { UpscalePanel } from './UpscalePanel.tsx';
+import { openStage } from './stage.ts';
 
-/** The picture that a tool starts from. */
-interface Source {
-  canvas: BoardCanvasCore;
-  item: SceneItem;
-  assetId: string;
-  /** How the picture was made, if the AI made it. */
-  made: Generation | null;
-}
+const SECTIONS = {
+  change: 'tools:ai.sections.change',
+  make: 'tools:ai.sections.make',
+  result: 'tools:ai.sections.result',
+} as const satisfies Record<ToolbarGroup, BoardAction['section']>;
 
-type PictureAction = Omit<BoardAction, 'group' | 'visible' | 'run'> & {
-  isFor?: (source: Source) => boolean;
-  run: (source: Source) => void;
-};
-
-const isTexture = ({ made }: Source) => made?.tool === 'texture' || made?.tool === 'seamless';
-
-const CHANGE: readonly PictureAction[] = [
-  { id: 'ai-stylise', icon: Palette, label: 'tools:ai.stylise', run: () => showPanel('styles') },
-  { id: 'ai-upscale', icon: Scaling, label: 'tools:ai.upscale', run: askForSettings(UpscalePanel) },
-  {
-    id: 'ai-cutOut',
-    icon: ImageMinus,
-    label: 'tools:ai.cutOut',
-    run: ({ canvas, item }) => runTool(canvas, item, 'cutOut'),
-  },
-  {
-    id: 'ai-erase',
-    icon: Eraser,
-    label: 'tools:ai.erase',
-    run: (source) => openWithPicture(source, (picture) => ({ kind: 'erase', ...picture })),
-  },
-];
-
-const MAKE: readonly PictureAction[] = [
-  {
-    id: 'ai-texture',
-    icon: SwatchBook,
-    label: 'tools:ai.texture',
-    isFor: (source) => !isTexture(source),
-    run: (source) => openWithPicture(source, (picture) => ({ kind: 'texture', ...picture })),
-  },
-  {
-    id: 'ai-tiles',
-    icon: Grid3x3,
-    label: 'tools:texture.see',
-    isFor: isTexture,
-    run: (source) =>
-      openWithPicture(source, (picture) => ({ kind: 'tiles', ...picture, hasSeams: source.made?.tool === 'texture' })),
-  },
-  { id: 'ai-model', icon: Box, label: 'tools:ai.model', run: askForSettings(ModelPanel) },
-];
+type ResultAction = Pick<ToolbarEntry, 'isFor' | 'run'> & Pick<BoardAction, 'id' | 'icon' | 'label'>;
 
 /** For pictures that the AI made. */
-const RESULT: readonly PictureAction[] = [
+const RESULT: readonly ResultAction[] = [
   {
     id: 'ai-compare',
     icon: Columns2,
@@ -100,45 +44,60 @@ const RESULT: readonly PictureAction[] = [
     run: ({ made }) => made && rewordInDock(made.settings),
   },
   {
+    id: 'ai-settings',
+    icon: SlidersHorizontal,
+    label: 'aiTools:result.settings',
+    isFor: ({ made, item }) => made?.tool !== 'create' && canReopen(item.node),
+    run: ({ canvas, item }) => void reopenResult(canvas.board.boardId, item.node),
+  },
+  {
     id: 'ai-again',
     icon: Repeat2,
     label: 'tools:ai.again',
     isFor: ({ made }) => made !== null && aiToolOf(made.tool) !== null,
     run: ({ canvas, item, made }) =>
-      made && void startRun({ ...canvas, ...made, tool: made.tool as AiToolId, ...placeBeside(canvas, item) }),
+      made && void startRun({ ...made, assets: canvas.assets, destination: placeBeside(canvas, item) }),
   },
 ];
 
-export const PICTURE_ACTIONS: readonly BoardAction[] = [
-  ...CHANGE.map((action) => asBoardAction(action, 'tools:ai.sections.change')),
-  ...MAKE.map((action) => asBoardAction(action, 'tools:ai.sections.make')),
-  ...RESULT.map((action) => asBoardAction(action, 'tools:ai.sections.result')),
-];
+export function pictureActions(tools: readonly AiTool[]): readonly BoardAction[] {
+  const fromTools = (wanted: ToolbarGroup) =>
+    tools.flatMap(({ id, icon, label, toolbar, isAllowedOn }) => {
+      if (toolbar?.group !== wanted) return [];
+      const action = { ...toolbar, id: `ai-${id}`, icon, label: toolbar.label ?? label };
+      return [asBoardAction(action, SECTIONS[wanted], isAllowedOn)];
+    });
+  return [
+    ...fromTools('change'),
+    ...fromTools('make'),
+    ...fromTools('result'),
+    ...RESULT.map((action) => asBoardAction(action, SECTIONS.result)),
+  ];
+}
 
-function asBoardAction({ isFor, run, ...action }: PictureAction, section: BoardAction['section']): BoardAction {
+function asBoardAction(
+  { id, icon, label, isFor, run }: ResultAction,
+  section: NonNullable<BoardAction['section']>,
+  isAllowedOn?: AiTool['isAllowedOn'],
+): BoardAction {
   return {
-    ...action,
+    id,
+    icon,
+    label,
     group: 'ai',
-    ...(section && { section }),
+    section,
     visible(context) {
-      const source = sourceOf(context);
-      return source !== null && (isFor?.(source) ?? true);
+      const picture = selectedPicture(context);
+      return picture !== null && (isAllowedOn?.(picture.canvas.board.boardId) ?? true) && (isFor?.(picture) ?? true);
     },
     run(context) {
-      const source = sourceOf(context);
-      if (source) run(source);
+      const picture = selectedPicture(context);
+      if (picture) run(picture);
     },
   };
 }
 
-function openWithPicture(
-  { canvas, item }: Source,
-  stageOf: (picture: { nodeId: string; assetId: string }) => Stage,
-): void {
-  void withShownPicture(canvas.assets, item.node, (assetId) => openStage(stageOf({ nodeId: item.id, assetId })));
-}
-
-function sourceOf({ canvas, items, editable }: ActionContext): Source | null {
+function selectedPicture({ canvas, items, editable }: ActionContext): SelectedPicture | null {
   const [item] = items;
   if (!editable || items.length !== 1 || !item || !canGenerateOn(canvas.board.boardId)) return null;
   if (!isImageToolSourceNode(item.node) || isStoredModel(item.node)) return null;

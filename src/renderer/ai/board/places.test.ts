@@ -3,9 +3,10 @@ import { contains, overlaps, type Rect } from '../../../shared/board/geometry/re
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createMemoryAssets } from '../../board/assets/memoryAssets.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
+import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
-import { freeInView, placeBeside } from './places.ts';
+import { placeBeside } from './places.ts';
 
 const nodeAt = (id: string, type: string, { x, y, width, height }: Rect, parentId?: string): BoardNode => ({
   id,

@@ -2,14 +2,13 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
 import { startRun } from '../run/runs.ts';
-import type { AiToolId } from '../tools/tools.ts';
 import { placeBeside } from './places.ts';
 import { withShownPicture } from './shownPicture.ts';
 
 /** Starts a tool with a picture of the board. The result will stand beside it. */
-export function runTool(canvas: BoardCanvasCore, item: SceneItem, tool: AiToolId, settings: PlainRecord = {}): void {
-  void withShownPicture(canvas.assets, item.node, (assetId) => {
+export function runTool(canvas: BoardCanvasCore, item: SceneItem, tool: string, settings: PlainRecord = {}): void {
+  void withShownPicture(canvas, item.node, (assetId) => {
     const source = { nodeId: item.id, assetId };
-    void startRun({ ...canvas, tool, settings, source, ...placeBeside(canvas, item) });
+    void startRun({ tool, settings, source, assets: canvas.assets, destination: placeBeside(canvas, item) });
   });
 }

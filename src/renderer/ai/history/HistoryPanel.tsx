@@ -19,13 +19,13 @@ import {
   SidePanel,
   SkeletonTiles,
 } from '../../ui/index.ts';
-import { Thumbnail } from '../board/CreateFields.tsx';
 import { generateDock, toggleDock } from '../board/generateDock.ts';
 import { useSelectionInView } from '../board/useSelectionInView.ts';
-import { AI_TOOLS } from '../tools/tools.ts';
+import { Thumbnail } from '../kit/source/PictureGrid.tsx';
+import { allAiTools, toolOfEntry } from '../tools/registry.ts';
 import styles from './HistoryPanel.module.css';
 import { pictureIdOf, putOnBoard, reusePrompt } from './historyEntries.ts';
-import { type HistoryTool, nameOfEntry, toolOf, useHistoryList } from './historyList.ts';
+import { type HistoryTool, nameOfEntry, useHistoryList } from './historyList.ts';
 import { useLegacyHistoryLabelMigration } from './legacyLabels.ts';
 
 /** Beside a board: everything that was made, ready to be used again. */
@@ -48,6 +48,8 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
 }
 
 interface HistoryListProps {
+  /** Lists only the results of this tool. */
+  tool?: string;
   assets: Pick<BoardAssets, 'loadAsset' | 'readFile'>;
   pickLabel: string;
   onPick: (entry: HistoryEntry) => void | Promise<void>;
@@ -55,12 +57,20 @@ interface HistoryListProps {
   selectedId?: string | null;
 }
 
-export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = null }: HistoryListProps) {
+export function HistoryList({
+  tool: fixedTool,
+  assets,
+  pickLabel,
+  onPick,
+  onEmpty,
+  selectedId = null,
+}: HistoryListProps) {
   const { t } = useTranslation(['textToImage', 'tools', 'common', 'canvas']);
-  const [tool, setTool] = useState<HistoryTool>('all');
+  const [chosenTool, setTool] = useState<HistoryTool>('all');
+  const tool = fixedTool ?? chosenTool;
   const list = useHistoryList(tool);
   useLegacyHistoryLabelMigration();
-  const toolNames = Object.entries(AI_TOOLS).map(([value, { label }]) => ({ value, label: textOf(label) }));
+  const toolNames = allAiTools().map(({ id, label }) => ({ value: id, label: textOf(label) }));
 
   async function reuse(entry: HistoryEntry): Promise<void> {
     const isReused = await reusePrompt(entry).catch(() => false);
@@ -85,14 +95,16 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
 
   return (
     <div className={styles.history}>
-      <Select
-        size="sm"
-        aria-label={t('filter')}
-        allowDeselect={false}
-        data={[{ value: 'all', label: t('allTools') }, ...toolNames]}
-        value={tool}
-        onChange={(value) => value && setTool(value as HistoryTool)}
-      />
+      {!fixedTool && (
+        <Select
+          size="sm"
+          aria-label={t('filter')}
+          allowDeselect={false}
+          data={[{ value: 'all', label: t('allTools') }, ...toolNames]}
+          value={tool}
+          onChange={(value) => value && setTool(value)}
+        />
+      )}
       <ListState
         status={list.status}
         failure={t('historyFailed')}
@@ -125,7 +137,7 @@ export function HistoryList({ assets, pickLabel, onPick, onEmpty, selectedId = n
                       entries: [
                         { label: pickLabel, icon: ImagePlus, run: () => void onPick(entry) },
                         ...filesOf(entry),
-                        toolOf(entry) === 'create' && {
+                        toolOfEntry(entry)?.id === 'create' && {
                           label: t('reuse'),
                           icon: TextCursorInput,
                           run: () => void reuse(entry),

@@ -5,32 +5,21 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent, useMainEvent } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
-import { AI_TOOLS, type AiToolId } from '../tools/tools.ts';
+import { aiToolOf, allAiTools, toolOfEntry } from '../tools/registry.ts';
 
 const PAGE_SIZE = 20;
 
-/** By the tool that made them, with every name that its entries have had. */
-export const HISTORY_TYPES: Readonly<Record<AiToolId, readonly string[]>> = {
-  create: ['TEXT_TO_IMAGE', 'CREATION'],
-  stylise: ['IMG2STYLE'],
-  upscale: ['UPSCALE'],
-  cutOut: ['BG_REMOVER'],
-  erase: ['MAGIC_ERASE'],
-  texture: ['TEXTURE_EXTRACTION'],
-  seamless: ['SEAMLESS_TEXTURE'],
-  model: ['THREED'],
-};
-
-export type HistoryTool = AiToolId | 'all';
-
-export function toolOf({ type }: HistoryEntry): AiToolId | null {
-  const [tool] = Object.entries(HISTORY_TYPES).find(([, types]) => types.includes(type)) ?? [];
-  return (tool as AiToolId | undefined) ?? null;
-}
+/** The id of a tool. */
+export type HistoryTool = string | 'all';
 
 export function nameOfEntry(entry: HistoryEntry): string {
-  const tool = toolOf(entry);
-  return tool ? textOf(AI_TOOLS[tool].label) : (entry.displayLabel ?? entry.type);
+  const tool = toolOfEntry(entry);
+  return tool ? textOf(tool.label) : (entry.displayLabel ?? entry.type);
+}
+
+function typesOf(tool: HistoryTool): readonly string[] {
+  const tools = tool === 'all' ? allAiTools() : [aiToolOf(tool)];
+  return [...new Set(tools.flatMap((each) => each?.historyTypes ?? []))];
 }
 
 export function buildHistoryCardQuery({ page, pageSize, payload, ...filters }: HistoryFilters): HistoryFilters {
@@ -64,7 +53,7 @@ export function useHistoryList(tool: HistoryTool) {
       question.current += 1;
       const asked = question.current;
       const scope = captureAccountScope();
-      const types = tool === 'all' ? Object.values(HISTORY_TYPES).flat() : HISTORY_TYPES[tool];
+      const types = typesOf(tool);
       let next: (before: HistoryListState) => HistoryListState;
       try {
         const answer = (await invokeMain('history:query', buildHistoryCardQuery({ page, types }))) as HistoryPageAnswer;

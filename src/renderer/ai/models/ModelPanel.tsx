@@ -9,11 +9,11 @@ import type { ActionSettingsProps } from '../../board/toolbar/actionSettings.ts'
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
 import { addToast, Button, Checkbox } from '../../ui/index.ts';
-import { Thumbnail } from '../board/CreateFields.tsx';
 import panels from '../board/panels.module.css';
 import { storedSizeOf } from '../board/pictureFacts.ts';
 import { runTool } from '../board/runTool.ts';
 import { shownSize } from '../board/shownPicture.ts';
+import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { MODEL_VIEWS, type ModelSettings } from '../tools/model.ts';
 import styles from './ModelPanel.module.css';
 

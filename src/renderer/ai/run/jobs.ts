@@ -16,6 +16,8 @@ import {
 
 export interface JobsState {
   jobs: ReadonlyMap<string, RendererJob>;
+  /** Acknowledged jobs, for pages that still show their results. Only the latest of this window. */
+  past: ReadonlyMap<string, RendererJob>;
   /** The server's list has been loaded, so a job that is missing here does not exist. */
   isListed: boolean;
 }
@@ -31,11 +33,12 @@ type JobNews = Partial<Omit<RendererJob, 'meta'>> & { id: string; meta?: LooseRe
 
 /** The statuses of finished jobs. */
 export const ENDS: readonly unknown[] = ['success', 'failed', 'cancelled'];
+const MOST_PAST_JOBS = 100;
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
 
 export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsOptions = {}) {
-  const store = createStore<JobsState>(() => ({ jobs: new Map(), isListed: false }));
+  const store = createStore<JobsState>(() => ({ jobs: new Map(), past: new Map(), isListed: false }));
   let listOwner: string | null = null;
   const retries = createRetries(() => void readList(), RETRY_DELAYS_MS);
 
@@ -81,7 +84,17 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     listOwner = userId;
     retries.forget();
     const own = [...store.getState().jobs].filter(([, job]) => job.ownerUserId === userId);
-    store.setState({ jobs: new Map(own), isListed: false });
+    store.setState({ jobs: new Map(own), past: new Map(), isListed: false });
+  }
+
+  function moveToPast(id: string, news: Partial<RendererJob> = {}): void {
+    const state = store.getState();
+    const job = state.jobs.get(id);
+    if (!job) return;
+    const jobs = new Map(state.jobs);
+    jobs.delete(id);
+    const past = [...state.past, [id, { ...job, ...news }] as const].slice(-MOST_PAST_JOBS);
+    store.setState({ jobs, past: new Map(past) });
   }
 
   function addListed(listed: readonly RendererJob[]): void {
@@ -110,10 +123,10 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       // If the server has the job, the main process watches it again after this.
       void readList();
     },
-    forget(id: string): void {
-      const jobs = new Map(store.getState().jobs);
-      if (jobs.delete(id)) store.setState({ jobs });
-    },
+    /** The server does not have the job. Pages that follow it show the reason. */
+    noteRefused: (id: string, error: string) => moveToPast(id, { status: 'failed', error }),
+    /** The job was acknowledged. */
+    forget: (id: string) => moveToPast(id),
     /** Subscribes to job events. Returns the function that unsubscribes. */
     begin(): () => void {
       const releases = [

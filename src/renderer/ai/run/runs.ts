@@ -2,44 +2,76 @@
  * Starts, retries and cancels AI runs, the same way for every tool: first a placeholder is saved on the board, then the job
  * is submitted. `results.ts` replaces the placeholder with the result.
  */
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
-import type { PlainRecord } from '../../../shared/board/model.ts';
-import type { AiSubmitResult } from '../../../shared/channels/ai.ts';
-import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createBoardEdge } from '../../board/edges/boardEdges.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
-import { SOURCE_MISSING } from '../tools/tool.ts';
-import { type AiToolId, aiToolOf } from '../tools/tools.ts';
+import type { NodeDestination, RunDestination } from './destinations.ts';
+import { readSavedRun, type SavedRun, savedRuns } from './elsewhere.ts';
 import { failureText } from './failures.ts';
 import { aiJobs } from './jobs.ts';
-import { teamScopeOf } from './teamScope.ts';
+import { submitRun } from './submitRun.ts';
 import { type Generation, type JobIds, newJobIds, newWaitingNode, readWaiting } from './waitingNode.ts';
 
-export interface RunPlace {
-  board: OpenBoard;
-  assets: BoardAssets;
-}
-
-export interface AiRun extends RunPlace {
-  tool: AiToolId;
+export interface AiRun {
+  /** The id of the tool. */
+  tool: string;
+  /** Saved with the result, so that it can be made again. Plain data; pictures are named by their ids. */
   settings: PlainRecord;
   source?: Generation['source'];
-  /** The position of the result, and its frame. */
-  rect: Rect;
-  parentId?: string | undefined;
+  /** Reads the pictures that the run needs. */
+  assets: ReadableAssets;
+  destination: RunDestination;
 }
 
-/** Returns the id of the job, or null if the board is read-only. */
+/** Returns the id of the job, or null if it could not be started. `useRunState` tells how it is going. */
 export async function startRun(run: AiRun): Promise<string | null> {
-  const { board, tool, settings, source = null, rect, parentId } = run;
+  const { tool, settings, source = null, assets, destination } = run;
+  const generation = { tool, settings, source };
+  if (destination.kind === 'node') return startOnBoard(run, generation, destination);
+  if (!currentExpectedUserId()) return null;
+  const ids = newJobIds('elsewhere');
+  const saved: SavedRun = { ...ids, generation, destination };
+  registerPending(saved);
+  // After a crash, a result whose run was not saved could not be placed.
+  await savedRuns.of(ids.jobId).write(saved);
+  void submitElsewhere(saved, assets, { isRetry: false });
+  return ids.jobId;
+}
+
+async function submitElsewhere(
+  run: SavedRun,
+  assets: ReadableAssets,
+  { isRetry }: { isRetry: boolean },
+): Promise<void> {
+  const { jobId } = run;
+  const answer = await submitRun({ ...run, assets, boardId: boardOf(run) });
+  if (answer.success) return aiJobs.noteAccepted(jobId);
+  const reason = answer.code ?? answer.error;
+  if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(jobId, reason);
+  aiJobs.noteRefused(jobId, reason);
+  await savedRuns.of(jobId).remove();
+}
+
+function registerPending(run: SavedRun): void {
+  aiJobs.registerPendingJob({ id: run.jobId, tempTaskId: run.tempTaskId, boardId: boardOf(run) });
+}
+
+function boardOf({ destination }: SavedRun): string | null {
+  return destination.kind === 'feature' ? destination.boardId : null;
+}
+
+async function startOnBoard(run: AiRun, generation: Generation, place: NodeDestination): Promise<string | null> {
+  const { board, rect, parentId } = place;
+  const { source } = generation;
   const ownerUserId = currentExpectedUserId();
   if (!ownerUserId) return null;
   const ids = newJobIds();
-  const generation = { tool, settings, source };
   const node = newWaitingNode({ ...ids, ownerUserId, generation, rect, parentId });
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [node] }];
   const isSourceThere = board.store.getState().content.nodes.some(({ id }) => id === source?.nodeId);
@@ -52,41 +84,27 @@ export async function startRun(run: AiRun): Promise<string | null> {
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
   // Wait for the local save: after a crash, a result without a placeholder could not be placed.
   await placed.receipt.savedLocally.catch((error) => console.warn('[ai] not kept here yet:', messageOf(error)));
-  void submit(run, ids, generation, node.id, { isRetry: false });
+  void submitFor(node.id, { ...ids, generation }, { board, assets: run.assets }, { isRetry: false });
   return ids.jobId;
 }
 
-async function submit(
-  place: RunPlace,
-  ids: JobIds,
-  generation: Generation,
+async function submitFor(
   nodeId: string,
+  submitted: JobIds & { generation: Generation },
+  { board, assets }: { board: OpenBoard; assets: ReadableAssets },
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
-  const { board, assets } = place;
-  const { settings, source } = generation;
-  let answer: AiSubmitResult;
-  try {
-    const expectedUserId = currentExpectedUserId() ?? '';
-    const teamScope = teamScopeOf(board.boardId) ?? undefined;
-    const request = { ...ids, boardId: board.boardId, expectedUserId, teamScope };
-    const tool = aiToolOf(generation.tool);
-    if (!tool) throw codedError('ai_tool_unknown');
-    answer = await tool.submit({ request, settings, source, assets, invoke: invokeMain });
-  } catch (error) {
-    // If the source picture is missing, nothing was sent. After any other error, the server may have the job.
-    const code = codeOf(error);
-    answer = { success: false, error: code ?? messageOf(error), notAccepted: code === SOURCE_MISSING };
-  }
-  if (answer.success) return aiJobs.noteAccepted(ids.jobId);
+  const { jobId, generation } = submitted;
+  const answer = await submitRun({ ...submitted, assets, boardId: board.boardId });
+  if (answer.success) return aiJobs.noteAccepted(jobId);
   const reason = answer.code ?? answer.error;
   // The server may have the job from the first request, so a refused retry must not remove the placeholder.
-  if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(ids.jobId, reason);
-  aiJobs.forget(ids.jobId);
+  if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(jobId, reason);
+  aiJobs.noteRefused(jobId, reason);
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  showRefusal(reason, { ...place, ...runOf(node, generation) });
+  showRefusal(reason, { ...generation, assets, destination: destinationOf(board, node) });
 }
 
 /** The server does not have the job, so it can be started again. */
@@ -100,42 +118,60 @@ function showRefusal(code: string, run: AiRun): void {
   });
 }
 
+/** The board of a placeholder, and what loads its pictures. */
+export interface RunPlace {
+  board: OpenBoard;
+  assets: BoardAssets;
+}
+
 /** Submits the same job again if it is unknown whether the server has it. The job id prevents a second one. */
 export async function retrySubmit(place: RunPlace, nodeId: string): Promise<void> {
   const node = place.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);
   if (!waiting) return;
-  const { jobId, tempTaskId, generation } = waiting;
+  const { jobId, tempTaskId } = waiting;
   aiJobs.registerPendingJob({ id: jobId, tempTaskId, boardId: place.board.boardId });
-  await submit(place, { jobId, tempTaskId }, generation, nodeId, { isRetry: true });
+  await submitFor(nodeId, waiting, place, { isRetry: true });
+}
+
+/** The same for a run that a page shows. `board` is the open board that the result is for. */
+export async function resubmit(jobId: string, board: RunPlace | null, assets: ReadableAssets): Promise<void> {
+  const node = board?.board.store.getState().content.nodes.find((each) => readWaiting(each)?.jobId === jobId);
+  if (board && node) return retrySubmit(board, node.id);
+  const run = readSavedRun(await savedRuns.of(jobId).read());
+  if (!run) return;
+  registerPending(run);
+  await submitElsewhere(run, assets, { isRetry: true });
 }
 
 /** Starts a new job in the same place after a failure. */
-export async function runAgain(place: RunPlace, nodeId: string): Promise<void> {
-  const node = place.board.store.getState().content.nodes.find(({ id }) => id === nodeId);
+export async function runAgain({ board, assets }: RunPlace, nodeId: string): Promise<void> {
+  const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);
   if (!waiting) return;
-  const run = { ...place, ...runOf(node, waiting.generation) };
-  place.board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  await startRun(run);
+  board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
+  await startRun({ ...waiting.generation, assets, destination: destinationOf(board, node) });
 }
 
-/** The server decides whether the job can still be cancelled. */
+/** The server decides whether the job can still be cancelled. If it is, its placeholder disappears. */
+export async function cancelJob(jobId: string): Promise<boolean> {
+  const expectedUserId = currentExpectedUserId();
+  if (!expectedUserId) return false;
+  const answer = await invokeMain('job:cancel', { expectedUserId, jobId }).catch(() => null);
+  if (answer?.cancelled) return true;
+  if (answer && !('error' in answer)) addToast({ type: 'warning', message: textOf('activity:notCancelled') });
+  else addToast({ type: 'warning', message: failureText(answer?.error ?? '') });
+  return false;
+}
+
 export async function cancelRun({ board }: RunPlace, nodeId: string): Promise<void> {
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);
-  const expectedUserId = currentExpectedUserId();
-  if (!waiting || !expectedUserId) return;
-  const answer = await invokeMain('job:cancel', { expectedUserId, jobId: waiting.jobId }).catch(() => null);
-  if (answer?.cancelled) board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  else if (answer && !('error' in answer)) addToast({ type: 'warning', message: textOf('activity:notCancelled') });
-  else addToast({ type: 'warning', message: failureText(answer?.error ?? '') });
+  if (waiting && (await cancelJob(waiting.jobId))) board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
 }
 
-function runOf(
-  { position, style, parentId }: { position: { x: number; y: number }; style?: PlainRecord; parentId?: string },
-  { tool, settings, source }: Generation,
-): Omit<AiRun, keyof RunPlace> {
+/** Where the placeholder is now. */
+function destinationOf(board: OpenBoard, { position, style, parentId }: BoardNode): NodeDestination {
   const rect = { ...position, width: Number(style?.width), height: Number(style?.height) };
-  return { tool: tool as AiToolId, settings, source, rect, parentId };
+  return { kind: 'node', board, rect, ...(parentId && { parentId }) };
 }

@@ -2,13 +2,16 @@
 import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
-import { i18n } from '../../locales/index.ts';
+import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, placeOf } from '../../platform/pages/navigation.ts';
 import { openBoards, projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
+import { aiToolOf, toolRoute } from '../tools/registry.ts';
+import { onDestination } from './destinations.ts';
+import { createElsewhere, type SavedRun } from './elsewhere.ts';
 import { aiJobs } from './jobs.ts';
 import { createResults, type WaitingBoard } from './results.ts';
 
@@ -22,6 +25,8 @@ const results = createResults({
     isModel3dAsset(job) ? (await import('../models/depictModel.ts')).depictModel(job) : null,
   onPlaced: (boardId) => void notifyElsewhere(boardId),
 });
+
+const elsewhere = createElsewhere({ jobs: aiJobs, onPlaced: (run) => void notifyAboutRun(run) });
 
 export function useAccountJobs(): void {
   useEffect(() => {
@@ -52,6 +57,7 @@ export function useAccountJobs(): void {
       aiJobs.begin(),
       aiJobs.store.subscribe(({ jobs }, before) => {
         settleAll();
+        elsewhere.settle();
         for (const { id, status, boardId } of jobs.values()) {
           const isFresh = status === 'success' && (before.jobs.get(id)?.status ?? status) !== status;
           const isAway = boardId && !openBoards.get(boardId) && findBoard(projects.store.getState().projects, boardId);
@@ -59,6 +65,7 @@ export function useAccountJobs(): void {
         }
         discardOrphans();
       }),
+      onDestination(elsewhere.settle),
       projects.store.subscribe(discardOrphans),
       openBoards.opened.subscribe(followBoards),
       // The user may have signed in again after the session had expired.
@@ -108,11 +115,22 @@ function savedOf(session: BoardSession): Promise<boolean> {
 /** Notifies users who are on another page. */
 async function notifyElsewhere(boardId: string): Promise<void> {
   const { route, params } = placeOf(location.hash);
-  if (route === 'textToImage' || (route === 'board' && params.id === boardId)) return;
+  if (route.startsWith('ai/') || (route === 'board' && params.id === boardId)) return;
+  await notify({ message: 'activity:arrived', label: 'activity:openBoard' }, () => openPage('board', { id: boardId }));
+}
+
+/** The result is in the history, which the page of its tool shows. */
+async function notifyAboutRun({ generation: { tool } }: SavedRun): Promise<void> {
+  const { route } = placeOf(location.hash);
+  if (route === toolRoute(tool) || !aiToolOf(tool)?.page) return;
+  await notify({ message: 'activity:ready', label: 'activity:openTool' }, () => openPage(toolRoute(tool)));
+}
+
+async function notify(texts: { message: TextKey; label: TextKey }, open: () => void): Promise<void> {
   await i18n.loadNamespaces('activity');
   addToast({
     type: 'success',
-    message: i18n.t('activity:arrived'),
-    actions: [{ label: i18n.t('activity:openBoard'), onClick: () => openPage('board', { id: boardId }) }],
+    message: textOf(texts.message),
+    actions: [{ label: textOf(texts.label), onClick: open }],
   });
 }

@@ -20,14 +20,20 @@ export interface JobIds {
 }
 
 const TASK = 'task_';
+const ELSEWHERE = 'run_';
 
-export function newJobIds(): JobIds {
-  return { jobId: crypto.randomUUID(), tempTaskId: `${TASK}${crypto.randomUUID()}` };
+export function newJobIds(kind: 'node' | 'elsewhere' = 'node'): JobIds {
+  return { jobId: crypto.randomUUID(), tempTaskId: `${kind === 'node' ? TASK : ELSEWHERE}${crypto.randomUUID()}` };
 }
 
 /** The job was started with a placeholder on a board. */
 export function hadPlaceholder({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
   return tempTaskId?.startsWith(TASK) === true;
+}
+
+/** The result is no new node on a board. */
+export function isForElsewhere({ tempTaskId }: Pick<RendererJob, 'tempTaskId'>): boolean {
+  return tempTaskId?.startsWith(ELSEWHERE) === true;
 }
 
 export interface Waiting extends JobIds {

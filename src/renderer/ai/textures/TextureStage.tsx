@@ -44,13 +44,13 @@ export function TextureStage({ nodeId, assetId, mode: firstMode = 'extraction' }
     if (!item) return;
     // Textures are square, whatever the shape of their source.
     const side = Math.min(item.width, item.height);
-    const place = placeBeside(canvas, { ...item, x: item.x + item.width - side, width: side, height: side });
+    const destination = placeBeside(canvas, { ...item, x: item.x + item.width - side, width: side, height: side });
     const isWhole = mode === 'seamless';
     closeStage();
     void startRun({
-      ...canvas,
       source: { nodeId, assetId },
-      ...place,
+      assets: canvas.assets,
+      destination,
       tool: isWhole ? 'seamless' : 'texture',
       settings: isWhole ? {} : { region },
     });

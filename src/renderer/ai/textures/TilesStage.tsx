@@ -46,11 +46,11 @@ export function TilesStage({ nodeId, assetId, hasSeams }: TilesStageProps) {
     if (!item) return;
     closeStage();
     void startRun({
-      ...canvas,
       tool: 'seamless',
       settings: {},
       source: { nodeId, assetId },
-      ...placeBeside(canvas, item),
+      assets: canvas.assets,
+      destination: placeBeside(canvas, item),
     });
   }
 

@@ -6,7 +6,7 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { withTeamFields } from '../run/teamScope.ts';
-import { pictureData, type SubmitTool } from './tool.ts';
+import { pictureData, type Restore, type SubmitTool } from './tool.ts';
 
 export const NANO_BANANA = 'nano-banana-2';
 
@@ -100,4 +100,23 @@ export function buildReferencePromptText({
     return words ? [`- ${label?.trim() || `Reference ${index + 1}`}: ${words}`] : [];
   });
   return prompt.trim() && lines.length ? [prompt.trim(), '', '[References]', ...lines].join('\n') : null;
+}
+
+export const restoreCreate: Restore = ({ options, prompt }) => {
+  const { width, height } = recordOf(options.output);
+  return {
+    prompt: textOf(recordOf(options.textToImage).prompt) || textOf(options.prompt) || (prompt ?? ''),
+    model: textOf(options.modelId) || textOf(options.model),
+    aspectRatio: nearestAspect(Number(width) / Number(height)),
+    references: [],
+  };
+};
+
+/** Pictures are rarely exact to the pixel. */
+function nearestAspect(ratio: number): string {
+  const distance = (aspect: string) => {
+    const [width = 1, height = 1] = aspect.split(':').map(Number);
+    return Math.abs(Math.log(ratio * (height / width)));
+  };
+  return WIDE_ASPECTS.reduce((best, aspect) => (distance(aspect) < distance(best) ? aspect : best), '1:1');
 }

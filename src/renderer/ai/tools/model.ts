@@ -3,7 +3,7 @@
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ThreeDView } from '../../../shared/channels/ai.ts';
 import { finiteNumberOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { refusalOf, requireSource, type SubmitTool } from './tool.ts';
+import { type Restore, refusalOf, requireSource, type SubmitTool } from './tool.ts';
 
 export const MODEL_VIEWS: readonly ThreeDView[] = ['left', 'back', 'right'];
 
@@ -40,3 +40,9 @@ export const submitModel: SubmitTool = ({ request, settings, source, invoke }) =
   };
   return invoke('threed:submit', asked).catch(refusalOf);
 };
+
+export const restoreModel: Restore = ({ options }) => ({
+  views: {},
+  quadMesh: options.quadMesh === true,
+  autoScale: options.autoScale === true || options.autoSize === true,
+});

@@ -1,7 +1,7 @@
 /** Gives a picture another mood, material or hand, and leaves its room as it is. */
-import { textOf } from '../../../shared/records/looseValues.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { findStylePreset } from './stylePresets.ts';
-import { pictureData, requireSource, type SubmitTool } from './tool.ts';
+import { pictureData, type Restore, requireSource, type SubmitTool } from './tool.ts';
 
 export type StyliseSettings = { presetId: string; domain: string; wishes: string; size: string };
 
@@ -38,4 +38,14 @@ export const submitStylise: SubmitTool = async ({ request, settings, source, ass
       output: { size },
     },
   });
+};
+
+export const restoreStylise: Restore = ({ options }) => {
+  const edit = recordOf(options.img2imgEdit);
+  return {
+    presetId: textOf(recordOf(edit.stylePreset).id),
+    domain: textOf(edit.domain),
+    wishes: textOf(edit.basePrompt),
+    size: textOf(recordOf(edit.output).size),
+  };
 };

@@ -2,7 +2,7 @@
 import type { Size } from '../../../shared/board/model.ts';
 import type { CropMetadata } from '../../../shared/channels/ai.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../../board/stage/region.ts';
 import { loadImage } from '../board/pictureFacts.ts';
 import { draftMarkerOf } from '../run/teamScope.ts';
@@ -64,7 +64,7 @@ export const submitSeamless: SubmitTool = async ({ request, source, assets, invo
 
 const MIME = 'image/jpeg';
 
-async function sourcePicture(assets: BoardAssets, assetId: string): Promise<HTMLImageElement> {
+async function sourcePicture(assets: ReadableAssets, assetId: string): Promise<HTMLImageElement> {
   try {
     return await loadImage((await assets.loadAsset(assetId, 4096)) ?? '');
   } catch (cause) {

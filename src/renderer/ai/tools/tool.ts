@@ -2,7 +2,9 @@
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { AiSubmitRequest, AiSubmitResult, RefusedSubmit } from '../../../shared/channels/ai.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
-import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import type { PictureSize } from '../../board/assets/boardAssets.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import type { Generation } from '../run/waitingNode.ts';
 
@@ -12,9 +14,12 @@ export interface ToolRequest {
   /** As they stand on the board, so that the request can be made again later. */
   settings: PlainRecord;
   source: Generation['source'];
-  assets: BoardAssets;
+  assets: ReadableAssets;
   invoke: InvokeMain;
 }
+
+/** Reads the settings of a tool from a history entry with all its options. */
+export type Restore = (entry: HistoryEntry) => PlainRecord;
 
 export type SubmitTool = (request: ToolRequest) => Promise<AiSubmitResult>;
 
@@ -27,7 +32,7 @@ export interface PictureData {
   mime: string;
 }
 
-export async function pictureData(assets: BoardAssets, assetId: string, size: PictureSize): Promise<PictureData> {
+export async function pictureData(assets: ReadableAssets, assetId: string, size: PictureSize): Promise<PictureData> {
   const address = await assets.loadAsset(assetId, size).catch(() => null);
   const [, mime, data] = /^data:([^;,]+);base64,(.+)$/s.exec(address ?? '') ?? [];
   if (!mime || !data) throw codedError(SOURCE_MISSING);

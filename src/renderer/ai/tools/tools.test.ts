@@ -2,16 +2,19 @@
 import { expect, test, vi } from 'vitest';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
+import { AI_TOOLS } from '../allTools.ts';
 import { buildReferencePromptText } from './create.ts';
 import { magicEraseWorkingSize } from './erase.ts';
-import { type AiToolId, aiToolOf } from './tools.ts';
+import { aiToolOf, registerAiTools } from './registry.ts';
+
+registerAiTools(AI_TOOLS);
 
 const request = { jobId: 'job', tempTaskId: 'task', boardId: 'b', expectedUserId: 'u' };
 const source = { nodeId: 'node', assetId: 'photo' };
 const assets = { loadAsset: async () => 'data:image/jpeg;base64,AAAA' } as unknown as BoardAssets;
 const lamp = { assetId: 'lamp', label: 'Lamp', refPrompt: ' brass base ' };
 
-test.each<[AiToolId, string, object, object]>([
+test.each<[string, string, object, object]>([
   [
     'create',
     'text-to-image:submit',
@@ -46,7 +49,7 @@ test.each<[AiToolId, string, object, object]>([
 ])('%s asks through %s for what stands on the board', async (tool, channel, settings, asked) => {
   const invoke = vi.fn(async () => ({ success: true }));
   const given = { request, settings: settings as never, source, assets, invoke: invoke as unknown as InvokeMain };
-  await aiToolOf(tool)?.submit(given);
+  await aiToolOf(tool)?.submit?.(given);
   expect(invoke).toHaveBeenCalledExactlyOnceWith(channel, expect.objectContaining(request));
   expect(invoke.mock.calls).toMatchObject([[channel, asked]]);
 });

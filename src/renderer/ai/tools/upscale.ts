@@ -1,6 +1,7 @@
 /** Makes a picture larger, or only clearer. */
+import { normalizeUpscaleOptionId } from '../../../shared/ai/upscalePolicy.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { requireSource, type SubmitTool } from './tool.ts';
+import { type Restore, requireSource, type SubmitTool } from './tool.ts';
 
 export const submitUpscale: SubmitTool = async ({ request, settings, source, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
@@ -14,3 +15,5 @@ export const submitUpscale: SubmitTool = async ({ request, settings, source, inv
     dimensions: { width: Number(width), height: Number(height) },
   });
 };
+
+export const restoreUpscale: Restore = ({ options }) => ({ optionId: normalizeUpscaleOptionId(options.optionId) });

@@ -1,5 +1,8 @@
-/** The screen behind every route of the main window. A new page needs its name in `PageRoute` and its line here. */
-import { CircleUserRound, FileText, FolderOpen, Frame, House, Presentation, Sparkles } from 'lucide-react';
+/**
+ * The screen behind every route of the main window. A new page needs its name in `PageRoute` and its line here. The pages
+ * of AI tools come from their own list.
+ */
+import { CircleUserRound, FileText, FolderOpen, Frame, House, Presentation } from 'lucide-react';
 import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts';
 
 export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
@@ -27,11 +30,6 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     icon: Presentation,
     ofOne: true,
     load: () => import('../../documents/slides/SlidesPage.tsx'),
-  },
-  textToImage: {
-    title: 'common:pages.textToImage',
-    icon: Sparkles,
-    load: () => import('../../ai/page/TextToImagePage.tsx'),
   },
   account: {
     title: 'common:pages.account',

@@ -36,7 +36,7 @@ export async function withoutRefused(files: readonly Blob[]): Promise<readonly B
 
 /** May take a while. What nobody can read is counted. */
 export async function preparePictures(
-  assets: BoardAssets,
+  assets: Pick<BoardAssets, 'prepareImage'>,
   files: readonly Blob[],
 ): Promise<{ pictures: ReadPicture[]; unreadable: number }> {
   const startedAt = performance.now();
@@ -56,7 +56,7 @@ export async function preparePictures(
   return { pictures, unreadable: files.length - pictures.length };
 }
 
-async function prepare(assets: BoardAssets, file: Blob): Promise<ReadPicture | null> {
+async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): Promise<ReadPicture | null> {
   // Other programs know formats that a window doesn't.
   const mayBePicture = !file.type || file.type.startsWith('image/');
   const image = mayBePicture ? await assets.prepareImage?.(file, isTooLarge(file) ? 'shrink' : 'convert') : null;

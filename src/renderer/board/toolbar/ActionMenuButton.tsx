@@ -1,6 +1,6 @@
 import { Menu } from '@mantine/core';
 import { ChevronDown } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { textOf } from '../../locales/index.ts';
 import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
@@ -58,7 +58,9 @@ export function ActionMenuButton({ group }: { group: ActionGroup }) {
       <Popover.Dropdown>
         {Settings && item && (
           <ErrorBoundary screen="board-toolbar" fallback={null}>
-            <Settings key={item.id} item={item} close={closeActionSettings} />
+            <Suspense fallback={null}>
+              <Settings key={item.id} item={item} close={closeActionSettings} />
+            </Suspense>
           </ErrorBoundary>
         )}
       </Popover.Dropdown>

@@ -1,7 +1,7 @@
 import { FolderOpen } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { getHistoryDisplayEntryById } from '../../ai/history/historyReads.ts';
-import { LargePicture } from '../../ai/page/LargePicture.tsx';
+import { LargePicture } from '../../ai/pages/LargePicture.tsx';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { openProject } from '../../project/commands/projectCommands.ts';
 import { accountAssets } from '../../project/pictures/accountAssets.ts';

@@ -35,7 +35,7 @@ export default function HomePanel() {
     <div className={home.content}>
       <header className={home.header}>
         <h1>{t('home.title')}</h1>
-        <Button icon={Sparkles} onClick={() => openPage('textToImage')}>
+        <Button icon={Sparkles} onClick={() => openPage('ai/create')}>
           {t('pages.textToImage')}
         </Button>
       </header>

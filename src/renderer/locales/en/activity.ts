@@ -19,6 +19,8 @@ const activity: English<typeof korean> = {
   notCancelled: 'It’s almost done and can’t be canceled anymore.',
   arrived: 'A new image was added to your board.',
   openBoard: 'Open board',
+  ready: 'Your result is ready.',
+  openTool: 'Show',
   failures: {
     quota: 'You’ve used all your generations for this month. Check your plan.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',

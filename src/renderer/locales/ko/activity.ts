@@ -16,6 +16,8 @@ const activity = {
   notCancelled: '거의 완료되어 취소할 수 없어요.',
   arrived: '보드에 새 이미지가 추가됐어요.',
   openBoard: '보드 열기',
+  ready: '결과가 완성됐어요.',
+  openTool: '보기',
   failures: {
     quota: '이번 달에 쓸 수 있는 생성 횟수를 모두 썼어요. 요금제를 확인해 주세요.',
     offline: '서버에 연결하지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',

@@ -16,6 +16,7 @@ import { accountAssets } from './accountAssets.ts';
 import { createArrivals } from './arrivals.ts';
 import { createLocalFirstUploadClient } from './localFirstUploads.ts';
 import { createPlacedPictures, type PlacedPictures } from './placedPictures.ts';
+import { prepareImage } from './prepareImage.ts';
 import type {
   PictureUploadClient,
   UploadAnswer,
@@ -360,10 +361,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
       },
     },
     bringIn: arrivals.bringIn,
-    async prepareImage(image, mode) {
-      const answer = await invoke('asset:prepare-import-image', { bytes: await image.arrayBuffer(), mode });
-      return answer.ok ? new Blob([Uint8Array.from(answer.bytes)], { type: answer.mimeType }) : null;
-    },
+    prepareImage: (image, mode) => prepareImage(image, mode, invoke),
     async fetchImage(url) {
       const { assetId } = await invoke('asset:copy-external-image', { expectedUserId: place.userId, url });
       const loaded = await invoke('asset:load', { assetId });

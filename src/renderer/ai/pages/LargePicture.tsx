@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { Message } from '../../ui/index.ts';
-import styles from './TextToImagePage.module.css';
+import styles from './LargePicture.module.css';
 
 interface LargePictureProps {
   assets: Pick<BoardAssets, 'loadAsset'>;

@@ -1,0 +1,110 @@
+/**
+ * Every AI tool, in the order of the menus. To add one, write its request in `tools/`, its page in `pages/`, and its entry
+ * here; `tools/registry.ts` explains the fields.
+ */
+import { Box, Eraser, Grid2x2, ImageMinus, Palette, Scaling, Sparkles, SwatchBook } from 'lucide-react';
+import { lazy } from 'react';
+import { showPanel } from '../board/screen/sidePanel.ts';
+import { askForSettings } from '../board/toolbar/actionSettings.ts';
+import { openWithPicture } from './board/openWithPicture.ts';
+import { runTool } from './board/runTool.ts';
+import { restoreCreate, submitCreate } from './tools/create.ts';
+import { submitCutOut } from './tools/cutOut.ts';
+import { submitErase } from './tools/erase.ts';
+import { restoreModel, submitModel } from './tools/model.ts';
+import type { AiTool, SelectedPicture } from './tools/registry.ts';
+import { restoreStylise, submitStylise } from './tools/stylise.ts';
+import { submitSeamless, submitTexture } from './tools/texture.ts';
+import { restoreUpscale, submitUpscale } from './tools/upscale.ts';
+
+const UpscalePanel = lazy(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
+const ModelPanel = lazy(async () => ({ default: (await import('./models/ModelPanel.tsx')).ModelPanel }));
+
+const isTexture = ({ made }: SelectedPicture) => made?.tool === 'texture' || made?.tool === 'seamless';
+
+export const AI_TOOLS: readonly AiTool[] = [
+  {
+    id: 'create',
+    label: 'tools:ai.create',
+    icon: Sparkles,
+    submit: submitCreate,
+    historyTypes: ['TEXT_TO_IMAGE', 'CREATION'],
+    restore: restoreCreate,
+    page: () => import('./pages/TextToImagePage.tsx'),
+  },
+  {
+    id: 'stylise',
+    label: 'tools:ai.stylise',
+    icon: Palette,
+    submit: submitStylise,
+    historyTypes: ['IMG2STYLE'],
+    restore: restoreStylise,
+    page: () => import('./pages/StylizerPage.tsx'),
+    toolbar: { group: 'change', run: () => showPanel('styles') },
+  },
+  {
+    id: 'upscale',
+    label: 'tools:ai.upscale',
+    icon: Scaling,
+    submit: submitUpscale,
+    historyTypes: ['UPSCALE'],
+    restore: restoreUpscale,
+    page: () => import('./pages/UpscalerPage.tsx'),
+    toolbar: { group: 'change', run: askForSettings(UpscalePanel) },
+  },
+  {
+    id: 'cutOut',
+    label: 'tools:ai.cutOut',
+    icon: ImageMinus,
+    submit: submitCutOut,
+    historyTypes: ['BG_REMOVER'],
+    toolbar: { group: 'change', run: ({ canvas, item }) => runTool(canvas, item, 'cutOut') },
+  },
+  {
+    id: 'erase',
+    label: 'tools:ai.erase',
+    icon: Eraser,
+    submit: submitErase,
+    historyTypes: ['MAGIC_ERASE'],
+    toolbar: {
+      group: 'change',
+      run: (picture) => openWithPicture(picture, (ids) => ({ kind: 'erase', ...ids })),
+    },
+  },
+  {
+    id: 'texture',
+    label: 'tools:ai.texture',
+    icon: SwatchBook,
+    submit: submitTexture,
+    historyTypes: ['TEXTURE_EXTRACTION'],
+    toolbar: {
+      group: 'make',
+      isFor: (picture) => !isTexture(picture),
+      run: (picture) => openWithPicture(picture, (ids) => ({ kind: 'texture', ...ids })),
+    },
+  },
+  {
+    id: 'seamless',
+    label: 'tools:ai.seamless',
+    icon: Grid2x2,
+    submit: submitSeamless,
+    historyTypes: ['SEAMLESS_TEXTURE'],
+    toolbar: {
+      group: 'make',
+      label: 'tools:texture.see',
+      isFor: isTexture,
+      run: (picture) =>
+        openWithPicture(picture, (ids) => ({ kind: 'tiles', ...ids, hasSeams: picture.made?.tool === 'texture' })),
+    },
+  },
+  {
+    id: 'model',
+    label: 'tools:ai.model',
+    icon: Box,
+    submit: submitModel,
+    historyTypes: ['THREED'],
+    restore: restoreModel,
+    page: () => import('./pages/ModelPage.tsx'),
+    toolbar: { group: 'make', run: askForSettings(ModelPanel) },
+  },
+];

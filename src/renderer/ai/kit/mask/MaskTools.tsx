@@ -1,0 +1,103 @@
+import { Brush, Contrast, Eraser, Redo2, SquareDashed, Trash2, Undo2 } from 'lucide-react';
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton, Slider } from '../../../ui/index.ts';
+import styles from './Mask.module.css';
+import type { MaskTool } from './MaskLayer.tsx';
+import type { MaskEdit } from './useMask.ts';
+
+const TOOLS = [
+  { tool: 'brush', icon: Brush, text: 'mask.brush', shortcut: 'B' },
+  { tool: 'eraser', icon: Eraser, text: 'mask.eraser', shortcut: 'E' },
+  { tool: 'polygon', icon: SquareDashed, text: 'mask.polygon', shortcut: 'P' },
+] as const;
+
+/** Thousandths of the picture's longer side. */
+const BRUSH = { min: 4, max: 200 };
+
+/** The buttons for a mask, for `PictureViewer.tools` or a bar of its own. Their keys work while they are shown. */
+export function MaskTools({ mask, tools = ['brush', 'eraser', 'polygon'] }: { mask: MaskEdit; tools?: MaskTool[] }) {
+  const { t } = useTranslation('aiTools');
+  useMaskKeys(mask, tools);
+  return (
+    <div className={styles.tools}>
+      {TOOLS.filter(({ tool }) => tools.includes(tool)).map(({ tool, icon, text, shortcut }) => (
+        <IconButton
+          key={tool}
+          icon={icon}
+          size="sm"
+          tipSide="top"
+          label={t(text)}
+          shortcut={shortcut}
+          pressed={mask.tool === tool}
+          onClick={() => mask.setTool(tool)}
+        />
+      ))}
+      <Slider
+        className={styles.size}
+        size="sm"
+        {...BRUSH}
+        value={mask.brush * 1000}
+        disabled={mask.tool === 'polygon'}
+        label={null}
+        thumbLabel={t('mask.brushSize')}
+        onChange={(size) => mask.setBrush(size / 1000)}
+      />
+      <IconButton
+        icon={Contrast}
+        size="sm"
+        tipSide="top"
+        label={t('mask.invert')}
+        onClick={() => mask.draw({ kind: 'invert' })}
+      />
+      <IconButton
+        icon={Undo2}
+        size="sm"
+        tipSide="top"
+        label={t('mask.undo')}
+        shortcut="Mod+Z"
+        disabled={!mask.canUndo}
+        onClick={mask.undo}
+      />
+      <IconButton
+        icon={Redo2}
+        size="sm"
+        tipSide="top"
+        label={t('mask.redo')}
+        shortcut="Mod+Shift+Z"
+        disabled={!mask.canRedo}
+        onClick={mask.redo}
+      />
+      <IconButton
+        icon={Trash2}
+        size="sm"
+        tipSide="top"
+        label={t('mask.clear')}
+        disabled={mask.isEmpty}
+        onClick={() => mask.draw({ kind: 'clear' })}
+      />
+    </div>
+  );
+}
+
+function useMaskKeys(mask: MaskEdit, tools: readonly MaskTool[]): void {
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+      if (isTyping || event.altKey || event.isComposing) return;
+      const key = event.key.toLowerCase();
+      const isCommand = event.ctrlKey || event.metaKey;
+      const tool = TOOLS.find(({ shortcut }) => shortcut.toLowerCase() === key)?.tool;
+      if (isCommand && key === 'z') (event.shiftKey ? mask.redo : mask.undo)();
+      else if (isCommand && key === 'y') mask.redo();
+      else if (!isCommand && tool && tools.includes(tool)) mask.setTool(tool);
+      else if (!isCommand && (key === '[' || key === ']')) mask.setBrush(mask.brush * (key === '[' ? 0.8 : 1.25));
+      else return;
+      event.preventDefault();
+      // The board behind has the same keys.
+      event.stopPropagation();
+    };
+    addEventListener('keydown', press, { capture: true });
+    return () => removeEventListener('keydown', press, { capture: true });
+  }, [mask, tools]);
+}

@@ -1,0 +1,30 @@
+import { useTranslation } from 'react-i18next';
+import { Select } from '../../../ui/index.ts';
+import styles from './ToolPage.module.css';
+import type { ToolSession } from './useTool.ts';
+
+const HISTORY_ONLY = 'history';
+
+/** Where the result goes: onto a board, or into the history only. */
+export function DestinationChoice({ session }: { session: ToolSession }) {
+  const { t } = useTranslation('aiTools');
+  const { boards, boardId, board, change } = session;
+  const warning = board.session?.viewOnly ? t('destination.readOnly') : null;
+  return (
+    <div>
+      <Select
+        label={t('destination.label')}
+        allowDeselect={false}
+        searchable={boards.length > 8}
+        data={[...boards, { value: HISTORY_ONLY, label: t('destination.historyOnly') }]}
+        value={boardId ?? HISTORY_ONLY}
+        onChange={(value) => change({ boardId: value === HISTORY_ONLY ? null : value })}
+      />
+      {(warning || board.status === 'failed') && (
+        <p className={styles.warning} role="status">
+          {warning ?? t('destination.failed')}
+        </p>
+      )}
+    </div>
+  );
+}

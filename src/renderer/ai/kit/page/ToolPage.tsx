@@ -1,0 +1,110 @@
+/**
+ * The page of a tool: its settings on the left, the picture in the middle, and the history of the tool on the right. A page
+ * only brings its settings and what its button does.
+ */
+import { ChevronDown, PanelRight } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { textOf } from '../../../locales/index.ts';
+import { accountAssets } from '../../../project/pictures/accountAssets.ts';
+import { ActionMenu, Button, Form, IconButton } from '../../../ui/index.ts';
+import { HistoryList } from '../../history/HistoryPanel.tsx';
+import { getHistoryEntryById } from '../../history/historyReads.ts';
+import { allAiTools } from '../../tools/registry.ts';
+import { DestinationChoice } from './DestinationChoice.tsx';
+import { openTool, stateOfEntry } from './openTool.ts';
+import styles from './ToolPage.module.css';
+import { ToolStage } from './ToolStage.tsx';
+import type { ToolSession } from './useTool.ts';
+
+export interface ToolPageProps {
+  session: ToolSession;
+  /** The fields of the left column. */
+  settings: ReactNode;
+  action: { label: string; isPossible: boolean; run: () => void };
+  /** In place of the source picture, for example with a mask over it. */
+  stage?: ReactNode;
+  /** What a tool without a source shows before its first result. */
+  empty?: ReactNode;
+}
+
+/** Below this width, the history covers the picture instead of taking its room. */
+const WIDE = 1200;
+
+export function ToolPage({ session, settings, action, stage, empty }: ToolPageProps) {
+  const { t } = useTranslation(['aiTools', 'tools', 'textToImage', 'activity', 'common', 'canvas']);
+  const [isHistoryShown, showHistory] = useState(() => innerWidth >= WIDE);
+  const { tool, isStarting } = session;
+  const isReady = action.isPossible && session.board.status !== 'opening' && !isStarting;
+  return (
+    <div className={styles.page} data-history={isHistoryShown || undefined}>
+      <section className={styles.settings} aria-label={textOf(tool.label)}>
+        <Form onSubmit={() => isReady && action.run()}>
+          <ToolSwitch session={session} />
+          <div className={styles.fields}>{settings}</div>
+          <footer className={styles.footer}>
+            <DestinationChoice session={session} />
+            <Button type="submit" variant="primary" icon={tool.icon} fullWidth busy={isStarting} disabled={!isReady}>
+              {action.label}
+            </Button>
+          </footer>
+        </Form>
+      </section>
+      <section className={styles.stage}>
+        {!isHistoryShown && (
+          <span className={styles.historyButton}>
+            <IconButton icon={PanelRight} label={t('history.show')} onClick={() => showHistory(true)} />
+          </span>
+        )}
+        <ToolStage session={session} stage={stage} empty={empty} onAgain={action.run} />
+      </section>
+      {isHistoryShown && (
+        <aside className={styles.history} aria-label={t('history.title')}>
+          <header>
+            <h2>{t('history.title')}</h2>
+            <IconButton icon={PanelRight} size="sm" label={t('history.hide')} onClick={() => showHistory(false)} />
+          </header>
+          <ToolHistory session={session} />
+        </aside>
+      )}
+    </div>
+  );
+}
+
+/** The title, which leads to the other tools. */
+function ToolSwitch({ session: { tool: current } }: { session: ToolSession }) {
+  const { t } = useTranslation('aiTools');
+  const entries = allAiTools().flatMap(({ id, label, icon, page }) =>
+    page ? [{ label: textOf(label), icon, checked: id === current.id, run: () => openTool(id) }] : [],
+  );
+  const Icon = current.icon;
+  return (
+    <h1 className={styles.title}>
+      <ActionMenu align="start" groups={() => [{ heading: t('allTools'), entries }]}>
+        <button type="button" title={t('allTools')}>
+          <Icon size={18} strokeWidth={1.6} aria-hidden />
+          {textOf(current.label)}
+          <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
+        </button>
+      </ActionMenu>
+    </h1>
+  );
+}
+
+function ToolHistory({ session }: { session: ToolSession }) {
+  const { t } = useTranslation(['aiTools', 'textToImage']);
+  const { tool, shown, change } = session;
+  return (
+    <HistoryList
+      tool={tool.id}
+      assets={accountAssets}
+      selectedId={shown?.kind === 'entry' ? shown.entry.id : null}
+      pickLabel={t('result.settings')}
+      onPick={async (listed) => {
+        // Lists come without the options that hold the settings.
+        const entry = (await getHistoryEntryById(listed.id).catch(() => null)) ?? listed;
+        change({ ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
+      }}
+    />
+  );
+}

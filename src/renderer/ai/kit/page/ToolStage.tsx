@@ -1,0 +1,216 @@
+/** The middle of a tool page: the source, a run that is on its way, or a result beside its source. */
+import { ArrowRight, CircleAlert, CircleHelp, Copy, Download, Frame, ImageUp, RotateCw, X } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { copyPicture, savePictureAs } from '../../../board/nodes/picture/pictureFiles.ts';
+import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { textOf } from '../../../locales/index.ts';
+import { openPage } from '../../../platform/pages/navigation.ts';
+import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
+import { failureText } from '../../run/failures.ts';
+import { cancelJob, resubmit } from '../../run/runs.ts';
+import { useRunState } from '../../run/useRunState.ts';
+import { SourceDrop } from '../source/SourceDrop.tsx';
+import { SourcePicker } from '../source/SourcePicker.tsx';
+import { assetsOfBoard } from '../source/sourceAssets.ts';
+import { SOURCE_FAILURES, type SourcePicture } from '../source/sourcePicture.ts';
+import { useSourceFile } from '../source/useSourceFile.ts';
+import { CompareView } from '../viewer/CompareView.tsx';
+import { PictureViewer } from '../viewer/PictureViewer.tsx';
+import { usePicture } from '../viewer/usePicture.ts';
+import { sourceOfEntry } from './openTool.ts';
+import styles from './ToolStage.module.css';
+import type { ShownResult } from './toolState.ts';
+import type { ToolSession } from './useTool.ts';
+
+interface ToolStageProps {
+  session: ToolSession;
+  stage?: ReactNode;
+  empty?: ReactNode;
+  onAgain: () => void;
+}
+
+export function ToolStage({ session, stage, empty, onAgain }: ToolStageProps) {
+  const { shown, source, boardId, change } = session;
+  if (shown?.kind === 'run') return <Run key={shown.jobId} run={shown} session={session} onAgain={onAgain} />;
+  if (shown?.kind === 'entry') {
+    const { resultAssetId, id } = shown.entry;
+    return (
+      <Result
+        key={id}
+        session={session}
+        assetId={resultAssetId ?? ''}
+        assets={assetsOfBoard(null)}
+        source={sourceOfEntry(shown.entry)}
+        boardId={null}
+      />
+    );
+  }
+  if (stage && source) return stage;
+  if (source) return <Source session={session} source={source} />;
+  return empty ?? <SourceDrop boardId={boardId} onPick={(picked) => change({ source: picked })} />;
+}
+
+function Source({ session, source }: { session: ToolSession; source: SourcePicture }) {
+  const { t } = useTranslation('aiTools');
+  const { picture } = session;
+  if (!picture) return <Skeleton width="100%" height="100%" />;
+  return (
+    <ChangeableSource session={session}>
+      {picture === 'missing' ? (
+        <Message icon={CircleAlert} title={t('source.missing')} />
+      ) : (
+        <PictureViewer
+          key={source.assetId}
+          size={{ width: picture.naturalWidth, height: picture.naturalHeight }}
+          label={source.name}
+        >
+          <img src={picture.src} alt={source.name} draggable={false} />
+        </PictureViewer>
+      )}
+    </ChangeableSource>
+  );
+}
+
+/** Around a source: another picture can be dropped on it, or chosen. */
+export function ChangeableSource({ session, children }: { session: ToolSession; children: ReactNode }) {
+  const { t } = useTranslation('aiTools');
+  const [isPicking, setPicking] = useState(false);
+  const pick = (source: SourcePicture) => session.change({ source, shown: null });
+  const file = useSourceFile(pick);
+  return (
+    <div className={styles.source} {...file.handlers}>
+      {children}
+      <div className={styles.corner}>
+        <Button icon={ImageUp} size="sm" busy={file.isSaving} onClick={() => setPicking(true)}>
+          {t('source.change')}
+        </Button>
+        <IconButton
+          icon={X}
+          size="sm"
+          label={t('source.remove')}
+          onClick={() => session.change({ source: null, shown: null })}
+        />
+      </div>
+      {file.failure && (
+        <p className={styles.failure} role="alert">
+          {textOf(SOURCE_FAILURES[file.failure])}
+          <IconButton icon={X} size="sm" label={t('result.cancel')} onClick={file.dismissFailure} />
+        </p>
+      )}
+      {isPicking && <SourcePicker boardId={session.boardId} onPick={pick} onClose={() => setPicking(false)} />}
+    </div>
+  );
+}
+
+interface RunProps {
+  session: ToolSession;
+  run: Extract<ShownResult, { kind: 'run' }>;
+  onAgain: () => void;
+}
+
+function Run({ session, run, onAgain }: RunProps) {
+  const { t } = useTranslation(['aiTools', 'activity']);
+  const state = useRunState(run.jobId);
+  const { picture, source, tool } = session;
+  const back = () => session.change({ shown: null });
+  if (state?.kind === 'done') {
+    return (
+      <Result
+        session={session}
+        assetId={state.assetId}
+        assets={assetsOfBoard(run.boardId)}
+        source={run.source}
+        boardId={run.boardId}
+      />
+    );
+  }
+  if (!state || state.kind === 'failed' || state.kind === 'unconfirmed') {
+    const isFailed = state?.kind !== 'unconfirmed';
+    return (
+      <Message
+        role="alert"
+        icon={isFailed ? CircleAlert : CircleHelp}
+        title={t(isFailed ? 'activity:failed' : 'activity:unconfirmed')}
+        detail={failureText(state?.reason ?? '', isFailed ? undefined : 'activity:unconfirmedDetail')}
+      >
+        <Button
+          icon={RotateCw}
+          variant="primary"
+          onClick={isFailed ? onAgain : () => void resubmit(run.jobId, session.board.session, session.assets)}
+        >
+          {t('result.again')}
+        </Button>
+        <Button onClick={back}>{t('result.settings')}</Button>
+      </Message>
+    );
+  }
+  async function cancel(): Promise<void> {
+    if (await cancelJob(run.jobId)) back();
+  }
+  return (
+    <div className={styles.running}>
+      {source && picture instanceof HTMLImageElement && <img src={picture.src} alt="" draggable={false} />}
+      <div className={styles.progress} role="status">
+        <Progress
+          label={state.kind === 'running' ? textOf(state.text) : textOf(tool.label)}
+          percent={state.kind === 'running' ? state.percent : null}
+          {...(state.kind === 'running' && state.canCancel && { onCancel: () => void cancel() })}
+        />
+      </div>
+    </div>
+  );
+}
+
+interface ResultProps {
+  session: ToolSession;
+  assetId: string;
+  assets: ReadableAssets;
+  source: SourcePicture | null;
+  /** The board that the result is on. */
+  boardId: string | null;
+}
+
+function Result({ session, assetId, assets, source, boardId }: ResultProps) {
+  const { t } = useTranslation(['aiTools', 'tools']);
+  const after = usePicture(assets, assetId);
+  const before = usePicture(assetsOfBoard(source?.boardId), source?.assetId ?? null);
+  const name = textOf(session.tool.label);
+  if (after === 'missing' || !assetId) return <Message icon={CircleAlert} title={t('result.gone')} />;
+  if (!after || (source && !before)) return <Skeleton width="100%" height="100%" />;
+  const sizeOf = (picture: HTMLImageElement) => ({ width: picture.naturalWidth, height: picture.naturalHeight });
+  return (
+    <div className={styles.source}>
+      <CompareView
+        before={before instanceof HTMLImageElement ? { address: before.src, size: sizeOf(before) } : null}
+        after={{ address: after.src, size: sizeOf(after) }}
+      />
+      <div className={styles.corner}>
+        {boardId && (
+          <Button icon={Frame} size="sm" onClick={() => openPage('board', { id: boardId })}>
+            {t('result.showOnBoard')}
+          </Button>
+        )}
+        <IconButton
+          icon={ArrowRight}
+          size="sm"
+          label={t('result.useAsSource')}
+          onClick={() => session.change({ source: { assetId, name, boardId, nodeId: null }, shown: null })}
+        />
+        <IconButton
+          icon={Copy}
+          size="sm"
+          label={t('result.copy')}
+          onClick={() => void copyPicture({ assets, assetId })}
+        />
+        <IconButton
+          icon={Download}
+          size="sm"
+          label={t('result.save')}
+          onClick={() => void savePictureAs({ assets, assetId, name })}
+        />
+        <IconButton icon={X} size="sm" label={t('result.settings')} onClick={() => session.change({ shown: null })} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { openBoards } from '../../../project/index.ts';
+import type { BoardSession } from '../../../project/session/boardSession.ts';
+import { leaveBoard } from '../../../project/tabs.ts';
+
+export type ResultBoard =
+  { status: 'none' | 'opening' | 'failed'; session: null } | { status: 'open'; session: BoardSession };
+
+/** The page and its picker can show the same board. It closes with the last of them. */
+const holders = new Map<string, number>();
+
+function hold(boardId: string): () => void {
+  holders.set(boardId, (holders.get(boardId) ?? 0) + 1);
+  return () => {
+    const left = (holders.get(boardId) ?? 1) - 1;
+    holders.set(boardId, left);
+    // The next holder may already be there in a moment, for example when React mounts the page again.
+    if (!left) setTimeout(() => holders.get(boardId) || leaveBoard(boardId));
+  };
+}
+
+/** Keeps a board open for a tool page that adds its results to it, or takes pictures from it. */
+export function useResultBoard(boardId: string | null): ResultBoard {
+  const [opened, setOpened] = useState<{ boardId: string; session: BoardSession | null } | null>(null);
+  const moved = useStore(openBoards.moved, (counts) => counts[boardId ?? ''] ?? 0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a moved board is opened again
+  useEffect(() => {
+    let isShown = true;
+    if (!boardId) return;
+    void openBoards
+      .open(boardId)
+      .catch((error) => {
+        console.warn('[ai] the board for the results could not be opened:', error);
+        return null;
+      })
+      .then((answer) => isShown && setOpened({ boardId, session: answer?.ok ? answer.session : null }));
+    return () => {
+      isShown = false;
+    };
+  }, [boardId, moved]);
+  useEffect(() => (boardId ? hold(boardId) : undefined), [boardId]);
+
+  if (!boardId) return { status: 'none', session: null };
+  if (opened?.boardId !== boardId) return { status: 'opening', session: null };
+  return opened.session ? { status: 'open', session: opened.session } : { status: 'failed', session: null };
+}

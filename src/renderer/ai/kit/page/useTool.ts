@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { textOf } from '../../../locales/index.ts';
+import { projects } from '../../../project/index.ts';
+import { listProjects } from '../../../project/projectItems.ts';
+import { addToast } from '../../../ui/index.ts';
+import { placeUnseen, sizeOfAspect } from '../../board/places.ts';
+import { startRun } from '../../run/runs.ts';
+import { canGenerateOn } from '../../run/teamScope.ts';
+import { type AiTool, aiToolOf } from '../../tools/registry.ts';
+import { assetsOfBoard } from '../source/sourceAssets.ts';
+import { failureOfSource, SOURCE_FAILURES, sourceFor } from '../source/sourcePicture.ts';
+import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
+import { changeToolState, type ToolState, useToolState } from './toolState.ts';
+import { type ResultBoard, useResultBoard } from './useResultBoard.ts';
+
+/** Everything that the page of a tool works with. */
+export interface ToolSession extends ToolState {
+  tool: AiTool;
+  boardId: string | null;
+  /** The boards that results can be added to. */
+  boards: readonly { value: string; label: string }[];
+  board: ResultBoard;
+  /** Reads the source. */
+  assets: ReadableAssets;
+  /** The source, decoded. */
+  picture: LoadedPicture;
+  isStarting: boolean;
+  change: (changes: Partial<ToolState>) => void;
+  /** Starts the tool and shows how it is going. `size` is the shape of the result, if it differs from the source. */
+  run: (settings: PlainRecord, options?: { size?: Size }) => Promise<void>;
+}
+
+export function useTool(id: string, params: Readonly<Record<string, string>> = {}): ToolSession {
+  const tool = aiToolOf(id);
+  if (!tool) throw new Error(`There is no tool "${id}".`);
+  const { i18n } = useTranslation();
+  const state = useToolState(id);
+  const { projects: folders, currentBoardId } = useStore(projects.store);
+  const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
+  const boards = items
+    .filter(({ board }) => canGenerateOn(board.id) && (tool.isAllowedOn?.(board.id) ?? true))
+    .map(({ board }) => ({ value: board.id, label: board.name }));
+  const isOffered = (boardId: string | null | undefined) => boards.some(({ value }) => value === boardId);
+  const wanted = [state.boardId, params.board, currentBoardId, boards[0]?.value].find(isOffered) ?? null;
+  const boardId = state.boardId === null ? null : wanted;
+  const board = useResultBoard(boardId);
+  const { source } = state;
+  const assets = assetsOfBoard(source?.boardId);
+  const picture = usePicture(assets, source?.assetId ?? null);
+  const [isStarting, setStarting] = useState(false);
+
+  async function start(settings: PlainRecord, size: Size | undefined): Promise<void> {
+    const session = board.session?.viewOnly ? null : board.session;
+    const target = session ? boardId : null;
+    const assetId = source && (await sourceFor(source, target, id));
+    const nodeId = source?.boardId === target ? (source?.nodeId ?? null) : null;
+    const natural = picture instanceof HTMLImageElement ? picture : null;
+    const shape = size ?? (natural && { width: natural.naturalWidth, height: natural.naturalHeight });
+    const jobId = await startRun({
+      tool: id,
+      settings,
+      source: assetId ? { nodeId: nodeId ?? '', assetId } : null,
+      assets: assetsOfBoard(assetId === source?.assetId ? source?.boardId : target),
+      destination: session
+        ? placeUnseen(session.board, nodeId, sizeOfAspect(shape ? `${shape.width}:${shape.height}` : '1:1'))
+        : { kind: 'window' },
+    });
+    if (jobId) changeToolState(id, { settings, shown: { kind: 'run', jobId, boardId: target, source } });
+  }
+
+  return {
+    ...state,
+    tool,
+    boardId,
+    boards,
+    board,
+    assets,
+    picture,
+    isStarting,
+    change: (changes) => changeToolState(id, changes),
+    async run(settings, { size } = {}) {
+      setStarting(true);
+      try {
+        await start(settings, size);
+      } catch (error) {
+        console.warn('[ai] a run could not be started:', messageOf(error));
+        addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
+      }
+      setStarting(false);
+    },
+  };
+}

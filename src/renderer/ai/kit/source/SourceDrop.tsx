@@ -1,0 +1,44 @@
+import { ImageUp } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { textOf } from '../../../locales/index.ts';
+import { Button, Message } from '../../../ui/index.ts';
+import styles from './Source.module.css';
+import { SourcePicker } from './SourcePicker.tsx';
+import { SOURCE_FAILURES, type SourcePicture } from './sourcePicture.ts';
+import { useSourceFile } from './useSourceFile.ts';
+
+interface SourceDropProps {
+  /** The board whose pictures the picker shows first. */
+  boardId: string | null;
+  onPick: (picture: SourcePicture) => void;
+}
+
+/** Where a tool begins: drop, paste or choose the picture that it works on. */
+export function SourceDrop({ boardId, onPick }: SourceDropProps) {
+  const { t } = useTranslation('aiTools');
+  const [isPicking, setPicking] = useState(false);
+  const file = useSourceFile(onPick);
+  return (
+    <div className={styles.drop} data-busy={file.isSaving || undefined} {...file.handlers}>
+      <Message
+        icon={ImageUp}
+        title={t(file.isSaving ? 'source.saving' : 'source.drop')}
+        detail={
+          file.failure ? (
+            <span className={styles.failure} role="alert">
+              {textOf(SOURCE_FAILURES[file.failure])}
+            </span>
+          ) : (
+            t('source.dropDetail')
+          )
+        }
+      >
+        <Button variant="primary" busy={file.isSaving} onClick={() => setPicking(true)}>
+          {t('source.choose')}
+        </Button>
+      </Message>
+      {isPicking && <SourcePicker boardId={boardId} onPick={onPick} onClose={() => setPicking(false)} />}
+    </div>
+  );
+}

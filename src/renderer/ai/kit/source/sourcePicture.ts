@@ -1,0 +1,89 @@
+/** The picture that a tool page works on, from wherever it was chosen. */
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import type { BoardAssets } from '../../../board/assets/boardAssets.ts';
+import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
+import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
+import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
+import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
+import type { TextKey } from '../../../locales/index.ts';
+import { accountAssets } from '../../../project/pictures/accountAssets.ts';
+import { type ShownBoard, shownAssetId } from '../../board/shownPicture.ts';
+import { draftMarkerOf } from '../../run/teamScope.ts';
+
+export interface SourcePicture {
+  assetId: string;
+  name: string;
+  /** The board that the picture is on, which may belong to somebody else. Null for the account's own pictures. */
+  boardId: string | null;
+  /** The node that shows it. Results are placed beside it. */
+  nodeId: string | null;
+}
+
+/** A picture that cannot be used, with a message that says why. */
+export type SourceFailure = 'notAPicture' | 'tooLarge' | 'notUploaded' | 'missing';
+
+export const SOURCE_FAILURES: Readonly<Record<SourceFailure, TextKey>> = {
+  notAPicture: 'aiTools:source.notAPicture',
+  tooLarge: 'aiTools:source.tooLarge',
+  notUploaded: 'aiTools:source.notUploaded',
+  missing: 'aiTools:source.missing',
+};
+
+/** Larger files would take the memory of the window, and no image model reads them. */
+const MOST_BYTES = 100 * 1024 * 1024;
+
+/** As the board shows it: a rotated picture is stored as a picture of its own. */
+export async function sourceOfNode(place: ShownBoard, node: BoardNode): Promise<SourcePicture> {
+  const assetId = await shownAssetId(place, node);
+  return { assetId, name: nodeDisplayTitle(node), boardId: place.board.boardId, nodeId: node.id };
+}
+
+/** Stores a file of this computer, so that the run can be repeated. */
+export async function sourceOfFile(
+  file: File,
+  assets: BoardAssets = accountAssets as BoardAssets,
+): Promise<SourcePicture> {
+  if (file.size > MOST_BYTES) throw sourceFailure('tooLarge');
+  const read = await readPictures([file]);
+  const picture = read.pictures[0] ?? (await preparePictures(assets, read.others)).pictures[0];
+  if (!picture) throw sourceFailure(file.type.startsWith('image/') ? 'tooLarge' : 'notAPicture');
+  const assetId = await storePicture(picture.image, null).catch((cause) => {
+    throw sourceFailure('notUploaded', cause);
+  });
+  return { assetId, name: file.name.replace(/\.[^.]*$/, ''), boardId: null, nodeId: null };
+}
+
+/** The server of a team reads only pictures in the team's store, so a picture of the account is copied there first. */
+export async function sourceFor(source: SourcePicture, boardId: string | null, feature: string): Promise<string> {
+  const marker = source.boardId === boardId ? null : draftMarkerOf(boardId, feature);
+  if (!marker || !boardId) return source.assetId;
+  return storePicture(await readPictureFile(accountAssets, source.assetId), { boardId, feature });
+}
+
+/** Stores a picture that a request needs, such as a mask. */
+export async function storePicture(
+  picture: Blob,
+  run: { boardId: string | null; feature: string } | null,
+): Promise<string> {
+  const expectedUserId = currentExpectedUserId();
+  if (!expectedUserId) throw codedError('not_authenticated');
+  const saved = await invokeMain('asset:save', {
+    expectedUserId,
+    base64Data: new Uint8Array(await picture.arrayBuffer()).toBase64(),
+    mimeType: picture.type || 'image/png',
+    ...(run ? { draftReferenceMarker: draftMarkerOf(run.boardId, run.feature) } : { storageFormatRole: 'import' }),
+  });
+  return saved.assetId;
+}
+
+const PREFIX = 'source_picture_';
+
+export function sourceFailure(failure: SourceFailure, cause?: unknown): Error {
+  return codedError(`${PREFIX}${failure}`, { cause });
+}
+
+export function failureOfSource(error: unknown): SourceFailure {
+  const name = codeOf(error)?.replace(PREFIX, '') ?? '';
+  return Object.hasOwn(SOURCE_FAILURES, name) ? (name as SourceFailure) : 'missing';
+}

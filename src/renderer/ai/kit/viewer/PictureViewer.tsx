@@ -1,0 +1,168 @@
+/**
+ * A picture to look at closely. Turning the wheel moves it, Ctrl and the wheel or a pinch zoom, as on the board. Dragging
+ * moves it too, unless something on the picture takes the pointer, such as a brush; the space bar and the middle button
+ * always do.
+ */
+import { Maximize, ZoomIn, ZoomOut } from 'lucide-react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Point, Size } from '../../../../shared/board/model.ts';
+import { applyWheelViewport } from '../../../board/canvas/applyWheelViewport.ts';
+import type { Viewport } from '../../../board/canvas/viewportControl.ts';
+import { IconButton } from '../../../ui/index.ts';
+import styles from './PictureViewer.module.css';
+import { fittedViewport, keptInView, type PictureView, usePictureView, zoomedBy } from './pictureView.ts';
+
+export interface PictureViewerProps {
+  /** In pixels. What is drawn on the picture uses the same measure. */
+  size: Size;
+  label: string;
+  view?: PictureView | undefined;
+  /**
+   * The picture, and what is drawn on it. Styles can use `--zoom`, for lines that must keep their width, `--x` for the left
+   * edge of the picture in the viewer, and `--room` for the viewer's width.
+   */
+  children: ReactNode;
+  /** Lies over the picture and does not move with it, for example a divider. */
+  overlay?: ReactNode;
+  /** Beside the buttons for the zoom. */
+  tools?: ReactNode;
+  /** False if another viewer with the same view has the buttons. */
+  hasZoom?: boolean;
+}
+
+const NO_ROOM: Size = { width: 0, height: 0 };
+
+export function PictureViewer(props: PictureViewerProps) {
+  const { size, label, children, overlay, tools, hasZoom = true } = props;
+  const { t } = useTranslation('aiTools');
+  const own = usePictureView();
+  const view = props.view ?? own;
+  const surface = useRef<HTMLElement>(null);
+  const [room, setRoom] = useState(NO_ROOM);
+  const dragged = useRef<{ from: Point; viewport: Viewport } | null>(null);
+  const [isSpaceDown, setSpaceDown] = useState(false);
+  const viewport = view.isFitted ? fittedViewport(size, room) : view.viewport;
+  const move = (next: Viewport) => view.set(keptInView(next, size, room));
+
+  useEffect(() => {
+    const element = surface.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => setRoom({ width: element.clientWidth, height: element.clientHeight }));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+
+  // React listens to the wheel passively, and could not keep the page from zooming.
+  const onWheel = useRef<(event: WheelEvent) => void>(() => {});
+  useEffect(() => {
+    onWheel.current = (event) => {
+      applyWheelViewport(event, { getViewport: () => viewport, setViewport: move });
+    };
+  });
+  useEffect(() => {
+    const element = surface.current;
+    const listen = (event: WheelEvent) => onWheel.current(event);
+    element?.addEventListener('wheel', listen, { passive: false });
+    return () => element?.removeEventListener('wheel', listen);
+  }, []);
+
+  const zoom = (steps: number) => move(zoomedBy(viewport, steps, { x: room.width / 2, y: room.height / 2 }));
+  const showPixels = () => zoom(Math.log(1 / viewport.zoom) / Math.log(1.25));
+
+  function press(event: KeyboardEvent): void {
+    if (event.target !== event.currentTarget && event.key !== ' ') return;
+    const keys: Record<string, () => void> = {
+      '+': () => zoom(1),
+      '=': () => zoom(1),
+      '-': () => zoom(-1),
+      '0': view.fit,
+      '1': showPixels,
+      ' ': () => setSpaceDown(true),
+    };
+    const run = event.ctrlKey || event.metaKey || event.altKey ? undefined : keys[event.key];
+    if (!run) return;
+    event.preventDefault();
+    run();
+  }
+
+  function hold(event: PointerEvent): void {
+    dragged.current = { from: { x: event.clientX, y: event.clientY }, viewport };
+    surface.current?.setPointerCapture(event.pointerId);
+  }
+  const release = () => {
+    dragged.current = null;
+  };
+
+  return (
+    <div className={styles.viewer}>
+      <section
+        ref={surface}
+        className={styles.surface}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: its keys zoom
+        tabIndex={0}
+        aria-label={label}
+        data-grab={isSpaceDown || undefined}
+        onKeyDown={press}
+        onKeyUp={({ key }) => key === ' ' && setSpaceDown(false)}
+        onBlur={() => setSpaceDown(false)}
+        onPointerDownCapture={(event) => {
+          if (event.button !== 1 && !(isSpaceDown && event.button === 0)) return;
+          event.preventDefault();
+          event.stopPropagation();
+          hold(event);
+        }}
+        onPointerDown={(event) => event.button === 0 && hold(event)}
+        onPointerMove={({ clientX, clientY }) => {
+          if (!dragged.current) return;
+          const { from, viewport: first } = dragged.current;
+          move({ ...first, x: first.x + clientX - from.x, y: first.y + clientY - from.y });
+        }}
+        onPointerUp={release}
+        onPointerCancel={release}
+        onDoubleClick={() => (view.isFitted ? showPixels() : view.fit())}
+      >
+        <div
+          className={styles.picture}
+          style={
+            {
+              width: size.width,
+              height: size.height,
+              transform: `translate(${viewport.x}px, ${viewport.y}px) scale(${viewport.zoom})`,
+              '--zoom': viewport.zoom,
+              '--x': viewport.x,
+              '--room': room.width,
+              visibility: room.width ? undefined : 'hidden',
+            } as CSSProperties
+          }
+        >
+          {children}
+        </div>
+        {overlay}
+      </section>
+      {(hasZoom || tools) && (
+        <div className={styles.tools}>
+          {tools}
+          {hasZoom && (
+            <div className={styles.zoom}>
+              <IconButton icon={ZoomOut} size="sm" label={t('viewer.zoomOut')} tipSide="top" onClick={() => zoom(-1)} />
+              <button type="button" className={styles.percent} title={t('viewer.fullSize')} onClick={showPixels}>
+                {Math.round(viewport.zoom * 100)}%
+              </button>
+              <IconButton icon={ZoomIn} size="sm" label={t('viewer.zoomIn')} tipSide="top" onClick={() => zoom(1)} />
+              <IconButton icon={Maximize} size="sm" label={t('viewer.fit')} tipSide="top" onClick={view.fit} />
+            </div>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}

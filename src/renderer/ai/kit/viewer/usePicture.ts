@@ -1,0 +1,25 @@
+import { useEffect, useState } from 'react';
+import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { loadImage } from '../../board/pictureFacts.ts';
+
+/** The decoded picture; null while it is loading. */
+export type LoadedPicture = HTMLImageElement | 'missing' | null;
+
+/** In a size that is sharp on every screen. Tools that need all pixels read the file. */
+export function usePicture(assets: ReadableAssets, assetId: string | null): LoadedPicture {
+  const [loaded, setLoaded] = useState<{ assetId: string; picture: LoadedPicture } | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    if (!assetId) return;
+    void assets
+      .loadAsset(assetId, 4096)
+      .then((address) => loadImage(address ?? ''))
+      .catch(() => 'missing' as const)
+      .then((picture) => isCurrent && setLoaded({ assetId, picture }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, assetId]);
+  // Not the last picture while the next one is loading.
+  return loaded?.assetId === assetId ? loaded.picture : null;
+}

@@ -1,0 +1,45 @@
+import { useTranslation } from 'react-i18next';
+import { calculateUpscaleOptions, normalizeUpscaleOptionId } from '../../../shared/ai/upscalePolicy.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { Skeleton } from '../../ui/index.ts';
+import { OptionCards } from '../kit/page/OptionCards.tsx';
+import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { useTool } from '../kit/page/useTool.ts';
+import { sizeText } from '../kit/sizeText.ts';
+
+/** Makes a picture larger or sharper. */
+export default function UpscalerPage({ params }: PageProps) {
+  const { t } = useTranslation('tools');
+  const session = useTool('upscale', params);
+  const { picture, settings } = session;
+  const size = picture instanceof HTMLImageElement && { width: picture.naturalWidth, height: picture.naturalHeight };
+  const { visibleOptions, hiddenOptions } = calculateUpscaleOptions(size || null);
+  const wanted = normalizeUpscaleOptionId(settings.optionId);
+  const option = visibleOptions.find(({ id }) => id === wanted) ?? visibleOptions.at(-1);
+  return (
+    <ToolPage
+      session={session}
+      settings={
+        <>
+          {session.source && !picture && <Skeleton height={120} />}
+          <OptionCards
+            label={t('ai.upscale')}
+            value={option?.id ?? null}
+            options={visibleOptions.map(({ id, output }) => ({
+              value: id,
+              label: t(`ai.upscaleOptions.${id}`),
+              detail: sizeText(output),
+            }))}
+            onChange={(optionId) => session.change({ settings: { ...settings, optionId } })}
+          />
+          {size && hiddenOptions.length > 0 && <p>{t('ai.largeEnough')}</p>}
+        </>
+      }
+      action={{
+        label: t('ai.upscale'),
+        isPossible: Boolean(size && option),
+        run: () => size && option && void session.run({ optionId: option.id, ...size }),
+      }}
+    />
+  );
+}

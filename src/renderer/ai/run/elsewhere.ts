@@ -1,0 +1,135 @@
+/**
+ * Runs whose results are not new nodes on a board. What such a run is for is saved on this computer before its job is
+ * submitted. When the job ends, the result is handed to its destination, and the job is acknowledged once it is saved there.
+ */
+import { pause } from '../../../shared/async/pause.ts';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { LifecycleUpdate, RendererJob } from '../../../shared/channels/job.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { createDrafts, type Drafts } from '../../platform/drafts/drafts.ts';
+import {
+  destinationOf,
+  type FeatureDestination,
+  type ResultDestination,
+  type WindowDestination,
+} from './destinations.ts';
+import { ENDS, type Jobs } from './jobs.ts';
+import { type Generation, isForElsewhere, type JobIds } from './waitingNode.ts';
+
+export interface SavedRun extends JobIds {
+  generation: Generation;
+  destination: WindowDestination | FeatureDestination;
+  /** The result is in its place; only the acknowledgement is missing. */
+  isPlaced?: boolean;
+}
+
+const RETRY_DELAYS_MS = [2_000, 10_000, 60_000, 600_000];
+/** After this time, the computer that started the run will hardly come back for its result. The history has it. */
+const ABANDONED_AFTER_MS = 7 * 24 * 60 * 60 * 1_000;
+
+const WINDOW: ResultDestination = { name: 'window', place: async () => 'placed' };
+
+export interface ElsewhereOptions {
+  jobs: Jobs;
+  drafts?: Drafts;
+  onPlaced?: (run: SavedRun, job: RendererJob) => void;
+  invoke?: InvokeMain;
+  wait?: (ms: number) => Promise<void>;
+  now?: () => number;
+}
+
+export const savedRuns = createDrafts('ai-run');
+
+export function createElsewhere(options: ElsewhereOptions) {
+  const { jobs, drafts = savedRuns, onPlaced, invoke = invokeMain, wait = pause, now = Date.now } = options;
+  /** Jobs that are being handled, or that wait for a retry. */
+  const busy = new Set<string>();
+
+  /** Call it whenever the jobs or the destinations have changed. */
+  function settle(): void {
+    for (const job of jobs.store.getState().jobs.values()) {
+      if (!isForElsewhere(job) || !ENDS.includes(job.status) || busy.has(job.id)) continue;
+      busy.add(job.id);
+      void finish(job).finally(() => busy.delete(job.id));
+    }
+  }
+
+  async function finish(job: RendererJob): Promise<void> {
+    for (const delay of [...RETRY_DELAYS_MS, null]) {
+      const scope = captureAccountScope();
+      try {
+        return await finishOnce(job, scope.userId);
+      } catch (error) {
+        console.warn('[ai] a result could not be placed:', job.id, messageOf(error));
+        // The next start tries again.
+        if (delay === null) return;
+        await wait(delay);
+        if (!isAccountScopeCurrent(scope)) return;
+      }
+    }
+  }
+
+  async function finishOnce(job: RendererJob, expectedUserId: string | null): Promise<void> {
+    if (!expectedUserId || job.ownerUserId !== expectedUserId) return;
+    const draft = drafts.of(job.id);
+    const run = readSavedRun(await draft.read());
+    if (!run) {
+      // Another computer started it, and places it.
+      if (now() - Date.parse(job.createdAt) > ABANDONED_AFTER_MS) await acknowledge(job, expectedUserId);
+      return;
+    }
+    const { destination, generation } = run;
+    const place = destination.kind === 'window' ? WINDOW : destinationOf(destination.name);
+    // Its feature is not loaded yet. `settle` is called again when it registers.
+    if (!place) return;
+    const finished = { job, generation, target: destination.kind === 'feature' ? destination.target : {} };
+    if (job.status !== 'success') await place.fail?.(finished);
+    else if (!run.isPlaced) {
+      const outcome = await place.place(finished);
+      await draft.write({ ...run, isPlaced: true });
+      if (outcome === 'placed') onPlaced?.(run, job);
+    }
+    await acknowledge(job, expectedUserId);
+    await draft.remove();
+  }
+
+  async function acknowledge({ id: jobId, status }: RendererJob, expectedUserId: string): Promise<void> {
+    // No board shows the result, so there is no proof for it. The server keeps it in the history.
+    const reason: Pick<LifecycleUpdate, 'discarded'> = status === 'success' ? { discarded: true } : {};
+    const answer = await invoke('job:update-lifecycle', { expectedUserId, jobId, ack: true, ...reason });
+    if (!answer.success) throw codedError(String(answer.reason ?? answer.error));
+    jobs.forget(jobId);
+  }
+
+  return { settle };
+}
+
+/** Returns null for what this release cannot read. */
+export function readSavedRun(saved: unknown): SavedRun | null {
+  const { jobId, tempTaskId, generation, destination, isPlaced } = recordOf(saved);
+  const { tool, settings, source } = recordOf(generation);
+  const { kind, name, target, boardId } = recordOf(destination);
+  if (!textOf(jobId) || !textOf(tempTaskId) || !textOf(tool) || (kind !== 'window' && !textOf(name))) return null;
+  const { nodeId, assetId } = recordOf(source);
+  return {
+    jobId: textOf(jobId),
+    tempTaskId: textOf(tempTaskId),
+    generation: {
+      tool: textOf(tool),
+      settings: recordOf(settings) as PlainRecord,
+      source: textOf(assetId) ? { nodeId: textOf(nodeId), assetId: textOf(assetId) } : null,
+    },
+    destination:
+      kind === 'window'
+        ? { kind }
+        : {
+            kind: 'feature',
+            name: textOf(name),
+            target: recordOf(target) as PlainRecord,
+            boardId: textOf(boardId) || null,
+          },
+    isPlaced: isPlaced === true,
+  };
+}

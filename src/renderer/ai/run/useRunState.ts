@@ -1,0 +1,19 @@
+import { useStore } from 'zustand';
+import type { RendererJob } from '../../../shared/channels/job.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
+import { aiJobs } from './jobs.ts';
+import { type WaitingView, waitingViewOf } from './waitingView.ts';
+
+export type RunState = WaitingView | { kind: 'done'; job: RendererJob; assetId: string };
+
+/** How a run is going that this window started, wherever its result goes. Null without a run. */
+export function useRunState(jobId: string | null): RunState | null {
+  const isListed = useStore(aiJobs.store, (state) => state.isListed);
+  const job = useStore(aiJobs.store, ({ jobs, past }) => (jobId && (jobs.get(jobId) ?? past.get(jobId))) || null);
+  if (!jobId) return null;
+  const assetId = job?.resultAssetId ?? job?.assetId;
+  if (job?.status === 'success' && assetId) return { kind: 'done', job, assetId };
+  const userId = currentExpectedUserId();
+  const failure = job?.status === 'failed' || job?.status === 'cancelled' ? job.error || job.status : null;
+  return waitingViewOf({ ownerUserId: userId ?? '', failure }, job, { userId, isListed });
+}

@@ -1,0 +1,109 @@
+/**
+ * Heavy work beside the window, which would not react while it runs. A worker answers with `serveTasks`; this is the
+ * window's side of it.
+ */
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { WorkerAnswer, WorkerRequest, WorkerTasks } from './workerMessages.ts';
+
+export interface WorkerRunOptions {
+  /** Ends the call at once, and tells the worker to stop. */
+  signal?: AbortSignal;
+  onProgress?: (done: number, total: number) => void;
+  /** Moved to the worker instead of copied, so the window no longer has them. */
+  transfer?: Transferable[];
+}
+
+export interface WorkerClient<Tasks extends WorkerTasks> {
+  run<Name extends keyof Tasks & string>(
+    name: Name,
+    argument: Tasks[Name]['argument'],
+    options?: WorkerRunOptions,
+  ): Promise<Tasks[Name]['answer']>;
+  /** Ends the worker now. The next call starts another one. */
+  stop(): void;
+}
+
+interface Flight {
+  resolve: (answer: unknown) => void;
+  reject: (error: unknown) => void;
+  onProgress: WorkerRunOptions['onProgress'];
+}
+
+export interface WorkerClientOptions {
+  /** An idle worker gives its memory back after this time. */
+  idleMs?: number;
+}
+
+/** `start` is `() => new Worker(new URL('./myWorker.ts', import.meta.url), { type: 'module' })`. */
+export function createWorkerClient<Tasks extends WorkerTasks>(
+  start: () => Worker,
+  { idleMs = 60_000 }: WorkerClientOptions = {},
+): WorkerClient<Tasks> {
+  const flights = new Map<number, Flight>();
+  let worker: Worker | null = null;
+  let lastId = 0;
+  let idle: ReturnType<typeof setTimeout> | undefined;
+
+  function open(): Worker {
+    clearTimeout(idle);
+    if (worker) return worker;
+    const opened = start();
+    opened.onmessage = ({ data }: MessageEvent<WorkerAnswer>) => receive(data);
+    // Without this, the calls of a worker that could not be loaded would wait forever.
+    opened.onerror = ({ message }) => fail(new Error(message || 'The worker could not be started.'));
+    opened.onmessageerror = () => fail(new Error('An answer of the worker could not be read.'));
+    worker = opened;
+    return opened;
+  }
+
+  function receive(answer: WorkerAnswer): void {
+    const flight = flights.get(answer.id);
+    if (!flight) return;
+    if (answer.kind === 'progress') {
+      flight.onProgress?.(answer.done, answer.total);
+      return;
+    }
+    flights.delete(answer.id);
+    if (answer.kind === 'done') flight.resolve(answer.answer);
+    else flight.reject(answer.code ? codedError(answer.code, { message: answer.message }) : new Error(answer.message));
+    restWhenIdle();
+  }
+
+  function fail(error: Error): void {
+    const lost = [...flights.values()];
+    stop();
+    for (const { reject } of lost) reject(error);
+  }
+
+  function restWhenIdle(): void {
+    if (!flights.size) idle = setTimeout(stop, idleMs);
+  }
+
+  function stop(): void {
+    clearTimeout(idle);
+    flights.clear();
+    worker?.terminate();
+    worker = null;
+  }
+
+  return {
+    run(name, argument, { signal, onProgress, transfer = [] } = {}) {
+      if (signal?.aborted) return Promise.reject(signal.reason);
+      lastId += 1;
+      const id = lastId;
+      const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+      const post = (request: WorkerRequest, moved: Transferable[] = []) => open().postMessage(request, moved);
+      flights.set(id, { resolve, reject, onProgress });
+      post({ kind: 'run', id, name, argument }, transfer);
+      const abort = () => {
+        if (!flights.delete(id)) return;
+        post({ kind: 'abort', id });
+        reject(signal?.reason);
+        restWhenIdle();
+      };
+      signal?.addEventListener('abort', abort);
+      return promise.finally(() => signal?.removeEventListener('abort', abort)) as Promise<never>;
+    },
+    stop: () => fail(codedError('worker_stopped')),
+  };
+}

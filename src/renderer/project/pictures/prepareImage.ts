@@ -1,0 +1,12 @@
+import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
+import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
+
+/** Converts a picture that a page cannot read, or makes it smaller. Null if that is impossible. */
+export async function prepareImage(
+  image: Blob,
+  mode: ImportImageMode,
+  invoke: InvokeMain = invokeMain,
+): Promise<Blob | null> {
+  const answer = await invoke('asset:prepare-import-image', { bytes: await image.arrayBuffer(), mode });
+  return answer.ok ? new Blob([Uint8Array.from(answer.bytes)], { type: answer.mimeType }) : null;
+}
