@@ -47,7 +47,8 @@ test('a texture whose answer was lost and a model whose program died arrive once
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(3), PATIENCE);
   await first.kill();
 
-  // On a busy computer, the first requests after the start can fail.
+  // On a busy computer, the first requests after the start can take long or fail.
+  await first.cloud.fault({ path: '/auth/v1/', effect: 'delay', ms: 8_000, times: 1 });
   await first.cloud.fault({ path: '/rest/v1/jobs', effect: 'status', status: 503, times: 10 });
   const [second, again] = await openProgram({ cloud, profile: first.profile });
   const openJobs = () => cloud.sql('select type, status, error from jobs where not ack');

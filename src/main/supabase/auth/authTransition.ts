@@ -13,6 +13,7 @@ export type AuthTransitionKind =
   | 'reauthenticate-oauth'
   | 'complete-password-recovery'
   | 'cancel-password-recovery'
+  | 'restore-session'
   | 'signout';
 
 const BUSY = Object.freeze({ ok: false, error: 'auth_transition_in_progress' } as const);

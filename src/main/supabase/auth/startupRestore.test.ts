@@ -123,7 +123,7 @@ it.each<[string, Start, Outcome]>([
   expect(provider.getReauthState()?.reason).toBe(reason);
 });
 
-it('keeps tokens that the server renewed only after the start had gone on', async () => {
+it('signs in with tokens that the server renewed only after the start had gone on', async () => {
   const program = await startProcess();
   program.savePersistedSession(testSession(U, { expiresIn: -10 }));
   const gate = Promise.withResolvers<null>();
@@ -132,6 +132,8 @@ it('keeps tokens that the server renewed only after the start had gone on', asyn
   gate.resolve(null);
   const nameOfSaved = () => decodeAccessTokenPayload(program.loadPersistedSession()?.access_token)?.name;
   await vi.waitFor(() => expect(nameOfSaved()).toBe('renewed'), { timeout: 60_000 });
+  const ready = { uiState: 'authenticated', accountUserId: U, sessionIncarnation: 1 };
+  await vi.waitFor(() => expect(program.captureStartupAuthReadiness()).toEqual(ready), { timeout: 60_000 });
 
   const next = await startProcess();
   expect(await next.initAuth({ followSignIn: () => {} })).toMatchObject({ user: { id: U } });

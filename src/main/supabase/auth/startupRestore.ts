@@ -1,6 +1,11 @@
 /** Brings back the session that the last run saved, or leaves the right first screen. */
 import { withDeadline } from '../../../shared/async/deadline.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { completeAcceptedSignIn } from './acceptedSignIn.ts';
+import { authCoordinatorState } from './authCoordinatorState.ts';
+import { tellMainWindow } from './authPlatform.ts';
 import { type AuthSession, authSessionProvider as provider } from './authSessionProvider.ts';
+import { runAuthTransition } from './authTransition.ts';
 import { recoverLeftoverWriteLeases } from './leftoverWriteLeases.ts';
 import {
   clearPersistedSession,
@@ -94,15 +99,29 @@ async function installWithin(timeoutMs: number, saved: AuthSession): Promise<Ins
   try {
     return await withDeadline(() => installation, { ms: timeoutMs, code: 'session_restore_timeout' });
   } catch (error) {
-    void installation.then(settleLateInstallation);
+    installation.then(settleLateInstallation).catch((failure) => {
+      console.warn('[Auth] A late session could not be taken over:', messageOf(failure));
+    });
     return { session: null, error };
   }
 }
 
-/** By now the screen asks for a sign-in. The server may have renewed the tokens, and the old ones would then be refused. */
+/**
+ * By now the screen asks for a sign-in. On a busy computer the server often answers a moment later, and the user must not
+ * have to type the password for that: the window goes on as if the answer had come in time.
+ */
 async function settleLateInstallation({ session }: InstalledSession): Promise<void> {
   if (!session) return;
-  const waitsForSameUser = !provider.getCurrentSession() && provider.getReauthState()?.userId === session.user.id;
-  if (waitsForSameUser) savePersistedSession(session);
-  else await repairSupabaseClientForCurrentAccount();
+  const isAwaited = !provider.getCurrentSession() && provider.getReauthState()?.userId === session.user.id;
+  if (!isAwaited) {
+    await repairSupabaseClientForCurrentAccount();
+    return;
+  }
+  // The server may have renewed the tokens, and the next start would be refused with the old ones.
+  savePersistedSession(session);
+  if (isUserBanned(session.user) || authCoordinatorState.activePasswordRecovery) return;
+  await runAuthTransition('restore-session', async () => {
+    const answer = completeAcceptedSignIn(session);
+    tellMainWindow('auth:oauth-complete', { ...answer, passwordRecovery: false, reauth: false });
+  });
 }
