@@ -5,7 +5,8 @@ import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/bo
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
 import { escapeHtml } from '../../../shared/board/text/html.ts';
-import { recordOf } from '../../../shared/records/looseValues.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { withContent } from '../canvas/selection.ts';
 import { strokesWith } from '../gestures/frameMembers.ts';
@@ -17,6 +18,8 @@ import type { AssetImportScope } from './assetImportScope.ts';
 import { prepareNodeForClipboard } from './prepareNodes.ts';
 
 export interface BoardClip {
+  /** The account that copied it. It may be pasted into no other: the system's clipboard outlives a sign-out. */
+  userId: string | null;
   boardId: string;
   /** Whose pictures the nodes name, so that the place of arrival knows whether it may show them. */
   scope: AssetImportScope | null;
@@ -41,6 +44,7 @@ export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
       return { ...node, position: { x, y } };
     });
   return {
+    userId: currentAccount().userId,
     boardId: canvas.board.boardId,
     scope: canvas.assetScope(),
     nodes: copied.map(prepareNodeForClipboard),
@@ -87,7 +91,8 @@ export function clipFromHtml(html: string): BoardClip | null {
     const clip = recordOf(JSON.parse(new TextDecoder().decode(Uint8Array.fromBase64(encoded))));
     const { nodes, edges, flowStrokes } = toBoardContent({ ...clip, flowStrokes: clip.strokes });
     const scope = clip.scope ? (clip.scope as AssetImportScope) : null;
-    return { boardId: String(clip.boardId ?? ''), scope, nodes, edges, strokes: flowStrokes };
+    const userId = textOf(clip.userId) || null;
+    return { userId, boardId: String(clip.boardId ?? ''), scope, nodes, edges, strokes: flowStrokes };
   } catch {
     return null;
   }

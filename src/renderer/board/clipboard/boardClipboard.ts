@@ -3,6 +3,8 @@ import type { Point } from '../../../shared/board/model.ts';
 import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { naturalTableSize, type TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
+import { currentAccount } from '../../bridge/index.ts';
+import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { removeSelection } from '../actions/selectionEdits.ts';
 import { SMALLEST_PICTURE } from '../assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -29,6 +31,14 @@ import { addFiles } from './files.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { commitClipboardImage, takesClipboardImages } from './pictures.ts';
 import { readClipboardItems, readPastedImageUrl, readSystemClipboard } from './readTransfer.ts';
+
+onAccountCleanup(clearCopiedBoard);
+
+/** The next account could paste the words and pictures into any field. What other programs copied stays. */
+async function clearCopiedBoard(): Promise<void> {
+  const transfer = await readSystemClipboard().catch(() => null);
+  if (clipFromHtml(transfer?.getData('text/html') ?? '')) await navigator.clipboard.writeText('');
+}
 
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   /** Where the pointer is in the window, also while the board moves under it: a paste lands there. */
@@ -207,6 +217,10 @@ function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point)
 }
 
 async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): Promise<void> {
+  if (clip.userId !== currentAccount().userId) {
+    tellBoard('canvas:notices.copiedByOtherAccount', { type: 'warning' });
+    return;
+  }
   const showsPictures = clip.nodes.some(({ data }) => collectNodeAssetReferences(data).length > 0);
   const context = canvas.assetContext();
   const isTeam = context?.boardOwnership === 'team' || clip.scope?.boardOwnership === 'team';

@@ -44,7 +44,10 @@ export interface NewRecords {
 }
 
 /** New ids throughout, and nothing that still belongs to the originals. */
-export function renewedClip({ nodes, edges, strokes, boardId }: BoardClip, targetBoardId: string): NewRecords {
+export function renewedClip(
+  { nodes, edges, strokes, boardId }: Omit<BoardClip, 'userId'>,
+  targetBoardId: string,
+): NewRecords {
   const ids = new Map(nodes.map(({ id }) => [id, renewedId(id)]));
   const sameBoard = boardId === targetBoardId;
   const stackIds = new Map<string, string>();

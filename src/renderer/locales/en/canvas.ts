@@ -257,6 +257,7 @@ const canvas: English<typeof korean> = {
     picturesNoRoom_other: 'This computer’s disk is full. Free up some space, then add {{count}} images again.',
     picturesPreparing: 'Preparing image {{done}} of {{count}}',
     team_clipboard_unsupported: 'Images can’t be pasted on team boards. Add them as files instead.',
+    copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',
     clipboardClosed: 'Couldn’t read the clipboard. Press Ctrl+V to paste.',
     commit_failed: 'You can’t paste on this board right now.',
   },

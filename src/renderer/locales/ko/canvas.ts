@@ -245,6 +245,7 @@ const canvas = {
     picturesNoRoom_other: '이 컴퓨터의 디스크가 가득 찼어요. 공간을 비운 뒤 이미지 {{count}}개를 다시 추가해 주세요.',
     picturesPreparing: '이미지 준비 중: {{count}}개 중 {{done}}개',
     team_clipboard_unsupported: '팀 보드에는 이미지를 붙여넣을 수 없어요. 파일로 추가해 주세요.',
+    copiedByOtherAccount: '다른 계정에서 복사한 내용이라 여기에 붙여넣을 수 없어요.',
     clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V를 눌러 붙여넣어 주세요.',
     commit_failed: '지금은 이 보드에 붙여넣을 수 없어요.',
   },
