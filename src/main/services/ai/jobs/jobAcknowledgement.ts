@@ -13,6 +13,7 @@ import { isSameTeamJob, type JobHost, jobHost, readOwnJob } from './jobHost.ts';
 import type { JobPatch, LocalJobRow } from './jobLifecycle.ts';
 import type { ProofToken, ResultIdentity } from './materializationProofs.ts';
 import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
+import { normalizeRendererJobStatus } from './rendererJob.ts';
 
 type LifecycleRequest = JobCalls['job:update-lifecycle']['argument'];
 
@@ -60,10 +61,11 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
 
   /** Nothing on the stored board speaks of the job. Whoever takes its waiting picture back asks for the same job again. */
   async function isOffStoredBoard(
-    { id, type, board_id: boardId }: LocalJobRow,
+    { id, board_id: boardId }: LocalJobRow,
     { expectedAccountScope }: PaidAiRequestScope,
   ): Promise<boolean> {
-    if (!boardId || type.startsWith('team_')) return false;
+    // Started on the page of a tool, only for the history.
+    if (!boardId) return true;
     const nodes = await readStoredNodes(expectedAccountScope, boardId);
     return nodes?.every((node) => recordOf(recordOf(node).data).jobId !== id) ?? false;
   }
@@ -187,8 +189,8 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
 }
 
 function isSameEnd(row: LocalJobRow, { status, resultAssetId }: LooseRecord): boolean {
-  if (row.status === 'success') return status === 'completed' && resultAssetId === row.asset_id;
-  return row.status === 'failed' && status === 'failed';
+  const isSameResult = row.status !== 'success' || resultAssetId === row.asset_id;
+  return isSameResult && normalizeRendererJobStatus(status) === row.status;
 }
 
 function failedStep(error: unknown, fallback: string): LifecycleStep {

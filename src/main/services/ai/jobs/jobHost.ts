@@ -2,13 +2,12 @@
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
-import { accountClient } from '../../../supabase/userDataClient.ts';
-import { COUNTED, rowsOf } from '../../project/remote/remoteRows.ts';
 import { cancelJob, getJobStatus, getTeamTextToImageJobStatus } from '../server/aiServerRoutes.ts';
 import { isConfigured } from '../server/paidAiServerClient.ts';
 import { type JobLifecycle, jobLifecycle, type LocalJobRow } from './jobLifecycle.ts';
 import { type MaterializationProofs, materializationProofs } from './materializationProofs.ts';
 import { createRemoteJobs, type RemoteJobs } from './remoteJobs.ts';
+import { readStoredNodes } from './storedNodes.ts';
 
 export interface JobHost {
   session: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent' | 'getSessionIncarnation'>;
@@ -33,11 +32,7 @@ export const jobHost: JobHost = {
   proofs: materializationProofs,
   remote: createRemoteJobs(),
   server: { isConfigured, getJobStatus, getTeamTextToImageJobStatus, cancelJob },
-  async readStoredNodes(scope, boardId) {
-    const boards = accountClient(scope).from('board_canvases').select('nodes_json', COUNTED);
-    const rows = await rowsOf(boards.eq('board_id', boardId).is('deleted_at', null));
-    return rows.flatMap(({ nodes_json: nodes }: LooseRecord) => nodes);
-  },
+  readStoredNodes,
 };
 
 /** Null for a job that is not this user's. */

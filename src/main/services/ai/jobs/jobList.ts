@@ -5,7 +5,7 @@
 
 import type { JobCalls, RendererJob } from '../../../../shared/channels/job.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
-import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { SqlValue } from '../../../db/index.ts';
 import { SERVER_SIDE_TEAM_JOB_TYPES } from '../../assetLifecycle/maintenanceService.ts';
 import { isSameTeamJob, type JobHost, jobHost } from './jobHost.ts';
@@ -52,7 +52,7 @@ export function createJobList(
     }
     const rows = new Map<unknown, JobRow>(localRows(userId, activeSince).map((row) => [row.id, row]));
     for (const row of stored) rows.set(row.id, row);
-    const told = await Promise.all([...rows.values()].map((row) => withServerStatus(row, account)));
+    const told = await Promise.all([...rows.values()].map((row) => withServerStatus(row, account, isStrict)));
     return told.filter((row) => row !== null);
   }
 
@@ -78,8 +78,11 @@ export function createJobList(
     ];
   }
 
-  /** Rows hold neither the place of a team's job nor the address of a model. Null for a job that is another board's. */
-  async function withServerStatus(row: JobRow, account: PaidAiRequestScope): Promise<JobRow | null> {
+  /**
+   * Rows hold neither the place of a team's job nor the address of a model. The end of a team's job is written to its row,
+   * since only this row can be acknowledged. Null for a job that is another board's.
+   */
+  async function withServerStatus(row: JobRow, account: PaidAiRequestScope, isStrict: boolean): Promise<JobRow | null> {
     const isTeam = SERVER_SIDE_TEAM_JOB_TYPES.includes(String(row.type));
     const isModel = row.type === 'threed' && row.status === 'completed';
     if ((!isTeam && !isModel) || !server.isConfigured()) return row;
@@ -87,13 +90,30 @@ export function createJobList(
     try {
       const read = isTeam ? server.getTeamTextToImageJobStatus : server.getJobStatus;
       const status = await read(jobId, account);
-      if (isTeam && !isSameTeamJob(row, status)) return null;
-      return { ...row, ...status, type: row.type };
+      if (!isTeam) return { ...row, ...status, type: row.type };
+      if (!account.isCurrent() || !isSameTeamJob(row, status)) return null;
+      const { failureCode: failure_code, failureMessageForUser: failure_message_for_user } = status;
+      const told = { ...row, ...status, type: teamTypeOf(row, status), failure_code, failure_message_for_user };
+      lifecycle.upsertLocalJobCache(jobRowToCachePatch(told), 'team job recovery');
+      return told;
     } catch (error) {
       console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
-      return isTeam ? null : row;
+      if (!isTeam) return row;
+      // Left out without the server's word, the job would pass for one that doesn't exist.
+      if (isStrict && !isAnswered(error)) throw error;
+      return null;
     }
   }
+}
+
+function isAnswered(error: unknown): boolean {
+  const { status } = recordOf(error);
+  return typeof status === 'number' && status >= 400 && status < 500;
+}
+
+/** The server knows better, but only for the jobs that it runs. */
+function teamTypeOf(row: JobRow, { type }: LooseRecord): unknown {
+  return SERVER_SIDE_TEAM_JOB_TYPES.includes(String(type)) ? type : row.type;
 }
 
 /** A row that cannot be read must not take the others with it. */

@@ -1,0 +1,71 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { createJobAcknowledgement } from './jobAcknowledgement.ts';
+import type { JobHost } from './jobHost.ts';
+import { createJobList } from './jobList.ts';
+import { createMaterializationProofs } from './materializationProofs.ts';
+import { createTestJobs, USER } from './testJobs.ts';
+
+const BOARD = 'teamboard_1';
+const OF_USER = { expectedUserId: USER };
+const STATUS = {
+  success: true,
+  jobId: 'job',
+  ownerScope: 'organization',
+  organizationId: 'org_1',
+  projectId: 'teamproj_1',
+  boardId: BOARD,
+};
+
+let jobs: ReturnType<typeof createTestJobs>;
+let host: JobHost;
+let storedNodes: LooseRecord[];
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  jobs = createTestJobs();
+  storedNodes = [];
+  host = {
+    session: jobs.session,
+    database: () => jobs.database,
+    lifecycle: jobs.lifecycle,
+    proofs: createMaterializationProofs({ session: jobs.session }),
+    remote: { listRecoverableJobs: async () => [], ackJob: () => Promise.reject(new Error('not a personal job')) },
+    server: { ...jobs.server, cancelJob: jobs.server.getJobStatus },
+    readStoredNodes: async () => storedNodes,
+  };
+  // As the program left it when it was closed.
+  const row = { id: 'job', type: 'team_text_to_image', status: 'pending', boardId: BOARD, tempTaskId: 'waiting' };
+  jobs.lifecycle.upsertLocalJobCache({ ...row, userId: USER }, 'test');
+});
+
+const list = (more: object = {}) => createJobList(host, () => {})({ ...OF_USER, ...more });
+
+it.each([
+  ['completed', { resultAssetId: 'picture', historyId: 'hist' }, 'success'],
+  ['failed', { failureMessageForUser: 'No.' }, 'failed'],
+  ['reconcile_required', {}, 'failed'],
+  ['cancelled', {}, 'cancelled'],
+])(
+  'a team job that has ended as "%s" while the program was closed can be acknowledged',
+  async (status, more, listed) => {
+    jobs.answers.push({ ...STATUS, status, ...more });
+    expect(await list()).toMatchObject([{ id: 'job', status: listed, tempTaskId: 'waiting', organizationId: 'org_1' }]);
+    const acknowledge = () =>
+      createJobAcknowledgement(host).handleJobUpdateLifecycle({ ...OF_USER, jobId: 'job', ack: true, discarded: true });
+    storedNodes = [{ id: 'node', data: { jobId: 'job' } }];
+    if (listed === 'success') expect(await acknowledge()).toMatchObject({ reason: 'materialization_still_expected' });
+    storedNodes = [];
+    expect(await acknowledge()).toMatchObject({ success: true, source: 'team-local-receipt' });
+    expect(await list()).toEqual([]);
+  },
+);
+
+it('does not pass for missing while the server cannot tell, and is left out when it belongs to another board', async () => {
+  jobs.answers.push(new Error('offline'));
+  expect(await list()).toEqual([]);
+  await expect(list({ requireServer: true })).rejects.toThrow('job_list_unavailable');
+  jobs.answers.splice(0, 1, { ...STATUS, status: 'completed', boardId: 'teamboard_2' });
+  expect(await list({ requireServer: true })).toEqual([]);
+  expect(jobs.row('job')?.status).toBe('pending');
+});
