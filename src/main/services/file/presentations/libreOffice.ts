@@ -1,4 +1,4 @@
-/** How LibreOffice is found and called to export a presentation as PDF without a window. */
+/** How LibreOffice is found and called to convert a file without a window. */
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 export interface LibreOfficeExport {
@@ -6,6 +6,8 @@ export interface LibreOfficeExport {
   profile: string;
   outputFolder: string;
   sourcePath: string;
+  /** The name of an export filter. Only presentations become PDF without it. */
+  format?: string;
 }
 
 const WINDOWS_FOLDERS = [
@@ -13,7 +15,7 @@ const WINDOWS_FOLDERS = [
   'C:\\Program Files (x86)\\LibreOffice\\program\\',
 ];
 
-/** Presentations come from anybody, so none of their macros may run. */
+/** Files come from anybody, so none of their macros may run. */
 const NO_MACROS = `<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">
 <item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="DisableMacrosExecution" oor:op="fuse"><value>true</value></prop></item>
@@ -35,11 +37,16 @@ export async function findLibreOffice(): Promise<string | null> {
 }
 
 /** Creates the folders, and returns the arguments of the call and the path of the PDF that it writes. */
-export async function prepareLibreOfficeExport({ profile, outputFolder, sourcePath }: LibreOfficeExport) {
+export async function prepareLibreOfficeExport({
+  profile,
+  outputFolder,
+  sourcePath,
+  format = 'pdf:impress_pdf_Export',
+}: LibreOfficeExport) {
   await files.ensureDir(outputFolder);
   await files.writeFile(files.join(profile, 'user', 'registrymodifications.xcu'), NO_MACROS);
   const quietly = ['--headless', '--nologo', '--nodefault', '--nolockcheck', '--nofirststartwizard'];
-  const work = ['--convert-to', 'pdf:impress_pdf_Export', '--outdir', outputFolder, sourcePath];
+  const work = ['--convert-to', format, '--outdir', outputFolder, sourcePath];
   const name = `${files.basename(sourcePath, files.extname(sourcePath))}.pdf`;
   return {
     args: [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, ...work],

@@ -1,0 +1,14 @@
+/** Office programs and the spreadsheet engine open files from anybody, so they get no keys and settings of this program. */
+const CHILD_ENV_KEYS = [
+  ...['APPDATA', 'ComSpec', 'HOME', 'HOMEDRIVE', 'HOMEPATH', 'LANG', 'LOCALAPPDATA', 'NUMBER_OF_PROCESSORS', 'OS'],
+  ...['PATH', 'Path', 'PATHEXT', 'PROCESSOR_ARCHITECTURE', 'ProgramData', 'ProgramFiles', 'ProgramFiles(x86)'],
+  ...['SystemDrive', 'SystemRoot', 'TEMP', 'TMP', 'TMPDIR', 'USER', 'USERNAME', 'USERPROFILE', 'windir'],
+  ...['XDG_RUNTIME_DIR', 'DISPLAY', 'WAYLAND_DISPLAY'],
+  ...['TARVEXBRD_OFFICE_SIDECAR', 'OFFICE_DESKTOP_ENABLED'],
+];
+
+export function officeChildEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
+  return Object.fromEntries(
+    CHILD_ENV_KEYS.flatMap((key): [string, string][] => (env[key] === undefined ? [] : [[key, env[key]]])),
+  );
+}

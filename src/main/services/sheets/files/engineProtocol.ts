@@ -1,0 +1,62 @@
+/** The messages between the program and the process that reads and converts spreadsheets: JSON, one object a line. */
+import type { CellRange } from '../../../../shared/office/workbookSnapshot.ts';
+
+export type EngineRequest =
+  /** Of an xls or ods file. */
+  | { command: 'convert_workbook'; path: string; targetPath: string }
+  | { command: 'convert_csv'; path: string; targetPath: string; title: string }
+  | { command: 'remove_macros'; path: string; targetPath: string }
+  | { command: 'drop_odf_formulas'; path: string; targetPath: string }
+  | { command: 'open'; path: string; locale: string }
+  | { command: 'read_range'; sessionId: string; sheetId: string; range: CellRange }
+  | { command: 'close'; sessionId: string };
+
+export interface EngineSheet {
+  id: string;
+  hidden: boolean;
+  rowCount: number;
+  columnCount: number;
+  /** In characters. Zero stands for the default. */
+  columnWidths: { startColumn: number; endColumn: number; width: number; hidden: boolean }[];
+  defaultColumnWidth: number;
+  /** In points. */
+  defaultRowHeight: number;
+  showGridLines: boolean;
+}
+
+export interface EngineStyle {
+  bold?: boolean | undefined;
+  italic?: boolean | undefined;
+  underline?: boolean | undefined;
+  strikethrough?: boolean | undefined;
+  /** "#" and six hexadecimal digits. */
+  fontColor?: string | undefined;
+  fillColor?: string | undefined;
+  horizontalAlignment?: string | undefined;
+  fontSize?: number | undefined;
+  numberFormat?: string | undefined;
+}
+
+export interface EngineCell {
+  row: number;
+  column: number;
+  value: string | number | boolean | null;
+  styleIndex: number;
+}
+
+export interface EngineRow {
+  row: number;
+  height: number;
+  hidden: boolean;
+}
+
+export interface OpenedWorkbook {
+  sessionId: string;
+  sheets: EngineSheet[];
+  styles: EngineStyle[];
+}
+
+export interface ReadRange {
+  cells: EngineCell[];
+  rows: EngineRow[];
+}

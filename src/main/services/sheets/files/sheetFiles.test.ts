@@ -1,0 +1,184 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { describe, expect, it, test } from 'vitest';
+import { writeXlsx } from '../../../../../server/shared/officeFormats/xlsxWrite.ts';
+import { convertLegacySheet } from './convertLegacySheet.ts';
+import { csvToWorkbook, decodeCsv, parseCsv, sheetName } from './engine/csv.ts';
+import { xlsmToXlsx } from './engine/macros.ts';
+import { dropOdfFormulas } from './engine/odfFormulas.ts';
+import { openWorkbook } from './engine/workbookReader.ts';
+import { buildSheetPreviewHtml, cellCss, cellText, formatNumber, layout } from './previewHtml.ts';
+import { renderSheetPreview } from './sheetPreview.ts';
+
+const bytesOf = (...numbers: number[]) => Uint8Array.from(numbers);
+const convert = (name: string, bytes: Uint8Array) => convertLegacySheet({ name, bytes, title: 'Q1: 자재/비용' });
+
+describe('CSV files', () => {
+  it.each([
+    ['UTF-8', Buffer.from('가,1')],
+    ['UTF-8 with a mark', Buffer.from('\ufeff가,1')],
+    ['UTF-16', Buffer.from('\ufeff가,1', 'utf16le')],
+    ['UTF-16, the other way round', Buffer.from('\ufeff가,1', 'utf16le').swap16()],
+    ['the Korean encoding', bytesOf(0xb0, 0xa1, 0x2c, 0x31)],
+  ])('are read in %s', (_, bytes) => {
+    expect(decodeCsv(bytes)).toBe('가,1');
+  });
+
+  it.each([
+    ['a,"b""c",x"y', [['a', 'b"c', 'x"y']]],
+    ['"1\n2",\r\n\r\n3', [['1\n2', ''], [''], ['3']]],
+    ['"open,\n', [['open,\n']]],
+    ['"a"b,""', [['ab', '']]],
+    ['\n', [['']]],
+    ['', []],
+  ])('%j', (text, records) => {
+    expect(parseCsv(text)).toEqual(records);
+  });
+
+  it('keep every text as it was written, formulas too', () => {
+    const fields = ['007', '+5', '1e3', '1.5', '-12.50', '0.0', '1234567890123456', '=SUM(A1:A2)'];
+    const { sheets } = csvToWorkbook(Buffer.from(fields.join()), 'x');
+    const cells = Object.values(sheets.sheet1?.cellData?.[0] ?? {});
+    expect(cells.map((cell) => cell?.v)).toEqual([
+      '007',
+      '+5',
+      '1e3',
+      1.5,
+      -12.5,
+      0,
+      '1234567890123456',
+      '=SUM(A1:A2)',
+    ]);
+    expect([sheetName('Q1: Sales/Costs'), sheetName("''")]).toEqual(['Q1 SalesCosts', 'Sheet1']);
+  });
+});
+
+test('a CSV file becomes a workbook in a process of its own, which also draws its picture', async () => {
+  const converted = await convert('비용.CSV', Buffer.from('품목,금액\n의자,1200'));
+  expect(converted?.converted).toBe('csv');
+  let html = '';
+  const picture = bytesOf(0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0);
+  const renderHtml = async (drawn: string) => {
+    html = drawn;
+    return picture;
+  };
+  expect(await renderSheetPreview(converted?.bytes ?? bytesOf(), { renderHtml })).toBe(picture);
+  expect(html).toContain(
+    '<th>2</th><td style="font-size:15px">의자</td><td style="text-align:right;font-size:15px">1200</td>',
+  );
+});
+
+it.each([
+  ['a.xls', Buffer.from('<html></html>'), 'office_unsupported_file', 'type'],
+  ['a.xls', bytesOf(0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1), 'office_unsupported_file', 'type'],
+  [
+    'a.xlsm',
+    Buffer.concat([
+      bytesOf(0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1),
+      Buffer.from('EncryptedPackage', 'utf16le'),
+    ]),
+    'office_unsupported_file',
+    'encrypted',
+  ],
+  ['a.ods', zipSync({ mimetype: strToU8('application/zip') }), 'office_unsupported_file', 'type'],
+  ['a.csv', bytesOf(65, 0, 66), 'office_unsupported_file', 'type'],
+])('refuses %s with other content', async (name, bytes, code, reason) => {
+  await expect(convert(name, bytes)).rejects.toMatchObject({ code, reason });
+});
+
+describe('macros', () => {
+  const XLSM = 'application/vnd.ms-excel.sheet.macroEnabled.main+xml';
+  const project = (more: Record<string, string> = {}, types = '') =>
+    zipSync(
+      Object.fromEntries(
+        Object.entries({
+          '[Content_Types].xml': `<Types><Default Extension="bin" ContentType="application/vnd.ms-office.vbaProject"/><Override PartName="/xl/workbook.xml" ContentType="${XLSM}"/><Override PartName="/xl/vbaProjectSignature.bin" ContentType="s"/>${types}</Types>`,
+          'xl/workbook.xml': '<workbook/>',
+          'xl/_rels/workbook.xml.rels':
+            '<Relationships><Relationship Id="a" Type="x/worksheet" Target="s.xml"/><Relationship Id="b" Type="x/vbaProject" Target="vbaProject.bin"/></Relationships>',
+          'xl/vbaProject.bin': 'macro',
+          'xl/_rels/vbaProject.bin.rels':
+            '<Relationships><Relationship Id="s" Type="x/sig" Target="vbaProjectSignature.bin"/></Relationships>',
+          'xl/vbaProjectSignature.bin': 'signature',
+          ...more,
+        }).map(([name, text]) => [name, strToU8(text)]),
+      ),
+    );
+
+  it('are removed with their signature, and nothing else', () => {
+    const files = unzipSync(xlsmToXlsx(project()));
+    expect(Object.keys(files).sort()).toEqual(['[Content_Types].xml', 'xl/_rels/workbook.xml.rels', 'xl/workbook.xml']);
+    const types = strFromU8(files['[Content_Types].xml'] ?? bytesOf());
+    expect(types).toContain('spreadsheetml.sheet.main+xml');
+    expect(types).not.toMatch(/vba|bin/);
+    const kept = unzipSync(xlsmToXlsx(project({ 'xl/printer.bin': 'p' })));
+    expect(strFromU8(kept['[Content_Types].xml'] ?? bytesOf())).toContain('Extension="bin"');
+  });
+
+  it('that are sheets of the workbook cannot be removed', () => {
+    const types = '<Override PartName="/xl/m.xml" ContentType="application/vnd.ms-excel.macrosheet+xml"/>';
+    expect(() => xlsmToXlsx(project({}, types))).toThrow(expect.objectContaining({ reason: 'macros' }));
+  });
+});
+
+test('formulas in the syntax of OpenDocument become their values', () => {
+  const sheet = '<c><f>of:=SUM([.A1])</f><v>3</v></c><c><f>A1</f><v>1</v></c>';
+  const files = unzipSync(dropOdfFormulas(zipSync({ 'xl/worksheets/sheet1.xml': strToU8(sheet) })));
+  expect(strFromU8(files['xl/worksheets/sheet1.xml'] ?? bytesOf())).toBe('<c><v>3</v></c><c><f>A1</f><v>1</v></c>');
+});
+
+test('the engine reads texts, values, styles and sizes of the first rows', () => {
+  const styles = { head: { bl: 1, bg: { rgb: '#aabbcc' }, n: { pattern: '#,##0' } } };
+  const cellData = { 0: { 0: { v: '항목', t: 1, s: 'head' }, 2: { v: 1234, s: 'head' } }, 2: { 0: { v: 1, t: 3 } } };
+  const sheets = { a: { name: 'A', cellData, columnData: { 1: { w: 72 } } } };
+  const { opened, readRange } = openWorkbook(writeXlsx({ title: '', snapshot: { sheetOrder: ['a'], sheets, styles } }));
+  const [sheet] = opened.sheets;
+  expect(sheet).toMatchObject({
+    hidden: false,
+    rowCount: 3,
+    columnCount: 3,
+    columnWidths: [{ startColumn: 1, width: 9.57 }],
+  });
+  const { cells } = readRange(sheet?.id ?? '', { startRow: 0, endRow: 9, startColumn: 0, endColumn: 9 });
+  expect(cells.map(({ row, column, value }) => [row, column, value])).toEqual([
+    [0, 0, '항목'],
+    [0, 2, 1234],
+    [2, 0, true],
+  ]);
+  expect(opened.styles[cells[0]?.styleIndex ?? 0]).toMatchObject({
+    bold: true,
+    fillColor: '#aabbcc',
+    numberFormat: '#,##0',
+  });
+});
+
+describe('the picture of a sheet', () => {
+  it.each([
+    [45_292, 'yyyy-mm-dd', '2024-01-01'],
+    [45_292.5, 'h:mm', '12:00'],
+    [45_292.5, 'yyyy-mm-dd hh:mm', '2024-01-01 12:00'],
+    [0.5, 'mm:ss', '12:00'],
+    [1234.5, '#,##0.00', '1,234.50'],
+    [0.256, '0.0%', '25.6%'],
+    [1234.5, '0', '1235'],
+    [0.1 + 0.2, 'General', '0.3'],
+    [12, '0"개";[Red]-0', '12'],
+  ])('shows %d as %s: %s', (value, format, text) => {
+    expect(formatNumber(value, format)).toBe(text);
+  });
+
+  it('leaves out hidden rows and columns, and ends at its edges', () => {
+    const all = layout({});
+    expect([all.columns.length, all.rows.length]).toEqual([11, 47]);
+    const width = { startColumn: 1, endColumn: 1, width: 0, hidden: true };
+    const hidden = layout({ columnWidths: [width] }, [{ row: 1, height: 0, hidden: true }]);
+    expect(hidden.columns.slice(0, 2).map(({ index }) => index)).toEqual([0, 2]);
+    expect(hidden.rows.slice(0, 2).map(({ index }) => index)).toEqual([0, 2]);
+  });
+
+  it('takes nothing of a file as markup', () => {
+    expect(cellText('x'.repeat(1_000))).toHaveLength(200);
+    expect(cellCss({ fontColor: 'red;}', fontSize: 40 }, 1)).toBe('text-align:right');
+    const cells = [{ row: 0, column: 0, value: '<b>&"', styleIndex: 0 }];
+    expect(buildSheetPreviewHtml({ sheet: {}, cells })).toContain('&#60;b&#62;&#38;&#34;');
+  });
+});
