@@ -154,6 +154,8 @@ export interface TextureRequest extends AiSubmitRequest {
 export type TextureAnswer = AiSubmitResult & {
   materialAnalysis?: unknown;
   selectedCropAssetId?: string;
+  /** The server had the job of a repeated request. Team boards only. */
+  recoveredExistingJob?: true;
   /** Of a request that needs a server. */
   feature?: string;
 };

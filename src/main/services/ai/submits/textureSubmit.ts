@@ -18,6 +18,7 @@ import { factsOf, failedSubmit, type JobPayload, submitJob } from './jobSubmit.t
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
 import { hasValidScope, TEAM_SCOPE_REFUSAL, teamFieldsOf } from './teamRequest.ts';
+import { adoptTeamTexture, hasValidDraft } from './teamTextures.ts';
 import { type ContextRule, readTexturePictures, type SentPicture, type TexturePictures } from './texturePictures.ts';
 
 interface TexturePayload extends JobPayload {
@@ -36,6 +37,8 @@ interface TextureTool {
   cropFailure: { error: string; message: string };
   failure: string;
   submit: SubmitHost['server']['submitTextureJob'];
+  /** The server's word for the tool in jobs of team boards. */
+  teamFeature: 'texture_extract' | 'seamless_texture';
   /** For what is another channel's affair. */
   refuse?(request: TextureRequest): RefusedSubmit | null;
   /** The material is looked for in the picture first; the request goes on without it. */
@@ -61,6 +64,7 @@ export function createTextureSubmit(host: SubmitHost) {
     },
     failure: 'texture_submit_failed',
     submit: host.server.submitTextureJob,
+    teamFeature: 'texture_extract',
     refuse({ featureVariant, textureFeatureVariant, historyType }) {
       const named = featureVariant || textureFeatureVariant || historyType;
       if (normalizeTextureFeatureVariant(named) === TEXTURE_FEATURE_VARIANTS.get_texture) return null;
@@ -87,6 +91,7 @@ export function createSeamlessTextureSubmit(host: SubmitHost) {
     },
     failure: 'seamless_texture_submit_failed',
     submit: host.server.submitSeamlessTextureJob,
+    teamFeature: 'seamless_texture',
     prepares: true,
   });
 }
@@ -102,7 +107,12 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
         const message = 'Kestrow paid AI server URL is not configured.';
         return { ...refused('paid_ai_server_not_configured', message), feature: tool.analysis.feature };
       }
-      if (!hasValidScope(request, account.userId)) return { ...TEAM_SCOPE_REFUSAL, serverBacked: true };
+      const isAllowed = hasValidScope(request, account.userId) && hasValidDraft(request, tool.teamFeature);
+      if (!isAllowed) return { ...TEAM_SCOPE_REFUSAL, serverBacked: true };
+      const road = { name: tool.name, submit: tool.submit, watch: watchers.watchServerTextureJob };
+      // Asked first: the pictures of a repeated request need not be uploaded again.
+      const accepted = await adoptTeamTexture(request, { road, feature: tool.teamFeature, account, server });
+      if (accepted) return accepted;
       const { sourceAssetId: assetId, sourceMime: mime, teamScope } = request;
       const team = teamScope && { boardId: teamScope.boardId, missingAsset: 'team_texture_source_required' };
       const log = `[${tool.name}] source asset`;
@@ -124,7 +134,7 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
       }
       let selectedCropAssetId: string;
       try {
-        selectedCropAssetId = await save(sent.selected, account);
+        selectedCropAssetId = await save(sent.selected, account, request);
       } catch (error) {
         account.assertCurrent();
         console.error(`[${tool.name}] picture materialize failed:`, factsOf(error));
@@ -154,7 +164,6 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
         historyType: tool.variant.historyType,
         texturePipeline: (!tool.prepares && textOf(request.texturePipeline)) || tool.variant.pipeline,
       };
-      const road = { name: tool.name, submit: tool.submit, watch: watchers.watchServerTextureJob };
       const submitted = await submitJob(road, payload, account, server);
       if (submitted.kind === 'failed') {
         const error = messageOf(submitted.error) || tool.failure;
@@ -220,9 +229,14 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
     return answer;
   }
 
-  async function save({ data, mime }: Picture, account: RequestAccount): Promise<string> {
+  async function save(
+    { data, mime }: Picture,
+    account: RequestAccount,
+    { teamScope, draftReferenceMarker }: TextureRequest,
+  ): Promise<string> {
     account.assertCurrent();
     const { assetId } = await assets.saveAsset({
+      ...(teamScope && { draftReferenceMarker: { ...draftReferenceMarker, ownerScope: 'organization' } }),
       sourceBytes: data,
       mimeType: mime,
       skipSingleFileLimit: true,

@@ -118,3 +118,47 @@ describe('a seamless texture', () => {
     expect(cropOf(sent)).toMatchObject({ regionPrep: { applied: false, reason: 'paid_ai_server_timeout' } });
   });
 });
+
+describe('a texture on a team board', () => {
+  const boardId = 'teamboard_1';
+  const team = { ownerScope: 'organization', organizationId: 'org_1', projectId: 'teamproj_1' };
+  const ofTeam = () => ({
+    ...context(),
+    boardId,
+    teamScope: { ...team, boardId, accountUserId: USER },
+    draftReferenceMarker: { draftId: 'job-1', boardId, feature: 'texture_extract' },
+  });
+  const held = (more: object = {}) => ({
+    ...team,
+    ...{ success: true, jobId: 'job-1', boardId, status: 'running', feature: 'texture_extract' },
+    ...{ sourceAssetId: 'photo', sourceNodeId: 'node' },
+    texture: {
+      source: null,
+      selectedCropMetadata: request.selectedCropMetadata,
+      analysisCropMetadata: request.analysisCropMetadata,
+      analysisContextMetadata: request.selectedCropMetadata,
+      materialAnalysis: { material: 'oak' },
+    },
+    ...more,
+  });
+
+  it('saves the crop in the store of the team', async () => {
+    const { answer, saved, sent } = await submit('texture', {}, ofTeam());
+    expect(answer).toMatchObject({ success: true });
+    expect(saved).toMatchObject([{ draftReferenceMarker: { ownerScope: 'organization', boardId, draftId: 'job-1' } }]);
+    expect(sent).toMatchObject([{ ...team, operationId: 'job-1' }]);
+  });
+
+  it('is made once, however often it is asked for', async () => {
+    const { answer, saved, sent, watched } = await submit('texture', { status: held() }, ofTeam());
+    expect(answer).toMatchObject({ success: true, recoveredExistingJob: true, materialAnalysis: { material: 'oak' } });
+    expect([saved, sent, watched.length]).toEqual([[], [], 1]);
+    const other = await submit('texture', { status: held({ sourceAssetId: 'another' }) }, ofTeam());
+    expect(other.answer).toMatchObject({ success: false, error: 'team_ai_operation_conflict' });
+  });
+
+  it('is refused without a draft for the crop', async () => {
+    const { answer } = await submit('texture', {}, { ...ofTeam(), draftReferenceMarker: null });
+    expect(answer).toMatchObject({ success: false, error: 'team_ai_scope_invalid', notAccepted: true });
+  });
+});

@@ -1,0 +1,81 @@
+/** What textures need on team boards beside the scope of every team request. */
+import { isDeepStrictEqual } from 'node:util';
+import type { TextureAnswer, TextureRequest } from '../../../../shared/channels/ai.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { type JobPayload, type JobRoad, type JobStatusReads, statusOf } from './jobSubmit.ts';
+import type { RequestAccount } from './requestAccount.ts';
+import { isTeamRequest, teamFieldsOf } from './teamRequest.ts';
+
+/** The pictures that are cut out of the source are saved under this draft, in the team's store. */
+export function hasValidDraft(request: TextureRequest, feature: string): boolean {
+  if (!isTeamRequest(request)) return true;
+  const { draftId, boardId, ...marker } = recordOf(request.draftReferenceMarker);
+  return Boolean(textOf(draftId)) && boardId === request.boardId && marker.feature === feature;
+}
+
+interface Adoption {
+  road: Pick<JobRoad<JobPayload>, 'name' | 'watch'>;
+  feature: string;
+  account: RequestAccount;
+  server: Pick<JobStatusReads, 'getTeamTextToImageJobStatus'>;
+}
+
+/** Follows the job that the server already has of this request. Returns null if it has none. */
+export async function adoptTeamTexture(
+  request: TextureRequest,
+  { road, feature, account, server }: Adoption,
+): Promise<TextureAnswer | null> {
+  if (!isTeamRequest(request)) return null;
+  let found: LooseRecord;
+  try {
+    const expectedAccountScope = account.scope;
+    found = recordOf(await server.getTeamTextToImageJobStatus(request.jobId, { expectedAccountScope }));
+    account.assertCurrent();
+  } catch (error) {
+    account.assertCurrent();
+    if (statusOf(error) === 404 || codeOf(error) === 'job_not_found') return null;
+    return { success: false, error: codeOf(error) ?? 'team_ai_job_read_failed', serverBacked: true };
+  }
+  if (!isSameRequest(request, found, feature)) {
+    return { success: false, error: 'team_ai_operation_conflict', serverBacked: true };
+  }
+  const payload = { ...request, ...found, ...teamFieldsOf(request), jobType: feature };
+  try {
+    road.watch({ ...payload, ownerUserId: account.userId, expectedAccountScope: account.scope } as JobPayload, found);
+  } catch (error) {
+    // The job list finds the job as well.
+    console.warn(`[${road.name}] server watcher start failed:`, { jobId: request.jobId, message: messageOf(error) });
+  }
+  const { materialAnalysis = null } = recordOf(found.texture);
+  const answer = { success: true, jobId: request.jobId, status: textOf(found.status), serverBacked: true } as const;
+  return { ...answer, materialAnalysis, recoveredExistingJob: true };
+}
+
+function isSameRequest(request: TextureRequest, found: LooseRecord, feature: string): boolean {
+  const texture = recordOf(found.texture);
+  // The server's copy also says how the source was prepared.
+  const { regionPrep: _, ...selectedCropMetadata } = recordOf(texture.selectedCropMetadata);
+  const { ownerScope, organizationId, projectId } = teamFieldsOf(request);
+  const pairs: [asked: unknown, found: unknown][] = [
+    [ownerScope, found.ownerScope],
+    [organizationId, found.organizationId],
+    [projectId, found.projectId],
+    [request.boardId, found.boardId],
+    [request.jobId, found.jobId],
+    [feature, found.feature],
+    [request.sourceAssetId, found.sourceAssetId],
+    [request.sourceNodeId, found.sourceNodeId],
+    [request.tempTaskId, found.tempTaskId],
+    [request.imageNaturalSize ?? request.sourceDimensions, texture.source],
+    [request.selectedCropMetadata, selectedCropMetadata],
+    [request.analysisCropMetadata, texture.analysisCropMetadata],
+    [request.analysisContextMetadata, texture.analysisContextMetadata],
+  ];
+  return pairs.every(([asked, given]) => isDeepStrictEqual(plain(asked), plain(given)));
+}
+
+/** As it comes back from the server: without undefined fields and prototypes. */
+function plain(value: unknown): unknown {
+  return JSON.parse(JSON.stringify(value ?? null));
+}
