@@ -24,7 +24,8 @@ afterAll(() => cloud.stop());
 
 function computer() {
   const folder = makeTestFolder('tours');
-  const workflow = createVrWorkflowHandlers();
+  // Nothing here opens a dialog.
+  const workflow = createVrWorkflowHandlers({} as never);
   return <Result>(work: (tours: Workflow) => Promise<Result>): Promise<Result> => {
     connectToCloud(cloud, folder);
     return workflow.runVrAccountOperation(() => work(workflow));

@@ -259,6 +259,8 @@ export interface Dialogs {
   open(options: {
     window?: AppWindow | null;
     title?: string;
+    /** Only where the system's dialog can show one. */
+    buttonLabel?: string;
     defaultPath?: string;
     folder?: boolean;
     multiple?: boolean;
@@ -267,6 +269,8 @@ export interface Dialogs {
   save(options: {
     window?: AppWindow | null;
     title?: string;
+    /** Only where the system's dialog can show one. */
+    buttonLabel?: string;
     defaultPath?: string;
     filters?: FileFilter[];
   }): Promise<string | null>;

@@ -165,7 +165,7 @@ export function createProgramServices({
         fileService,
         libraryService,
         maintenanceService,
-        vrBuilderService: createVrBuilderService({ openWindow: openVrBuilderWindow }),
+        vrBuilderService: createVrBuilderService({ host: desktop, openWindow: openVrBuilderWindow }),
         drawingDocumentService: createDrawingDocumentService(desktop),
         aiService: createAiService(desktop),
         supportInquiryService: { register: registerSupportInquiryHandlers },

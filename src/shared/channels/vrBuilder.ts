@@ -105,6 +105,11 @@ export interface VrFloorplanResize {
   floorplanResize: VrPixelSize & { resized: boolean; originalWidth: number; originalHeight: number; maxEdge: number };
 }
 
+/** The user closed the dialog, or stopped the work. */
+interface Canceled {
+  canceled: true;
+}
+
 /** `gcCleanupDeferred`: files that the tour no longer shows are looked for at a later start. */
 type Written<Payload extends object> = Payload & { gcCleanupDeferred: boolean };
 
@@ -178,9 +183,33 @@ export interface VrBuilderCalls {
     OfVrProject & VrFileInput & { kind: VrMediaKind },
     VrReply<{ asset: VrImportedMedia } | ({ asset: VrImportedFloorplan } & VrFloorplanResize)>
   >;
-  'vr-builder:export-zip': Unbuilt;
-  'vr-builder:export-vrproj': Unbuilt;
-  'vr-builder:import-vrproj': Unbuilt;
+  /** Saves the tour as a ZIP archive that any browser shows without a network. The user chooses the place. */
+  'vr-builder:export-zip': Call<
+    OfVrProject & { organizationId?: string },
+    VrReply<
+      | Canceled
+      | { filePath: string; size: number; viewerEntryCount: number; assetEntryCount: number; zipLibrary: string }
+    >
+  >;
+  /** `project` is the tour with edits that are not saved yet. */
+  'vr-builder:export-vrproj': Call<
+    OfVrProject & { organizationId?: string; project?: VrProject },
+    VrReply<Canceled | { filePath: string; assetCount: number; size: number }>
+  >;
+  /** Makes a new tour of a backup that the user chooses, for a team with `organizationId`. */
+  'vr-builder:import-vrproj': Call<
+    { organizationId?: string } | undefined,
+    VrReply<
+      | Canceled
+      | WithStatus<{
+          project: VrProject;
+          projectId: string;
+          sourceFilePath: string;
+          assetCount: number;
+          stagingCleanupDeferred?: boolean;
+        }>
+    >
+  >;
   /** The bytes themselves: make an address of them, and release it when nothing shows it any more. */
   'vr-builder:get-asset-url': Call<
     { assetId: string } | string,
@@ -211,6 +240,8 @@ export interface VrBuilderCalls {
 export interface VrBuilderMessages {
   /** `success` only when everything that the builder had to save is saved. */
   'vr-builder:flush-autosave-response': { requestId: string; success: boolean; error?: string };
+  /** Stops the exports, backups and restores of this window. */
+  'vr-builder:export-cancel': undefined;
 }
 
 export interface VrPublishProgress {
@@ -222,6 +253,8 @@ export interface VrPublishProgress {
 
 export interface VrBuilderEvents {
   'vr-builder:publish-v2-progress': VrPublishProgress;
+  /** Of an export, backup or restore, in bytes. */
+  'vr-builder:export-progress': { completed: number; total: number };
   /** The window closes once the page has answered; without an answer it stays open. */
   'vr-builder:flush-autosave-request': { requestId: string; reason: 'before-quit' };
 }

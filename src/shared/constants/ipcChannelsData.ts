@@ -656,6 +656,8 @@ export const ipcChannelsData = {
     EXPORT_ZIP: 'vr-builder:export-zip',
     EXPORT_VRPROJ: 'vr-builder:export-vrproj',
     IMPORT_VRPROJ: 'vr-builder:import-vrproj',
+    EXPORT_CANCEL: 'vr-builder:export-cancel',
+    EXPORT_PROGRESS: 'vr-builder:export-progress',
     GET_ASSET_URL: 'vr-builder:get-asset-url',
     PUBLISH_V2_CAPABILITY: 'vr-builder:publish-v2-capability',
     PUBLISH_V2_START: 'vr-builder:publish-v2-start',

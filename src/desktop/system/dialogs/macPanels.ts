@@ -12,6 +12,7 @@ function run([text]) {
 
 function prepare(panel, request) {
   panel.message = request.title;
+  if (request.buttonLabel) panel.prompt = request.buttonLabel;
   if (request.folder) panel.directoryURL = $.NSURL.fileURLWithPath(request.folder);
   // The panel knows one list for all filters.
   const extensions = request.filters.flatMap((filter) => filter.extensions);

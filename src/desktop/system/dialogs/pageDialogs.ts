@@ -134,13 +134,18 @@ export function createPageDialogs({
         {
           chooses: folder ? 'folders' : 'files',
           multiple,
-          accept: folder ? texts.choose : texts.open,
+          accept: options.buttonLabel ?? (folder ? texts.choose : texts.open),
           saves: false,
         },
         async (paths) => paths.length > 0,
       ),
     async save(options) {
-      const view = { chooses: 'files', multiple: false, accept: texts.save, saves: true } as const;
+      const view = {
+        chooses: 'files',
+        multiple: false,
+        accept: options.buttonLabel ?? texts.save,
+        saves: true,
+      } as const;
       const [path] = await chooseFiles(options, view, async ([wanted = '']) => {
         if (!existsSync(wanted)) return existsSync(dirname(wanted));
         const question = texts.exists(basename(wanted));

@@ -20,14 +20,14 @@ export function scriptDialogs(script: DialogScript): DialogProgram {
   }
 
   return {
-    open: ({ title = '', defaultPath, folder = false, multiple = false, filters = [] }) =>
+    open: ({ title = '', buttonLabel, defaultPath, folder = false, multiple = false, filters = [] }) =>
       plan<string, string[]>(
-        { kind: folder ? 'folder' : 'open', title, ...place(defaultPath), multiple, filters },
+        { kind: folder ? 'folder' : 'open', title, buttonLabel, ...place(defaultPath), multiple, filters },
         (paths) => paths ?? [],
       ),
-    save: ({ title = '', defaultPath, filters = [] }) =>
+    save: ({ title = '', buttonLabel, defaultPath, filters = [] }) =>
       plan<string, string | null>(
-        { kind: 'save', title, ...place(defaultPath), filters },
+        { kind: 'save', title, buttonLabel, ...place(defaultPath), filters },
         (paths) => paths?.[0] ?? null,
       ),
     message: ({ type = 'info', title = '', message, detail = '', buttons, defaultId = 0, cancelId = 0 }) =>

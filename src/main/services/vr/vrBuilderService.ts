@@ -8,8 +8,10 @@ import type { AppChannels } from '../../bridge/channels.ts';
 import { answerUnavailable, type UnbuiltChannel } from '../../bridge/unavailableChannels.ts';
 import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
 import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
+import type { DialogHost } from './exports/exportDestination.ts';
 
 export interface VrBuilderServiceParts {
+  host: DialogHost;
   openWindow: (channels: AppChannels, onClosed: () => unknown) => Promise<VrBuilderOpened>;
 }
 
@@ -22,6 +24,7 @@ type Operations = {
   [Name in ProjectChannel]: (
     workflow: Workflow,
     sent: NonNullable<VrBuilderCalls[Name]['argument']>,
+    event: ChannelEvent,
   ) => Promise<PayloadOf<VrBuilderCalls[Name]['answer']>>;
 };
 
@@ -37,15 +40,15 @@ const OPERATIONS: Operations = {
   'vr-builder:import-project-as-type': (workflow, sent) => workflow.importAsType(sent),
   'vr-builder:import-media': (workflow, sent) => workflow.importInfoMedia(sent),
   'vr-builder:get-asset-url': (workflow, sent) => workflow.getAssetFileUrl(sent),
+  'vr-builder:export-zip': (workflow, sent, event) => workflow.exportZip(sent, event),
+  'vr-builder:export-vrproj': (workflow, sent, event) => workflow.exportArchive(sent, event),
+  'vr-builder:import-vrproj': (workflow, sent, event) => workflow.importArchive(sent, event),
 };
 
 const { VR_BUILDER } = IPC_CHANNELS;
 
-/** Exports, backups and publishing are not built yet. */
+/** Publishing is not built yet. */
 const UNBUILT = [
-  VR_BUILDER.EXPORT_ZIP,
-  VR_BUILDER.EXPORT_VRPROJ,
-  VR_BUILDER.IMPORT_VRPROJ,
   VR_BUILDER.PUBLISH_V2_CAPABILITY,
   VR_BUILDER.PUBLISH_V2_START,
   VR_BUILDER.PUBLISH_V2_CANCEL,
@@ -60,13 +63,13 @@ const UNBUILT = [
   VR_BUILDER.PUBLISH_V2_REPORT_STATS_RESET,
 ];
 
-export function createVrBuilderService({ openWindow }: VrBuilderServiceParts) {
+export function createVrBuilderService({ host, openWindow }: VrBuilderServiceParts) {
   let opened: ReturnType<typeof openWorkflow> | null = null;
 
   /** Calls are rejected when the account changed: no answer for one account reaches the window of another. */
   async function answer(event: ChannelEvent, run: (workflow: Workflow) => Promise<object>): Promise<object> {
     requireAppWindow(event);
-    opened ??= openWorkflow();
+    opened ??= openWorkflow(host);
     const workflow = await opened;
     return workflow.runVrAccountOperation(async () => {
       try {
@@ -85,13 +88,18 @@ export function createVrBuilderService({ openWindow }: VrBuilderServiceParts) {
         VR_BUILDER.OPEN_WINDOW,
         (_, event) => answer(event, (workflow) => openWindow(channels, workflow.onWindowClosed)) as never,
       );
+      channels.on(VR_BUILDER.EXPORT_CANCEL, async (_, { sender }) => (await opened)?.cancelExports(sender));
       for (const name of Object.keys(OPERATIONS) as ProjectChannel[]) {
-        const operation = OPERATIONS[name] as (workflow: Workflow, sent: unknown) => Promise<object>;
-        const run = async (workflow: Workflow, sent: unknown) => ({
+        const operation = OPERATIONS[name] as (
+          workflow: Workflow,
+          sent: unknown,
+          event: ChannelEvent,
+        ) => Promise<object>;
+        const run = async (workflow: Workflow, sent: unknown, event: ChannelEvent) => ({
           success: true,
-          ...(await operation(workflow, sent ?? {})),
+          ...(await operation(workflow, sent ?? {}, event)),
         });
-        channels.handle(name, (sent, event) => answer(event, (workflow) => run(workflow, sent)) as never);
+        channels.handle(name, (sent, event) => answer(event, (workflow) => run(workflow, sent, event)) as never);
       }
     },
   };
@@ -104,7 +112,7 @@ function requireAppWindow({ senderFrame }: ChannelEvent): void {
 }
 
 /** Loaded with the first request: most starts of the program open no tour. */
-async function openWorkflow() {
+async function openWorkflow(host: DialogHost) {
   const { createVrWorkflowHandlers } = await import('./vrWorkflow.ts');
-  return createVrWorkflowHandlers();
+  return createVrWorkflowHandlers(host);
 }

@@ -10,18 +10,20 @@ import { cleanString } from '../../../shared/vr/values.ts';
 import { runVrAccountOperation } from './account/vrAccountScope.ts';
 import { createVrLocalAssetGc } from './assets/vrLocalAssetGcService.ts';
 import { getAssetFileUrl, importInfoMedia, importPanorama } from './assets/vrMediaImport.ts';
+import type { DialogHost } from './exports/exportDestination.ts';
 import { copyOfProject, createVrBuilderCoordinator } from './projects/vrBuilderCoordinator.ts';
-import { createVrSourceCoordinator, type OpenedSource } from './sources/vrSourceCoordinator.ts';
+import { createVrSourceCoordinator, type OpenedSource, type OpenOptions } from './sources/vrSourceCoordinator.ts';
 import { personalSources, type SourceTarget, TEAM_PROJECT_PREFIX, teamSources } from './sources/vrSourceFamilies.ts';
 import type { SaveOptions } from './sources/vrSourceSaving.ts';
 import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
 import { createVrActiveProjects } from './vrActiveProjects.ts';
+import { createVrExportWorkflow } from './vrExportWorkflow.ts';
 import { createVrStorageMaintenance } from './vrStorageMaintenance.ts';
 
 type Sent<Channel extends keyof VrBuilderCalls> = NonNullable<VrBuilderCalls[Channel]['argument']>;
 type Opened = { project: VrProject } & Partial<OpenedSource>;
 
-export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
+export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEnv = process.env) {
   const gc = createVrLocalAssetGc({ listPinnedAssetIds: async () => [] });
   const local = createVrBuilderCoordinator(gc);
   const team = createVrSourceCoordinator(teamSources);
@@ -50,14 +52,14 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
     return { organizationId, projectId };
   }
 
-  async function loadPersonal(projectId: string, discardLocalChanges?: boolean): Promise<Opened> {
+  async function loadPersonal(projectId: string, options: OpenOptions = {}): Promise<Opened> {
     const stored = await local.loadProject(projectId).catch((error) => {
       if (codeOf(error) !== 'vr_project_not_found' || !hasPersonalCloud()) throw error;
       return null;
     });
     if (stored && !(hasPersonalCloud() && stored.project.personalSource)) return stored;
     try {
-      return await personal.open({ projectId }, { discardLocalChanges });
+      return await personal.open({ projectId }, options);
     } catch (error) {
       if (codeOf(error) !== 'vr_personal_source_not_found') throw error;
       // The cloud copy was deleted elsewhere. The one on this computer is still good.
@@ -156,7 +158,7 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
       return active.switchTo<Opened>(async () => {
         const target = await teamTargetOf(sent);
         if (target) return team.open(target, { readOnly, discardLocalChanges });
-        return withManaged(await loadPersonal(projectId, discardLocalChanges));
+        return withManaged(await loadPersonal(projectId, { discardLocalChanges }));
       });
     },
 
@@ -237,6 +239,8 @@ export function createVrWorkflowHandlers(env: NodeJS.ProcessEnv = process.env) {
     },
 
     getAssetFileUrl,
+
+    ...createVrExportWorkflow({ host, local, team, personal, active, teamTargetOf, loadPersonal }),
 
     /** For publishing: the cloud copy then holds what is published. Creates it where there is none. */
     syncPersonalPublishSource: ({ projectId, ...options }: { projectId: string } & SaveOptions) =>

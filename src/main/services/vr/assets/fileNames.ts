@@ -3,11 +3,25 @@ import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLoc
 /** The last part of a name or path, without what file systems refuse. Empty when nothing is left. */
 export function displayFileName(name: unknown): string {
   if (typeof name !== 'string') return '';
-  return files
-    .basename(name.trim())
+  return cleanFileStem(files.basename(name.trim()));
+}
+
+/** A text as people write it, such as a title, as the name of a file. Empty when nothing is left. */
+export function cleanFileStem(text: string): string {
+  return text
     .replace(/[\u0000-\u001f<>:"/\\|?*]+/g, '_')
     .replace(/\s+/g, ' ')
     .trim();
+}
+
+/** File systems count bytes, and one letter may have several. */
+export function cutToBytes(text: string, maxBytes: number): string {
+  let cut = '';
+  for (const character of text) {
+    if (Buffer.byteLength(cut + character) > maxBytes) break;
+    cut += character;
+  }
+  return cut;
 }
 
 export function fileStem(name: string): string {

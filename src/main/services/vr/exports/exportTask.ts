@@ -1,0 +1,69 @@
+/** Progress and cancel of the exports, backups and restores that a window has asked for. */
+import type { Page } from '../../../../desktop/contract.ts';
+import { createThrottle } from '../../../../shared/async/throttle.ts';
+import { sendEvent } from '../../../bridge/channels.ts';
+
+export interface ExportTask {
+  /** Aborted when the user cancels. */
+  readonly signal: AbortSignal;
+  /** Names the bytes to come. The user sees no progress before. */
+  begin(total: number): void;
+  /** Throws when the user has cancelled. */
+  advance(bytes: number): void;
+}
+
+const PROGRESS_INTERVAL_MS = 100;
+
+export function createExportTasks() {
+  const running = new Map<Page, Set<AbortController>>();
+
+  return {
+    /** Answers `canceled` when the user stopped the work. */
+    async run<Answer extends object>(
+      page: Page,
+      work: (task: ExportTask) => Promise<Answer>,
+    ): Promise<Answer | { canceled: true }> {
+      const controller = new AbortController();
+      const ofPage = running.get(page) ?? new Set();
+      running.set(page, ofPage.add(controller));
+      const { task, end } = createTask(page, controller.signal);
+      try {
+        return await work(task);
+      } catch (error) {
+        if (controller.signal.aborted) return { canceled: true };
+        throw error;
+      } finally {
+        end();
+        ofPage.delete(controller);
+        if (ofPage.size === 0) running.delete(page);
+      }
+    },
+
+    cancel(page: Page): void {
+      for (const controller of running.get(page) ?? []) controller.abort();
+    },
+  };
+}
+
+function createTask(page: Page, signal: AbortSignal): { task: ExportTask; end: () => void } {
+  const progress = { completed: 0, total: 0 };
+  const report = createThrottle(() => {
+    if (!page.destroyed) sendEvent(page, 'vr-builder:export-progress', { ...progress });
+  }, PROGRESS_INTERVAL_MS);
+  return {
+    task: {
+      signal,
+      begin(total) {
+        signal.throwIfAborted();
+        Object.assign(progress, { completed: 0, total });
+        report.run();
+      },
+      advance(bytes) {
+        signal.throwIfAborted();
+        progress.completed = Math.min(progress.total, progress.completed + bytes);
+        report.run();
+      },
+    },
+    end: report.cancel,
+  };
+}

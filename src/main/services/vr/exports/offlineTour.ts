@@ -1,0 +1,112 @@
+/** A tour as a ZIP archive that works in any browser, without a network and without this program. */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { buildVrExportManifest, type VrExportManifest } from '../../../../shared/vr/exports/vrExportManifest.ts';
+import {
+  EXPORT_CONFIG_ENTRY,
+  mapViewerArchivePath,
+  rewriteViewerIndexHtml,
+  VIEWER_INDEX_ENTRY,
+  vrAssetDataScriptAround,
+} from '../../../../shared/vr/exports/vrExportZipPlanner.ts';
+import type { VrPublicProjectConfig } from '../../../../shared/vr/model.ts';
+import { normalizeVrProject } from '../../../../shared/vr/project.ts';
+import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
+import { localFileStorageService } from '../../storage/localFileStorageService.ts';
+import { HUFFMAN_ONLY, type ZipStreamEntry, zipStream } from '../../storage/zipStream.ts';
+import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
+import {
+  alignVrProjectAssetReferencesToSources,
+  collectManifestAssetSources,
+  type VrExportAssetSource,
+} from './exportAssetSources.ts';
+import type { ExportTask } from './exportTask.ts';
+
+export interface VrExportPackagePlan {
+  readonly normalizedProject: VrPublicProjectConfig;
+  readonly manifest: VrExportManifest;
+  readonly viewerFiles: readonly ViewerFile[];
+  readonly manifestAssetSources: readonly VrExportAssetSource[];
+}
+
+interface ViewerFile {
+  readonly archivePath: string;
+  readonly path: string;
+}
+
+const STRONG = { level: 9 };
+
+export async function prepareVrExportServerPackage(project: unknown, viewerDir: string): Promise<VrExportPackagePlan> {
+  const stored = normalizeVrProject(project);
+  const viewerFiles = await collectViewerFiles(viewerDir);
+  if (!viewerFiles.some(({ archivePath }) => archivePath === VIEWER_INDEX_ENTRY)) {
+    throw codedError('vr_export_viewer_bundle_missing');
+  }
+  const manifestAssetSources = await collectManifestAssetSources(buildVrExportManifest(stored));
+  const aligned = alignVrProjectAssetReferencesToSources(stored, manifestAssetSources);
+  const normalizedProject = createPublicVrProjectConfig(aligned);
+  return { normalizedProject, manifest: buildVrExportManifest(normalizedProject), viewerFiles, manifestAssetSources };
+}
+
+/** Reads one file at a time, so that a tour of any size takes little memory. */
+export async function* buildVrExportZip(plan: VrExportPackagePlan, task: ExportTask): AsyncGenerator<Uint8Array> {
+  const sizes = await Promise.all(plan.manifestAssetSources.map(({ sourcePath }) => files.stat(sourcePath)));
+  task.begin(sizes.reduce((sum, { size }) => sum + size, 0));
+  yield* zipStream([
+    ...plan.viewerFiles.map((file) => viewerEntry(file, plan.normalizedProject)),
+    textEntry(EXPORT_CONFIG_ENTRY, async () => JSON.stringify(plan.normalizedProject, null, 2)),
+    ...plan.manifestAssetSources.map((source) => assetEntry(source, task)),
+  ]);
+}
+
+async function collectViewerFiles(folder: string, relativePath = ''): Promise<ViewerFile[]> {
+  const here = files.join(folder, relativePath);
+  if (!(await localFileStorageService.exists(here))) return [];
+  const found: ViewerFile[] = [];
+  for (const entry of await localFileStorageService.readDir(here, { withFileTypes: true })) {
+    const name = relativePath ? `${relativePath}/${entry.name}` : entry.name;
+    if (entry.isDirectory()) found.push(...(await collectViewerFiles(folder, name)));
+    const archivePath = entry.isFile() ? mapViewerArchivePath(name) : null;
+    if (archivePath) found.push({ archivePath, path: files.join(folder, name) });
+  }
+  return found;
+}
+
+function viewerEntry({ archivePath, path }: ViewerFile, config: VrPublicProjectConfig): ZipStreamEntry {
+  if (archivePath !== VIEWER_INDEX_ENTRY) {
+    return { name: archivePath, deflate: STRONG, read: () => localFileStorageService.createReadStream(path) };
+  }
+  return textEntry(archivePath, async () =>
+    rewriteViewerIndexHtml(await localFileStorageService.readFile(path, 'utf8'), { config }),
+  );
+}
+
+function textEntry(name: string, text: () => Promise<string>): ZipStreamEntry {
+  return {
+    name,
+    deflate: STRONG,
+    async *read() {
+      yield Buffer.from(await text());
+    },
+  };
+}
+
+function assetEntry({ jsArchivePath, sourcePath, assetId, mimeType }: VrExportAssetSource, task: ExportTask) {
+  const { before, after } = vrAssetDataScriptAround(assetId);
+  return {
+    name: jsArchivePath,
+    deflate: HUFFMAN_ONLY,
+    async *read() {
+      yield Buffer.from(`${before}data:${mimeType};base64,`);
+      let rest = Buffer.alloc(0);
+      for await (const piece of await files.createReadStream(sourcePath)) {
+        task.advance(piece.length);
+        const bytes = rest.length > 0 ? Buffer.concat([rest, piece]) : piece;
+        // Base64 writes three bytes at a time.
+        const whole = bytes.length - (bytes.length % 3);
+        yield Buffer.from(bytes.toString('base64', 0, whole), 'latin1');
+        rest = bytes.subarray(whole);
+      }
+      yield Buffer.from(rest.toString('base64') + after, 'latin1');
+    },
+  };
+}

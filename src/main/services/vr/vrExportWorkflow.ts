@@ -1,0 +1,86 @@
+/** Tours leave the program as offline ZIPs and backups, and come back from backups. */
+import type { ChannelEvent, Page } from '../../../desktop/contract.ts';
+import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
+import { createVrProjectArchiveService, type RestoredProject } from './archives/vrProjectArchiveService.ts';
+import type { DialogHost } from './exports/exportDestination.ts';
+import { createExportTasks } from './exports/exportTask.ts';
+import { createVrExportZipService } from './exports/vrExportZipService.ts';
+import type { VrBuilderCoordinator } from './projects/vrBuilderCoordinator.ts';
+import type { OpenedSource, OpenOptions, VrSourceCoordinator } from './sources/vrSourceCoordinator.ts';
+import { type SourceTarget, teamSources } from './sources/vrSourceFamilies.ts';
+import type { createVrActiveProjects } from './vrActiveProjects.ts';
+
+type Sent<Channel extends keyof VrBuilderCalls> = NonNullable<VrBuilderCalls[Channel]['argument']>;
+type Tour = { projectId: string; organizationId?: string };
+
+export interface VrExportWorkflowParts {
+  host: DialogHost;
+  local: VrBuilderCoordinator;
+  team: VrSourceCoordinator;
+  personal: VrSourceCoordinator;
+  active: ReturnType<typeof createVrActiveProjects>;
+  teamTargetOf: (tour: Tour) => Promise<Required<SourceTarget> | null>;
+  loadPersonal: (projectId: string, options: OpenOptions) => Promise<unknown>;
+}
+
+export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
+  const { host, local, team, personal, active, teamTargetOf, loadPersonal } = parts;
+  const exportTasks = createExportTasks();
+  const { exportZip } = createVrExportZipService(host);
+  const { exportVrproj, importVrproj } = createVrProjectArchiveService(host);
+
+  /** Exports read the copy on this computer. Brings it up to date where the builder doesn't do so already. */
+  async function prepareExport(tour: Tour): Promise<string> {
+    const target = await teamTargetOf(tour);
+    const sessions = target ? team : personal;
+    const localId = target ? teamSources.localProjectId(target) : tour.projectId;
+    if (sessions.has(localId)) {
+      void sessions.flush(localId).catch(() => {}); // Noted in the session. Every edit is on this computer, too.
+      return localId;
+    }
+    if (target) await team.open(target, { readOnly: true });
+    else await loadPersonal(localId, { readOnly: true });
+    await sessions.leave(localId);
+    return localId;
+  }
+
+  async function moveToTeam(organizationId: string, restored: Exclude<RestoredProject, { canceled: true }>) {
+    const removeOwnCopy = () =>
+      local.deleteProject(restored.projectId).then(
+        () => false,
+        () => true,
+      );
+    try {
+      const { project: created } = await team.create({ organizationId }, restored.project.title);
+      const { project } = await local.saveConfig({ ...restored.project, id: created.id });
+      team.noteDirty(project);
+      // What can't be sent now is sent with the next heartbeat.
+      const status = await team.flush(project.id).catch(() => team.status(project.id));
+      const stagingCleanupDeferred = await removeOwnCopy();
+      return { ...restored, ...status, project, projectId: project.id, stagingCleanupDeferred };
+    } catch (error) {
+      await removeOwnCopy();
+      throw error;
+    }
+  }
+
+  return {
+    exportZip: (sent: Sent<'vr-builder:export-zip'>, event: ChannelEvent) =>
+      exportTasks.run(event.sender, async (task) => exportZip(event, await prepareExport(sent), task)),
+
+    exportArchive: ({ project, ...sent }: Sent<'vr-builder:export-vrproj'>, event: ChannelEvent) =>
+      exportTasks.run(event.sender, async (task) =>
+        exportVrproj(event, { projectId: await prepareExport(sent), project }, task),
+      ),
+
+    async importArchive({ organizationId }: Sent<'vr-builder:import-vrproj'>, event: ChannelEvent) {
+      const restored = await exportTasks.run(event.sender, (task) => importVrproj(event, task));
+      if ('canceled' in restored) return restored;
+      return active.switchTo<typeof restored & Partial<OpenedSource>>(async () =>
+        organizationId ? moveToTeam(organizationId, restored) : restored,
+      );
+    },
+
+    cancelExports: (page: Page) => exportTasks.cancel(page),
+  };
+}
