@@ -30,6 +30,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitCreate,
     historyTypes: ['TEXT_TO_IMAGE', 'CREATION'],
     restore: restoreCreate,
+    takesNoPicture: true,
     page: () => import('./pages/TextToImagePage.tsx'),
   },
   {
@@ -66,6 +67,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     icon: Eraser,
     submit: submitErase,
     historyTypes: ['MAGIC_ERASE'],
+    page: () => import('./pages/ErasePage.tsx'),
     toolbar: {
       group: 'change',
       run: (picture) => openWithPicture(picture, (ids) => ({ kind: 'erase', ...ids })),

@@ -31,6 +31,8 @@ export interface AiTool {
    * this is for results that were deleted from their board, or made by another release.
    */
   restore?: Restore;
+  /** It starts from words alone, so nobody can continue with a picture in it. */
+  takesNoPicture?: true;
   /** Its own page, at the address `toolRoute(id)`. */
   page?: () => Promise<{ default: ComponentType<PageProps> }>;
   /** Whether it may be used for a board. Without a rule, it may be used wherever the account can generate. */

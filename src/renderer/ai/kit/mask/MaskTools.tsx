@@ -12,11 +12,18 @@ const TOOLS = [
   { tool: 'polygon', icon: SquareDashed, text: 'mask.polygon', shortcut: 'P' },
 ] as const;
 
+const ALL = TOOLS.map(({ tool }) => tool);
+
+interface MaskToolsProps {
+  mask: MaskEdit;
+  tools?: readonly MaskTool[] | undefined;
+}
+
 /** Thousandths of the picture's longer side. */
 const BRUSH = { min: 4, max: 200 };
 
 /** The buttons for a mask, for `PictureViewer.tools` or a bar of its own. Their keys work while they are shown. */
-export function MaskTools({ mask, tools = ['brush', 'eraser', 'polygon'] }: { mask: MaskEdit; tools?: MaskTool[] }) {
+export function MaskTools({ mask, tools = ALL }: MaskToolsProps) {
   const { t } = useTranslation('aiTools');
   useMaskKeys(mask, tools);
   return (

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { MaskTool } from './MaskLayer.tsx';
-import { EMPTY_MASK, redoShape, undoShape, withShape } from './maskHistory.ts';
+import { EMPTY_MASK, type MaskHistory, redoShape, undoShape, withShape } from './maskHistory.ts';
 import { isMaskEmpty, type MaskShape } from './maskShapes.ts';
 
 export interface MaskEdit {
@@ -21,15 +21,21 @@ export interface MaskEdit {
 
 const BRUSH = { least: 0.004, most: 0.2, start: 0.048 };
 
-/** The state of a mask editor: `MaskLayer` draws it and `MaskTools` has its buttons. */
-export function useMask(): MaskEdit {
-  const [history, setHistory] = useState(EMPTY_MASK);
+/** The state of a `MaskEditor`. The selection starts anew with another picture. */
+export function useMask(assetId?: string): MaskEdit {
+  const [drawn, setDrawn] = useState({ assetId, history: EMPTY_MASK });
+  const history = drawn.assetId === assetId ? drawn.history : EMPTY_MASK;
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(BRUSH.start);
   const { shapes, undone } = history;
   const isEmpty = useMemo(() => isMaskEmpty(shapes), [shapes]);
-  return useMemo(
-    () => ({
+  return useMemo(() => {
+    const change = (next: (history: MaskHistory) => MaskHistory) =>
+      setDrawn((before) => ({
+        assetId,
+        history: next(before.assetId === assetId ? before.history : EMPTY_MASK),
+      }));
+    return {
       shapes,
       isEmpty,
       tool,
@@ -38,10 +44,9 @@ export function useMask(): MaskEdit {
       canRedo: undone.length > 0,
       setTool,
       setBrush: (next) => setBrush(Math.min(BRUSH.most, Math.max(BRUSH.least, next))),
-      draw: (shape) => setHistory((before) => withShape(before, shape)),
-      undo: () => setHistory(undoShape),
-      redo: () => setHistory(redoShape),
-    }),
-    [shapes, isEmpty, tool, brush, undone],
-  );
+      draw: (shape) => change((before) => withShape(before, shape)),
+      undo: () => change(undoShape),
+      redo: () => change(redoShape),
+    };
+  }, [assetId, shapes, isEmpty, tool, brush, undone]);
 }

@@ -2,6 +2,7 @@
  * The page of a tool: its settings on the left, the picture in the middle, and the history of the tool on the right. A page
  * only brings its settings and what its button does.
  */
+import { useMediaQuery } from '@mantine/hooks';
 import { ChevronDown, PanelRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -29,11 +30,11 @@ export interface ToolPageProps {
 }
 
 /** Below this width, the history covers the picture instead of taking its room. */
-const WIDE = 1200;
+const WIDE = '(min-width: 1200px)';
 
 export function ToolPage({ session, settings, action, stage, empty }: ToolPageProps) {
   const { t } = useTranslation(['aiTools', 'tools', 'textToImage', 'activity', 'common', 'canvas']);
-  const [isHistoryShown, showHistory] = useState(() => innerWidth >= WIDE);
+  const [isHistoryShown, showHistory] = useHistoryColumn();
   const { tool, isStarting } = session;
   const isReady = action.isPossible && session.board.status !== 'opening' && !isStarting;
   return (
@@ -69,6 +70,14 @@ export function ToolPage({ session, settings, action, stage, empty }: ToolPagePr
       )}
     </div>
   );
+}
+
+/** A narrow window starts without it. */
+function useHistoryColumn() {
+  const isWide = useMediaQuery(WIDE, true, { getInitialValueInEffect: false });
+  const [choice, setChoice] = useState<{ isWide: boolean; isShown: boolean } | null>(null);
+  const isShown = choice?.isWide === isWide ? choice.isShown : isWide;
+  return [isShown, (next: boolean) => setChoice({ isWide, isShown: next })] as const;
 }
 
 /** The title, which leads to the other tools. */

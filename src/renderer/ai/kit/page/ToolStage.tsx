@@ -1,11 +1,9 @@
 /** The middle of a tool page: the source, a run that is on its way, or a result beside its source. */
-import { ArrowRight, CircleAlert, CircleHelp, Copy, Download, Frame, ImageUp, RotateCw, X } from 'lucide-react';
+import { CircleAlert, CircleHelp, ImageUp, RotateCw, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { copyPicture, savePictureAs } from '../../../board/nodes/picture/pictureFiles.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../../locales/index.ts';
-import { openPage } from '../../../platform/pages/navigation.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
 import { failureText } from '../../run/failures.ts';
 import { cancelJob, resubmit } from '../../run/runs.ts';
@@ -15,10 +13,11 @@ import { SourcePicker } from '../source/SourcePicker.tsx';
 import { assetsOfBoard } from '../source/sourceAssets.ts';
 import { SOURCE_FAILURES, type SourcePicture } from '../source/sourcePicture.ts';
 import { useSourceFile } from '../source/useSourceFile.ts';
-import { CompareView } from '../viewer/CompareView.tsx';
+import { CompareView, comparedPicture } from '../viewer/CompareView.tsx';
 import { PictureViewer } from '../viewer/PictureViewer.tsx';
 import { usePicture } from '../viewer/usePicture.ts';
 import { sourceOfEntry } from './openTool.ts';
+import { ResultActions } from './ResultActions.tsx';
 import styles from './ToolStage.module.css';
 import type { ShownResult } from './toolState.ts';
 import type { ToolSession } from './useTool.ts';
@@ -46,7 +45,7 @@ export function ToolStage({ session, stage, empty, onAgain }: ToolStageProps) {
       />
     );
   }
-  if (stage && source) return stage;
+  if (stage && source) return <ChangeableSource session={session}>{stage}</ChangeableSource>;
   if (source) return <Source session={session} source={source} />;
   return empty ?? <SourceDrop boardId={boardId} onPick={(picked) => change({ source: picked })} />;
 }
@@ -73,7 +72,7 @@ function Source({ session, source }: { session: ToolSession; source: SourcePictu
 }
 
 /** Around a source: another picture can be dropped on it, or chosen. */
-export function ChangeableSource({ session, children }: { session: ToolSession; children: ReactNode }) {
+function ChangeableSource({ session, children }: { session: ToolSession; children: ReactNode }) {
   const { t } = useTranslation('aiTools');
   const [isPicking, setPicking] = useState(false);
   const pick = (source: SourcePicture) => session.change({ source, shown: null });
@@ -175,42 +174,15 @@ function Result({ session, assetId, assets, source, boardId }: ResultProps) {
   const { t } = useTranslation(['aiTools', 'tools']);
   const after = usePicture(assets, assetId);
   const before = usePicture(assetsOfBoard(source?.boardId), source?.assetId ?? null);
-  const name = textOf(session.tool.label);
   if (after === 'missing' || !assetId) return <Message icon={CircleAlert} title={t('result.gone')} />;
   if (!after || (source && !before)) return <Skeleton width="100%" height="100%" />;
-  const sizeOf = (picture: HTMLImageElement) => ({ width: picture.naturalWidth, height: picture.naturalHeight });
   return (
     <div className={styles.source}>
       <CompareView
-        before={before instanceof HTMLImageElement ? { address: before.src, size: sizeOf(before) } : null}
-        after={{ address: after.src, size: sizeOf(after) }}
+        before={before instanceof HTMLImageElement ? comparedPicture(before) : null}
+        after={comparedPicture(after)}
       />
-      <div className={styles.corner}>
-        {boardId && (
-          <Button icon={Frame} size="sm" onClick={() => openPage('board', { id: boardId })}>
-            {t('result.showOnBoard')}
-          </Button>
-        )}
-        <IconButton
-          icon={ArrowRight}
-          size="sm"
-          label={t('result.useAsSource')}
-          onClick={() => session.change({ source: { assetId, name, boardId, nodeId: null }, shown: null })}
-        />
-        <IconButton
-          icon={Copy}
-          size="sm"
-          label={t('result.copy')}
-          onClick={() => void copyPicture({ assets, assetId })}
-        />
-        <IconButton
-          icon={Download}
-          size="sm"
-          label={t('result.save')}
-          onClick={() => void savePictureAs({ assets, assetId, name })}
-        />
-        <IconButton icon={X} size="sm" label={t('result.settings')} onClick={() => session.change({ shown: null })} />
-      </div>
+      <ResultActions session={session} assetId={assetId} assets={assets} boardId={boardId} />
     </div>
   );
 }

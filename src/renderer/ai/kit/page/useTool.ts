@@ -32,7 +32,17 @@ export interface ToolSession extends ToolState {
   isStarting: boolean;
   change: (changes: Partial<ToolState>) => void;
   /** Starts the tool and shows how it is going. `size` is the shape of the result, if it differs from the source. */
-  run: (settings: PlainRecord, options?: { size?: Size }) => Promise<void>;
+  run: (settings: RunSettings, options?: { size?: Size }) => Promise<void>;
+}
+
+/** A function is for settings with pictures of their own, such as a mask, which must be stored before the run. */
+export type RunSettings = PlainRecord | ((run: PreparedRun) => Promise<PlainRecord>);
+
+export interface PreparedRun {
+  /** The source, as the server can read it. */
+  assetId: string;
+  /** For `storePicture`. */
+  boardId: string | null;
 }
 
 export function useTool(id: string, params: Readonly<Record<string, string>> = {}): ToolSession {
@@ -54,10 +64,11 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   const picture = usePicture(assets, source?.assetId ?? null);
   const [isStarting, setStarting] = useState(false);
 
-  async function start(settings: PlainRecord, size: Size | undefined): Promise<void> {
+  async function start(wanted: RunSettings, size: Size | undefined): Promise<void> {
     const session = board.session?.viewOnly ? null : board.session;
     const target = session ? boardId : null;
     const assetId = source && (await sourceFor(source, target, id));
+    const settings = typeof wanted === 'function' ? await wanted({ assetId: assetId ?? '', boardId: target }) : wanted;
     const nodeId = source?.boardId === target ? (source?.nodeId ?? null) : null;
     const natural = picture instanceof HTMLImageElement ? picture : null;
     const shape = size ?? (natural && { width: natural.naturalWidth, height: natural.naturalHeight });

@@ -15,6 +15,10 @@ export interface ComparedPicture {
   label?: string;
 }
 
+export function comparedPicture({ src: address, naturalWidth, naturalHeight }: HTMLImageElement): ComparedPicture {
+  return { address, size: { width: naturalWidth, height: naturalHeight } };
+}
+
 export type CompareMode = 'result' | 'divided' | 'beside';
 
 interface CompareViewProps {

@@ -26,12 +26,12 @@ export interface PictureViewerProps {
   size: Size;
   label: string;
   view?: PictureView | undefined;
-  /**
-   * The picture, and what is drawn on it. Styles can use `--zoom`, for lines that must keep their width, `--x` for the left
-   * edge of the picture in the viewer, and `--room` for the viewer's width.
-   */
+  /** The picture, and what is drawn on it. Lines that must keep their width are divided by `--zoom` in their styles. */
   children: ReactNode;
-  /** Lies over the picture and does not move with it, for example a divider. */
+  /**
+   * Lies over the picture and does not move with it, for example a divider. Its styles know where the picture is: `--left`,
+   * `--top`, `--right` and `--bottom`, and `--room` for the width of the viewer, all in pixels without the unit.
+   */
   overlay?: ReactNode;
   /** Beside the buttons for the zoom. */
   tools?: ReactNode;
@@ -111,6 +111,16 @@ export function PictureViewer(props: PictureViewerProps) {
         tabIndex={0}
         aria-label={label}
         data-grab={isSpaceDown || undefined}
+        style={
+          {
+            '--zoom': viewport.zoom,
+            '--left': viewport.x,
+            '--top': viewport.y,
+            '--right': viewport.x + size.width * viewport.zoom,
+            '--bottom': viewport.y + size.height * viewport.zoom,
+            '--room': room.width,
+          } as CSSProperties
+        }
         onKeyDown={press}
         onKeyUp={({ key }) => key === ' ' && setSpaceDown(false)}
         onBlur={() => setSpaceDown(false)}
@@ -132,17 +142,12 @@ export function PictureViewer(props: PictureViewerProps) {
       >
         <div
           className={styles.picture}
-          style={
-            {
-              width: size.width,
-              height: size.height,
-              transform: `translate(${viewport.x}px, ${viewport.y}px) scale(${viewport.zoom})`,
-              '--zoom': viewport.zoom,
-              '--x': viewport.x,
-              '--room': room.width,
-              visibility: room.width ? undefined : 'hidden',
-            } as CSSProperties
-          }
+          style={{
+            width: size.width,
+            height: size.height,
+            transform: `translate(${viewport.x}px, ${viewport.y}px) scale(${viewport.zoom})`,
+            visibility: room.width ? undefined : 'hidden',
+          }}
         >
           {children}
         </div>

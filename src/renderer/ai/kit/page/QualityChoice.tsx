@@ -1,0 +1,31 @@
+import { useTranslation } from 'react-i18next';
+import { SegmentedControl, Select } from '../../../ui/index.ts';
+import { IMAGE_ENGINES, IMAGE_SIZES, type Quality } from '../../tools/quality.ts';
+import styles from './ToolPage.module.css';
+
+interface QualityChoiceProps {
+  value: Quality;
+  onChange: (quality: Quality) => void;
+}
+
+/** The image model, and how large the result will be. */
+export function QualityChoice({ value, onChange }: QualityChoiceProps) {
+  const { t } = useTranslation('aiTools');
+  return (
+    <div className={styles.quality}>
+      <Select
+        label={t('quality.engine')}
+        allowDeselect={false}
+        data={IMAGE_ENGINES.map(({ tier, label }) => ({ value: tier, label }))}
+        value={value.tier}
+        onChange={(tier) => tier && onChange({ ...value, tier })}
+      />
+      <SegmentedControl
+        aria-label={t('quality.size')}
+        value={value.size}
+        onChange={(size) => onChange({ ...value, size })}
+        data={[...IMAGE_SIZES]}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import { Copy, Download, Ellipsis, Frame, X } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { copyPicture, savePictureAs } from '../../../board/nodes/picture/pictureFiles.ts';
+import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { textOf } from '../../../locales/index.ts';
+import { openPage } from '../../../platform/pages/navigation.ts';
+import { ActionMenu, Button, IconButton } from '../../../ui/index.ts';
+import { allAiTools } from '../../tools/registry.ts';
+import { openTool } from './openTool.ts';
+import styles from './ToolStage.module.css';
+import type { ToolSession } from './useTool.ts';
+
+interface ResultActionsProps {
+  session: ToolSession;
+  assetId: string;
+  assets: ReadableAssets;
+  /** The board that the result is on. */
+  boardId: string | null;
+}
+
+/** What can be done with the shown result: keep it, find it on its board, or continue with it in another tool. */
+export function ResultActions({ session, assetId, assets, boardId }: ResultActionsProps) {
+  const { t } = useTranslation('aiTools');
+  const name = textOf(session.tool.label);
+  const source = { assetId, name, boardId, nodeId: null };
+  const others = allAiTools().flatMap(({ id, label, icon, page, takesNoPicture }) =>
+    page && !takesNoPicture ? [{ label: textOf(label), icon, run: () => openTool(id, { source }) }] : [],
+  );
+  return (
+    <div className={styles.corner}>
+      {boardId && (
+        <Button icon={Frame} size="sm" variant="quiet" onClick={() => openPage('board', { id: boardId })}>
+          {t('result.showOnBoard')}
+        </Button>
+      )}
+      <IconButton
+        icon={Download}
+        size="sm"
+        label={t('result.save')}
+        onClick={() => void savePictureAs({ assets, assetId, name })}
+      />
+      <ActionMenu
+        groups={() => [
+          { entries: [{ label: t('result.copy'), icon: Copy, run: () => void copyPicture({ assets, assetId }) }] },
+          { heading: t('result.continueWith'), entries: others },
+        ]}
+      >
+        <IconButton icon={Ellipsis} size="sm" label={t('result.menu')} />
+      </ActionMenu>
+      <IconButton icon={X} size="sm" label={t('result.back')} onClick={() => session.change({ shown: null })} />
+    </div>
+  );
+}

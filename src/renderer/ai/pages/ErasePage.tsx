@@ -1,0 +1,33 @@
+import { useTranslation } from 'react-i18next';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
+import { useMask } from '../kit/mask/useMask.ts';
+import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { useTool } from '../kit/page/useTool.ts';
+import { prepareErase } from '../tools/prepareErase.ts';
+
+/** Removes what was brushed over. */
+export default function ErasePage({ params }: PageProps) {
+  const { t } = useTranslation('tools');
+  const session = useTool('erase', params);
+  const mask = useMask(session.source?.assetId);
+  const { picture, source } = session;
+  const image = picture instanceof HTMLImageElement ? picture : null;
+  return (
+    <ToolPage
+      session={session}
+      settings={<p>{t('ai.eraseDetail')}</p>}
+      stage={image && <MaskEditor picture={image} label={t('ai.eraseHint')} mask={mask} />}
+      action={{
+        label: t('ai.eraseNow'),
+        isPossible: image !== null && !mask.isEmpty,
+        run: () =>
+          image &&
+          source &&
+          void session.run(({ assetId, boardId }) =>
+            prepareErase({ picture: image, assetId, mask: mask.shapes, boardId }),
+          ),
+      }}
+    />
+  );
+}

@@ -1,0 +1,38 @@
+import type { Size } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
+import { storePicture } from '../run/storePicture.ts';
+import { type EraseSettings, magicEraseWorkingSize } from './erase.ts';
+import { SOURCE_MISSING } from './tool.ts';
+
+interface EraseInput {
+  picture: HTMLImageElement;
+  /** Of the same picture. */
+  assetId: string;
+  mask: readonly MaskShape[];
+  boardId: string | null;
+}
+
+/** Stores the mask, and a smaller copy of a picture that is larger than the provider works. */
+export async function prepareErase({ picture, assetId, mask, boardId }: EraseInput): Promise<EraseSettings> {
+  const original = { width: picture.naturalWidth, height: picture.naturalHeight };
+  const working = magicEraseWorkingSize(original);
+  if (!working) throw codedError(SOURCE_MISSING);
+  const use = { boardId, feature: 'magic_erase' };
+  const [maskAssetId, preparedSourceAssetId] = await Promise.all([
+    maskFile(mask, working).then((file) => storePicture(file, use)),
+    working.wasDownscaled ? resized(picture, working).then((file) => storePicture(file, use)) : assetId,
+  ]);
+  const { width, height } = working;
+  const { width: originalWidth, height: originalHeight } = original;
+  return { maskAssetId, preparedSourceAssetId, width, height, originalWidth, originalHeight };
+}
+
+function resized(picture: HTMLImageElement, { width, height }: Size): Promise<Blob> {
+  const surface = new OffscreenCanvas(width, height);
+  const pen = surface.getContext('2d');
+  if (!pen) throw codedError(SOURCE_MISSING);
+  pen.imageSmoothingQuality = 'high';
+  pen.drawImage(picture, 0, 0, width, height);
+  return surface.convertToBlob({ type: 'image/png' });
+}
