@@ -1,6 +1,6 @@
 /** A presentation is dropped on a board and becomes slides, whose card opens them before and after a restart. */
 import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { deckBytes, paragraphXml, shapeXml } from '../src/renderer/documents/presentation/testDecks.ts';
@@ -32,6 +32,8 @@ test('a dropped presentation becomes slides that stay on the board', async () =>
   const cloud = await openCloud();
   const deck = join(await makeSharedFolder(), '제안서.pptx');
   await writeFile(deck, deckBytes({ slides: [slideWith('거실 제안'), slideWith('주방 제안')] }));
+  const more = join(dirname(deck), '추가.pptx');
+  await writeFile(more, deckBytes({ slides: [slideWith('침실 제안')] }));
   const [program, page] = await openProgram({ cloud });
   await signUp(program, { email: 'decks@example.com', password: 'correct horse 1' });
   await button(page, '건너뛰기').click();
@@ -43,6 +45,11 @@ test('a dropped presentation becomes slides that stay on the board', async () =>
   await openCard(page.locator('.react-flow__node').filter({ hasText: '제안서' }));
   expect(await page.locator('[data-page-id]').count()).toBe(2);
   expect(await readTexts(program, page)).toEqual(['거실 제안']);
+
+  await dropFiles(page, [more], { x: 700, y: 450 });
+  await page.getByText('슬라이드에 페이지를 더했습니다 · 추가').waitFor(PATIENCE);
+  expect(await page.locator('[data-page-id]').count()).toBe(3);
+  await page.locator('[data-page-id]').first().getByRole('button').first().click();
   await page.goBack();
   await page.getByText('저장됨').waitFor(PATIENCE);
   const board = await page.evaluate(() => location.hash);

@@ -114,9 +114,10 @@ export type DrawingChange =
   | ({
       operation: 'create-page';
       title?: string;
-      canvasBackground?: DrawingBackground;
+      /** Groups the pages of one import, which "rollback-pdf-import" can delete together. */
       importBatchId?: string;
-    } & OnActivePage)
+    } & CanvasFields &
+      OnActivePage)
   | ({ operation: 'duplicate-page'; pageId: string; title?: string } & OnActivePage)
   | ({ operation: 'reorder-pages'; pageIds: string[] } & OnActivePage)
   | ({ operation: 'delete-page' | 'restore-page'; pageId: string } & OnActivePage)

@@ -1,5 +1,8 @@
 /** Changes of a document's head and of its set of pages. The head is written last: it decides what a crash left. */
-import { normalizeBackground } from '../../../shared/drawing/drawingDocumentRepository.ts';
+import {
+  assertOverlayMediaReferences,
+  normalizeBackground,
+} from '../../../shared/drawing/drawingDocumentRepository.ts';
 import { assertDrawingPageId, createPageId } from '../../../shared/drawing/drawingIds.ts';
 import { type DrawingManifest, type DrawingPageSummary, pageSummary } from '../../../shared/drawing/drawingManifest.ts';
 import { type DrawingPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
@@ -11,6 +14,7 @@ import type { DrawingPageTrash } from './pageTrash.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
 import {
   assertRevisions,
+  checkDrawnContent,
   commitManifest,
   commitOrDiscardManifest,
   nextManifest,
@@ -63,7 +67,9 @@ export function createDrawingMultiPagePageOperations(
         const opened = await openChecked(documentId, input.activePageId, input);
         const { manifest } = opened;
         const source = isGiven(input.sourcePageId) ? (await open(documentId, input.sourcePageId)).page : null;
+        await checkDrawnContent(input);
         const page = newPage(manifest, source, input);
+        assertOverlayMediaReferences(page.overlayJson, manifest.overlayMedia);
         // Build the head first: a full document must refuse the page before anything is written.
         const next = nextManifest(manifest, { pages: [...manifest.pages, pageSummary(page, manifest.pages.length)] });
         await storage.writePage(page, manifest.pageSetup);
@@ -168,6 +174,7 @@ function newPage(
     : {
         title: title || `Page ${pages.length + 1}`,
         canvasBackground: input.canvasBackground,
+        overlayJson: input.overlayJson,
         importBatchId: input.importBatchId,
       };
   return normalizePage({ ...content, id: createPageId(), documentId, revision: 1 }, { pageSetup });

@@ -4,36 +4,37 @@ import { useTranslation } from 'react-i18next';
 import { addToast, Button, Dialog, Progress } from '../../../ui/index.ts';
 import type { Omission, OmissionKind } from '../../presentation/editable/omissions.ts';
 import styles from './DeckDialog.module.css';
+import { slideImportMessage } from './deckMessage.ts';
 import type { DeckImport } from './importDeck.ts';
-import { useDeckImport } from './useDeckImport.ts';
+import { type DeckPlace, useDeckImport } from './useDeckImport.ts';
 
-export interface DeckDialogProps {
+export interface DeckDialogProps extends DeckPlace {
   files: readonly File[];
-  boardId: string;
   /** Offers to keep the files as they are. Without it, the import starts at once. */
   onKeep?: () => void;
   onMade?: (made: DeckImport) => void;
-  onOpen: (documentId: string) => void;
+  /** Not needed for slides that are open. */
+  onOpen?: (documentId: string) => void;
   onClose: () => void;
 }
 
 /** Asks what presentations should become, imports them as slides, and lists what could not be taken over. */
-export function DeckDialog({ files, boardId, onKeep, onMade, onOpen, onClose }: DeckDialogProps) {
+export function DeckDialog({ files, boardId, session, onKeep, onMade, onOpen, onClose }: DeckDialogProps) {
   const { t } = useTranslation(['slideCards', 'markup', 'common']);
-  const { state, start, cancel } = useDeckImport(boardId, (made) => onMade?.(made));
+  const { state, start, cancel } = useDeckImport({ boardId, session }, (made) => onMade?.(made));
   const hasStarted = useRef(false);
 
   async function make(): Promise<void> {
     if (hasStarted.current) return;
     hasStarted.current = true;
     const end = await start(files);
-    if (end.status !== 'done' || end.failed.length || end.made.some(({ omissions }) => omissions.length)) return;
+    if (end.status !== 'done' || end.failed.length || end.made.some(hasNotes)) return;
     onClose();
     const [first] = end.made;
     if (!first) return;
-    if (!onKeep) return onOpen(first.id);
-    const open = { label: t('deck.open'), onClick: () => onOpen(first.id) };
-    addToast({ type: 'success', message: t('deck.made'), actions: [open] });
+    if (!onKeep && onOpen) return onOpen(first.id);
+    const actions = onOpen ? [{ label: t('deck.open'), onClick: () => onOpen(first.id) }] : [];
+    addToast({ type: 'success', message: messageOf(end.made), actions });
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it starts once
@@ -82,12 +83,12 @@ export function DeckDialog({ files, boardId, onKeep, onMade, onOpen, onClose }: 
     <Dialog
       open
       onClose={onClose}
-      title={t(first ? 'deck.made' : 'deck.make')}
+      title={first ? messageOf(made) : t('deck.make')}
       width={480}
       actions={
         <>
           <Button onClick={onClose}>{t('common:actions.close')}</Button>
-          {first && (
+          {first && onOpen && (
             <Button
               variant="primary"
               onClick={() => {
@@ -107,8 +108,30 @@ export function DeckDialog({ files, boardId, onKeep, onMade, onOpen, onClose }: 
           <p>{reason}</p>
         </div>
       ))}
-      {made.map((slides) => slides.omissions.length > 0 && <Omissions key={slides.id} slides={slides} />)}
+      {made.map(
+        ({ title, isFlat }) =>
+          isFlat && (
+            <p key={title} className={styles.report}>
+              {t('deck.flat', { name: title })}
+            </p>
+          ),
+      )}
+      {made.map((slides) => slides.omissions.length > 0 && <Omissions key={slides.title} slides={slides} />)}
     </Dialog>
+  );
+}
+
+function hasNotes({ omissions, isFlat }: DeckImport): boolean {
+  return omissions.length > 0 || isFlat === true;
+}
+
+function messageOf(made: readonly DeckImport[]): string {
+  return slideImportMessage(
+    made.map(({ title, pages, omissions }) => ({
+      title,
+      ...(pages && { pages }),
+      missingPictures: omissions.filter(({ kind }) => kind === 'picture').length,
+    })),
   );
 }
 

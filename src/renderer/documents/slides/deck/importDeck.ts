@@ -1,5 +1,6 @@
-/** Makes slides of a presentation, whose texts and shapes can be edited. */
+/** Makes pages of a presentation, whose texts and shapes can be edited. */
 import { inferPagePreset } from '../../../../shared/drawing/pageSetup.ts';
+import { transformDrawingOverlayForPageSetup } from '../../../../shared/drawing/pageSetupTransform.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { Omission } from '../../presentation/editable/omissions.ts';
@@ -8,8 +9,10 @@ import { placePicture } from '../../presentation/editable/pictureObjects.ts';
 import type { ImportedPresentation } from '../../presentation/importPresentation.ts';
 import { createPageObjects, drawPicture } from '../canvas/pageObjects.ts';
 import { createFilledSlides, type GrowingSlides } from '../import/filledSlides.ts';
+import { discardPdfImport, newImportBatchId } from '../import/runImport.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
+import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckRun } from './readDeck.ts';
 import { toStoredPicture } from './storedPicture.ts';
 
@@ -18,62 +21,138 @@ const PREVIEW_WIDTH = 960;
 export interface DeckImport {
   id: string;
   title: string;
+  /** The number of pages that were added to slides that existed before. */
+  pages?: number;
   /** Tell the user about these. */
   omissions: readonly Omission[];
+  /** Every slide became one picture. */
+  isFlat?: boolean;
 }
 
-/** No slides are left if it fails or `signal` aborts it. */
+interface StoredMedia {
+  id: string;
+  width: number;
+  height: number;
+}
+
+interface PageContent {
+  canvasBackground: { preset: 'solid'; color: string; patternScale: number };
+  overlayJson: LooseRecord;
+}
+
+/** Makes new slides. None are left if it fails or `signal` aborts it. */
 export async function importDeck(
   { boardId, title }: { boardId: string; title: string },
   deck: ImportedPresentation,
-  { signal, onProgress }: DeckRun,
+  run: DeckRun,
 ): Promise<DeckImport> {
-  const [first] = deck.pages;
-  if (!first) throw codedError(deck.omissions.length ? 'office_file_damaged' : 'presentation_empty');
-  const { width, height } = first;
+  const { width, height } = firstPageOf(deck);
   const pageSetup = { preset: inferPagePreset(width, height), width, height };
-  const omissions = [...deck.omissions];
-
+  let omissions: readonly Omission[] = [];
   const id = await createFilledSlides({ boardId, title, pageSetup }, async (slides) => {
-    const addPicture = createPictureStore(slides, deck.pictures);
-    const firstPage = slides.document().activePageId;
-    for (const [index, page] of deck.pages.entries()) {
-      signal.throwIfAborted();
-      if (index > 0) await slides.addPage();
-      const objects: LooseRecord[] = [];
-      for (const object of page.objects) {
-        signal.throwIfAborted();
-        const stored = await storedForm(object, addPicture);
-        if (stored) objects.push(stored);
-        else omissions.push({ slide: index + 1, kind: 'picture' });
-      }
-      const { activePageId: pageId, pageRevision: expectedPageRevision } = slides.document();
-      await slides.change({
-        operation: 'save-page',
-        pageId,
-        expectedPageRevision,
-        canvasBackground: { preset: 'solid', color: page.backgroundColor, patternScale: 1 },
-        overlayJson: { schemaVersion: 1, objects, background: page.frame },
-      });
-      onProgress(index + 1, deck.pages.length);
-    }
-    signal.throwIfAborted();
+    const { activePageId: firstPage, pageRevision: expectedPageRevision } = slides.document();
+    omissions = await addPages(deck, run, {
+      addPicture: slides.addPicture,
+      addPage: (content, index) =>
+        slides.change(
+          index === 0
+            ? { operation: 'save-page', pageId: firstPage, expectedPageRevision, ...content }
+            : { operation: 'create-page', activePageId: firstPage, ...content },
+        ),
+    });
     await slides.openPage(firstPage);
     return drawPreview(slides, boardId);
   });
   return { id, title, omissions };
 }
 
-type AddPicture = (mediaRef: string) => Promise<{ id: string; width: number; height: number } | null>;
+/** Adds the pages to open slides and shows the first one. None are left if it fails or `signal` aborts it. */
+export async function importDeckIntoSlides(
+  session: SlideSession,
+  title: string,
+  deck: ImportedPresentation,
+  run: DeckRun,
+): Promise<DeckImport> {
+  const importBatchId = newImportBatchId();
+  const from = firstPageOf(deck);
+  const known = pageIdsOf(session);
+  const uploadedMediaIds: string[] = [];
+  try {
+    const omissions = await addPages(deck, run, {
+      async addPicture(bytes) {
+        const media = await session.importPicture(bytes);
+        uploadedMediaIds.push(media.id);
+        return media;
+      },
+      async addPage({ overlayJson, ...content }) {
+        const paper = session.store.getState().document?.pageSetup ?? from;
+        const fitted = transformDrawingOverlayForPageSetup(overlayJson, from, paper);
+        await session.changePages({ operation: 'create-page', importBatchId, overlayJson: fitted, ...content });
+      },
+    });
+    const first = pageIdsOf(session).find((id) => !known.includes(id));
+    if (first) await session.openPage(first);
+    return { id: session.id, title, pages: deck.pages.length, omissions };
+  } catch (error) {
+    await discardPdfImport(session, importBatchId, uploadedMediaIds);
+    throw error;
+  }
+}
+
+function firstPageOf({ pages: [first], omissions }: ImportedPresentation) {
+  if (!first) throw codedError(omissions.length ? 'office_file_damaged' : 'presentation_empty');
+  return first;
+}
+
+function pageIdsOf({ store }: SlideSession): string[] {
+  return store.getState().document?.pages.map(({ id }) => id) ?? [];
+}
+
+interface DeckTarget {
+  addPicture: (bytes: Uint8Array) => Promise<StoredMedia>;
+  addPage: (content: PageContent, index: number) => Promise<unknown>;
+}
+
+async function addPages(
+  { pages, pictures, omissions }: ImportedPresentation,
+  { signal, onProgress }: DeckRun,
+  { addPicture, addPage }: DeckTarget,
+): Promise<Omission[]> {
+  const readPicture = createPictureStore(pictures, addPicture);
+  const all = [...omissions];
+  for (const [index, { objects, backgroundColor, frame }] of pages.entries()) {
+    const stored: LooseRecord[] = [];
+    for (const object of objects) {
+      signal.throwIfAborted();
+      const form = await storedForm(object, readPicture);
+      if (form) stored.push(form);
+      else all.push({ slide: index + 1, kind: 'picture' });
+    }
+    signal.throwIfAborted();
+    const content: PageContent = {
+      canvasBackground: { preset: 'solid', color: backgroundColor, patternScale: 1 },
+      overlayJson: { schemaVersion: 1, objects: stored, background: frame },
+    };
+    await addPage(content, index);
+    onProgress(index + 1, pages.length);
+  }
+  signal.throwIfAborted();
+  return all;
+}
+
+type ReadPicture = (mediaRef: string) => Promise<StoredMedia | null>;
 
 /** Stores each file once, however many slides show it. */
-function createPictureStore(slides: GrowingSlides, pictures: ImportedPresentation['pictures']): AddPicture {
-  const stored = new Map<string, ReturnType<AddPicture>>();
-  async function store(mediaRef: string): ReturnType<AddPicture> {
+function createPictureStore(
+  pictures: ImportedPresentation['pictures'],
+  addPicture: DeckTarget['addPicture'],
+): ReadPicture {
+  const stored = new Map<string, ReturnType<ReadPicture>>();
+  async function store(mediaRef: string): ReturnType<ReadPicture> {
     const bytes = pictures.get(mediaRef);
     if (!bytes) return null;
     try {
-      return await slides.addPicture(await toStoredPicture(bytes));
+      return await addPicture(await toStoredPicture(bytes));
     } catch (error) {
       // Another account or a missing document ends the import, a picture that can't be shown doesn't.
       if (/account|not_found|revision_conflict/.test(codeOf(error) ?? '')) throw error;
@@ -88,9 +167,9 @@ function createPictureStore(slides: GrowingSlides, pictures: ImportedPresentatio
   };
 }
 
-async function storedForm(object: ImportedObject, addPicture: AddPicture): Promise<LooseRecord | null> {
+async function storedForm(object: ImportedObject, readPicture: ReadPicture): Promise<LooseRecord | null> {
   if (object.type !== 'imported-picture') return { ...object };
-  const media = await addPicture(object.mediaRef);
+  const media = await readPicture(object.mediaRef);
   return media && { ...placePicture(object, media) };
 }
 

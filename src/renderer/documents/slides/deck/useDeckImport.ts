@@ -3,7 +3,9 @@ import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { describeSlideError } from '../errorWords.ts';
 import { nameWithoutExtension } from '../import/sourceFiles.ts';
+import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckImport } from './importDeck.ts';
+import { isEditableDeck } from './isDeck.ts';
 import { readDeck } from './readDeck.ts';
 
 export interface DeckProgress {
@@ -23,8 +25,14 @@ export type DeckImportState =
   | { status: 'working'; progress: DeckProgress }
   | { status: 'done'; made: readonly DeckImport[]; failed: readonly DeckFailure[] };
 
-/** Makes slides of one presentation after the other. */
-export function useDeckImport(boardId: string, onMade: (made: DeckImport) => void) {
+export interface DeckPlace {
+  boardId: string;
+  /** The open slides that get the pages. Without it, each presentation becomes new slides. */
+  session?: SlideSession | undefined;
+}
+
+/** Imports one presentation after the other. */
+export function useDeckImport({ boardId, session }: DeckPlace, onMade: (made: DeckImport) => void) {
   const [state, setState] = useState<DeckImportState>({ status: 'idle' });
   const abort = useRef<AbortController | null>(null);
   useEffect(() => () => abort.current?.abort(), []);
@@ -38,10 +46,16 @@ export function useDeckImport(boardId: string, onMade: (made: DeckImport) => voi
       },
     });
     setState({ status: 'working', progress: { name, step: 'reading', done: 0, total: 0 } });
+    if (!isEditableDeck(file)) {
+      const { importOldDeck } = await import('./importOldDeck.ts');
+      return importOldDeck(file, { boardId, title: name, session: session ?? null }, runOf('adding'));
+    }
     const deck = await readDeck(file, runOf('reading'));
     // It draws a preview with the canvas library of the workspace.
-    const { importDeck } = await import('./importDeck.ts');
-    return importDeck({ boardId, title: name }, deck, runOf('adding'));
+    const { importDeck, importDeckIntoSlides } = await import('./importDeck.ts');
+    return session
+      ? importDeckIntoSlides(session, name, deck, runOf('adding'))
+      : importDeck({ boardId, title: name }, deck, runOf('adding'));
   }
 
   return {

@@ -11,8 +11,6 @@ export interface GrowingSlides {
   document: () => PublicDrawingDocument;
   change: (change: WithoutRevision<DrawingChange> & { previewDataUrl?: string | null }) => Promise<void>;
   addPicture: (buffer: Uint8Array) => Promise<DrawingOverlayMediaEntry>;
-  /** Adds a page after the others, and makes it the active one. */
-  addPage: () => Promise<void>;
   openPage: (pageId: string) => Promise<void>;
 }
 
@@ -39,13 +37,6 @@ export async function createFilledSlides(
       if (!('media' in answer)) throw codedError('drawing_document_media_import_failed');
       document = answer.document;
       return answer.media;
-    },
-    async addPage() {
-      const known = new Set(document.pages.map(({ id }) => id));
-      await slides.change({ operation: 'create-page', activePageId: document.activePageId });
-      const added = document.pages.find(({ id }) => !known.has(id));
-      if (!added) throw codedError('drawing_document_page_not_found');
-      await slides.openPage(added.id);
     },
     async openPage(pageId) {
       ({ document } = await askDrawings('drawing-document:load', { ...place, pageId }));

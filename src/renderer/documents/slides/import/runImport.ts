@@ -37,8 +37,13 @@ export async function importIntoSlides(
   if (first) await session.openPage(first.id);
 }
 
-export async function discardPdfImport(session: SlideSession, importBatchId: string): Promise<void> {
-  const answer = await session.changePages({ operation: 'rollback-pdf-import', importBatchId });
+/** Name the pictures that were added before their pages. */
+export async function discardPdfImport(
+  session: SlideSession,
+  importBatchId: string,
+  uploadedMediaIds: string[] = [],
+): Promise<void> {
+  const answer = await session.changePages({ operation: 'rollback-pdf-import', importBatchId, uploadedMediaIds });
   if (answer.cleanupError) console.warn('[slides] pictures of a dropped import are left:', answer.cleanupError);
 }
 

@@ -5,6 +5,7 @@ import { ALLOWED_SOURCE_MIMES } from '../../../../shared/drawing/sourcePictures.
 import type { DrawingTextLayer, DrawingTextRun } from '../../../../shared/drawing/textLayer.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { openPdf, type PdfPages, pictureOf, renderPage } from '../../../board/files/pdfRenderer.ts';
+import { processPPT } from '../../../board/files/presentationImport.ts';
 import { MAX_PDF_MB } from '../errorWords.ts';
 
 export interface SourcePage {
@@ -37,7 +38,13 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
   const documents: PdfPages[] = [];
   const addresses: string[] = [];
   const pages: SourcePage[] = [];
-  for (const file of files.filter(isImportable)) {
+  for (const file of files.filter((one) => isImportable(one) || isPresentation(one))) {
+    if (isPresentation(file)) {
+      const { pdf } = await processPPT(file);
+      documents.push(pdf);
+      for (let number = 1; number <= pdf.numPages; number++) pages.push(await pdfPage(file, pdf, number));
+      continue;
+    }
     if (file.type !== 'application/pdf') {
       const address = URL.createObjectURL(file);
       addresses.push(address);
@@ -57,6 +64,11 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
       for (const address of addresses) URL.revokeObjectURL(address);
     },
   };
+}
+
+/** The main process converts presentations to PDF. */
+function isPresentation({ name }: File): boolean {
+  return /\.pptx?$/i.test(name);
 }
 
 /** The paper that a new document gets. */

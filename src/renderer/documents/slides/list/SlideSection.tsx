@@ -32,7 +32,7 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
       addToast({ type: 'error', title: t('documents.createFailed'), message: describeSlideError(error) });
     });
   const choose = () => void chooseFiles('application/pdf,image/*').then((chosen) => chosen.length && setFiles(chosen));
-  const chooseDecks = () => void chooseFiles('.pptx').then((chosen) => chosen.length && setDecks(chosen));
+  const chooseDecks = () => void chooseFiles('.pptx,.ppt').then((chosen) => chosen.length && setDecks(chosen));
   const restore = async (item: TrashedItem) => {
     try {
       await restoreSlides(item);

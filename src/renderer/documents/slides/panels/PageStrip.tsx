@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, Copy, FileInput, LayoutTemplate, PencilLine, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -21,6 +21,12 @@ export function PageStrip({ onImport }: { onImport: () => void }) {
   const [menu, setMenu] = useState<{ page: PublicDrawingPageSummary; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
+  const list = useRef<HTMLOListElement>(null);
+  const openPageId = document?.activePageId;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another page scrolls the list
+  useEffect(() => {
+    list.current?.querySelector('[data-open]')?.scrollIntoView({ block: 'nearest' });
+  }, [openPageId]);
   if (!document) return null;
   const { pages, activePageId, pageSetup } = document;
   const canEdit = access === 'editing';
@@ -91,7 +97,7 @@ export function PageStrip({ onImport }: { onImport: () => void }) {
 
   return (
     <nav className={styles.strip} aria-label={t('pages.title')}>
-      <ol className={styles.pages}>
+      <ol ref={list} className={styles.pages}>
         {pages.map((page, index) => {
           const number = index + 1;
           const isOpen = page.id === activePageId && !isMasterOpen;

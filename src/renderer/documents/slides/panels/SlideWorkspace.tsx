@@ -7,6 +7,8 @@ import { useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import '../slideFonts.css';
+import { DeckDialog } from '../deck/DeckDialog.tsx';
+import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
 import { describeSlideError } from '../errorWords.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
@@ -42,6 +44,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [workspace, setWorkspace] = useState<Workspace | null>(null);
   const [dialog, setDialog] = useState<'open' | 'pdf' | null>(null);
   const [importing, setImporting] = useState<File[] | null>(null);
+  const [decks, setDecks] = useState<File[]>([]);
   const [isBusy, setBusy] = useState(true);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const shown = useStore(session.store, (state) => state.shown);
@@ -99,10 +102,12 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);
 
-  /** Pictures land on the page, PDFs become pages. */
+  /** Pictures are placed on the page. PDFs and presentations become pages. */
   function take(files: readonly File[]): void {
+    const presentations = files.filter(isDeck);
+    if (presentations.length) setDecks(presentations);
     const known = files.filter(isImportable);
-    if (known.length < files.length) addToast({ type: 'error', message: t('unsupportedImage') });
+    if (known.length + presentations.length < files.length) addToast({ type: 'error', message: t('unsupportedImage') });
     if (known.some(({ type }) => type === 'application/pdf')) setImporting(known);
     else if (known.length) void workspace?.insertPictures(known);
   }
@@ -122,7 +127,11 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             />
             <PageStrip
               onImport={() =>
-                void chooseFiles('application/pdf,image/*').then((files) => files.length && setImporting(files))
+                void chooseFiles('application/pdf,image/*,.pptx,.ppt').then((files) => {
+                  const others = files.filter((file) => !isDeck(file));
+                  setDecks(files.filter(isDeck));
+                  if (others.length) setImporting(others);
+                })
               }
             />
             <ToolRail />
@@ -167,7 +176,10 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           {dialog === 'pdf' && (
             <PdfDialog place={session} beforeReading={() => session.flush()} onClose={() => setDialog(null)} />
           )}
-          {importing && (
+          {decks.length > 0 && (
+            <DeckDialog files={decks} boardId={boardId} session={session} onClose={() => setDecks([])} />
+          )}
+          {importing && decks.length === 0 && (
             <ImportDialog
               files={importing}
               boardId={boardId}
