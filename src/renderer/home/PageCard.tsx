@@ -7,33 +7,62 @@ import { Skeleton } from '../ui/index.ts';
 import { timeAgo } from '../ui/timeAgo.ts';
 import styles from './PageCard.module.css';
 
-export interface PageCardProps extends ComponentProps<'li'> {
-  page: { id: string; boardId: string; title: string; icon: string | null; updatedAt: string | null };
-  /** Said after the time: where it lies, or who is writing it. */
+export interface DocumentCardProps extends Omit<ComponentProps<'li'>, 'title'> {
+  title: string;
+  link: string;
+  icon: ReactNode;
+  updatedAt: string | null;
+  /** Said after the time: where it lies, or who is editing it. */
   remark?: string | undefined;
-  /** Takes the place of the link while the page gets another name. */
+  /** Takes the place of the link while the document gets another name. */
   nameField?: ReactNode;
 }
 
 /** `children` are its buttons. */
-export function PageCard({ page, remark, nameField, children, ...entry }: PageCardProps) {
-  const { i18n } = useTranslation('pages');
-  const detail = [page.updatedAt && timeAgo(Date.parse(page.updatedAt), i18n.language), remark].filter(Boolean);
+export function DocumentCard({
+  title,
+  link,
+  icon,
+  updatedAt,
+  remark,
+  nameField,
+  children,
+  ...entry
+}: DocumentCardProps) {
+  const { i18n } = useTranslation();
+  const detail = [updatedAt && timeAgo(Date.parse(updatedAt), i18n.language), remark].filter(Boolean);
   return (
     <li className={styles.card} {...entry}>
       <span className={styles.icon} aria-hidden>
-        {page.icon ?? <FileText size={18} strokeWidth={1.6} />}
+        {icon}
       </span>
       <div className={styles.words}>
         {nameField || (
-          <a href={pageLink('pages', { id: page.boardId, page: page.id })} title={titleOf(page)} draggable={false}>
-            {titleOf(page)}
+          <a href={link} title={title} draggable={false}>
+            {title}
           </a>
         )}
         <p>{detail.join(' · ')}</p>
       </div>
       {children}
     </li>
+  );
+}
+
+export interface PageCardProps extends Omit<DocumentCardProps, 'title' | 'link' | 'icon' | 'updatedAt'> {
+  page: { id: string; boardId: string; title: string; icon: string | null; updatedAt: string | null };
+}
+
+export function PageCard({ page, ...card }: PageCardProps) {
+  useTranslation('pages');
+  return (
+    <DocumentCard
+      title={titleOf(page)}
+      link={pageLink('pages', { id: page.boardId, page: page.id })}
+      icon={page.icon ?? <FileText size={18} strokeWidth={1.6} />}
+      updatedAt={page.updatedAt}
+      {...card}
+    />
   );
 }
 

@@ -14,7 +14,7 @@ export interface SheetSnapshot {
   cellData?: Readonly<Record<string, Readonly<Record<string, CellSnapshot | null>>>>;
   mergeData?: readonly CellRange[];
   freeze?: { xSplit?: number; ySplit?: number };
-  columnData?: Readonly<Record<string, { w?: number } | null>>;
+  columnData?: Readonly<Record<string, { w?: number; hd?: number; s?: unknown } | null>>;
   /** In pixels, like those of single columns. */
   defaultColumnWidth?: number;
   [field: string]: unknown;
@@ -51,7 +51,7 @@ export interface CellStyle {
   fs?: number;
   cl?: ColorValue | null;
   bg?: ColorValue | null;
-  bd?: Partial<Record<'l' | 'r' | 't' | 'b', { cl?: ColorValue | null } | null>> | null;
+  bd?: Partial<Record<'l' | 'r' | 't' | 'b', { s?: number; cl?: ColorValue | null } | null>> | null;
   n?: { pattern?: string } | null;
   /** 1 left, 2 centre, 3 right. */
   ht?: number;

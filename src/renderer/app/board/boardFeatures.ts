@@ -2,6 +2,7 @@ import { aiFeature } from '../../ai/board/aiFeature.tsx';
 import { coreFeature } from '../../board/coreFeature.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { pageFeature } from '../../documents/pages/card/pageFeature.tsx';
+import { sheetFeature } from '../../documents/sheets/card/sheetFeature.ts';
 import { slideFeature } from '../../documents/slides/board/slideFeature.ts';
 import { libraryFeature } from '../../library/board/libraryFeature.tsx';
 import { reviewFeature } from '../../sharing/reviews/reviewFeature.ts';
@@ -10,6 +11,7 @@ import { reviewFeature } from '../../sharing/reviews/reviewFeature.ts';
 export const BOARD_FEATURES: readonly BoardFeature[] = [
   coreFeature,
   pageFeature,
+  sheetFeature,
   slideFeature,
   libraryFeature,
   reviewFeature,

@@ -2,7 +2,7 @@
  * The screen behind every route of the main window. A new page needs its name in `PageRoute` and its line here. The pages
  * of AI tools come from their own list.
  */
-import { CircleUserRound, FileText, FolderOpen, Frame, House, Presentation } from 'lucide-react';
+import { CircleUserRound, FileText, FolderOpen, Frame, House, Presentation, Table2 } from 'lucide-react';
 import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts';
 
 export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
@@ -24,6 +24,12 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     icon: FileText,
     ofOne: true,
     load: () => import('../../documents/pages/PagesPage.tsx'),
+  },
+  sheets: {
+    title: 'common:pages.sheets',
+    icon: Table2,
+    ofOne: true,
+    load: () => import('../../documents/sheets/SheetPage.tsx'),
   },
   slides: {
     title: 'common:pages.slides',

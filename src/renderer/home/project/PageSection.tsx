@@ -1,15 +1,14 @@
-import { Copy, FolderInput, Frame, PencilLine, Plus, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
-import { CopyItemDialog, copyTargetsOf } from '../../documents/items/CopyItemDialog.tsx';
-import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
-import { offeredRowActions, type RowActionId } from '../../documents/items/rowActions.ts';
+import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { documentMenu, editorRemark } from '../../documents/items/rowMenu.ts';
 import { placeOnBoard } from '../../documents/pages/card/noteCards.ts';
 import { PageNameField } from '../../documents/pages/list/PageNameField.tsx';
 import { copyPage, createPage, titleOf, trashPage } from '../../documents/pages/pageCommands.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
-import { Button, ListState, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
+import { Button, ListState, type MenuAnchor, PointMenu } from '../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
 import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
@@ -25,38 +24,18 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
   const [copying, setCopying] = useState<PageRecord | null>(null);
   if (!canEdit && status !== 'failed' && rows.length === 0) return null;
 
-  function groupsFor(page: PageRecord): MenuGroup[] {
-    const offered = offeredRowActions({
-      kind: 'document',
-      canWrite: canEdit,
-      canEditProject: canEdit,
-      canDuplicate: true,
-      canPlace: true,
-      hasCopyTargets: copyTargetsOf(page).length > 0,
-      removalRight: null,
-    });
-    const entry = (id: RowActionId, action: MenuAction) => offered.includes(id) && action;
-    const open = () => openPage('pages', { id: boardId, page: page.id });
-    return [
-      { entries: [entry('open', { label: t('common:boardList.open'), icon: SquareArrowOutUpRight, run: open })] },
+  const groupsFor = (page: PageRecord) =>
+    documentMenu(
+      { boardId, canEdit },
       {
-        entries: [
-          entry('rename', { label: t('rename'), icon: PencilLine, run: () => setRenaming(page.id) }),
-          entry('duplicate', { label: t('copy.duplicate'), icon: Copy, run: () => void copyPage(page) }),
-          entry('copyTo', { label: t('copy.toProject'), icon: FolderInput, run: () => setCopying(page) }),
-          entry('place', { label: t('placeOnBoard'), icon: Frame, run: () => placeOnBoard(page, null) }),
-        ],
+        open: () => openPage('pages', { id: boardId, page: page.id }),
+        rename: () => setRenaming(page.id),
+        duplicate: () => void copyPage(page),
+        copyTo: () => setCopying(page),
+        place: () => placeOnBoard(page, null),
+        remove: () => void trashPage(page),
       },
-      {
-        entries: [entry('remove', { label: t('remove'), icon: Trash2, danger: true, run: () => void trashPage(page) })],
-      },
-    ];
-  }
-
-  function writerOf(holder: LeaseHolder | undefined): string | undefined {
-    const name = holder?.displayName ?? holder?.email;
-    return holder && (name ? t('lease.lockedBy', { name }) : t('lease.lockedBySomebody'));
-  }
+    );
 
   return (
     <SectionHome
@@ -82,7 +61,7 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
             <PageCard
               key={page.id}
               page={page}
-              remark={writerOf(holders.get(page.id))}
+              remark={editorRemark(holders.get(page.id))}
               nameField={renaming === page.id && <PageNameField page={page} onDone={() => setRenaming(null)} />}
               data-menu={menu?.page.id === page.id || undefined}
               {...(canEdit && contextMenuHandlers((anchor) => setMenu({ page, anchor })))}

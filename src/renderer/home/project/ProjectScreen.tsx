@@ -22,6 +22,7 @@ import { BoardTiles } from './BoardTiles.tsx';
 import { createBoard } from './boardCommands.ts';
 import { PageSection } from './PageSection.tsx';
 import styles from './ProjectScreen.module.css';
+import { SheetSection } from './SheetSection.tsx';
 import { useProjectBoards } from './useProjectBoards.ts';
 
 /** One project with its boards and pages. */
@@ -106,6 +107,7 @@ function Project({ item }: { item: ProjectItem }) {
         </ListState>
       </SectionHome>
       <PageSection boardId={board.id} canEdit={canEditItems} />
+      <SheetSection boardId={board.id} canEdit={canEditItems} />
       <SlideSection boardId={board.id} canEdit={canEditItems} />
       <PointMenu anchor={menu} groups={() => groupsFor(item).slice(1)} onClose={() => setMenu(null)} />
       {dialogs}

@@ -18,16 +18,19 @@ export function useBoardDocumentList(boardId: string) {
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
 }
 
-/** Who else is writing which of them. */
-export function useLeaseHolders(rows: readonly PageRecord[]): ReadonlyMap<string, LeaseHolder> {
+/** Who else is editing which of them. */
+export function useLeaseHolders(
+  rows: readonly { id: string }[],
+  { readLeaseHolders } = pages.leases,
+): ReadonlyMap<string, LeaseHolder> {
   const [holders, setHolders] = useState<ReadonlyMap<string, LeaseHolder>>(new Map());
   useEffect(() => {
     let isShown = true;
     const ids = rows.map(({ id }) => id);
-    void pages.leases.readLeaseHolders(ids, () => isShown).then((read) => isShown && setHolders(read));
+    void readLeaseHolders(ids, () => isShown).then((read) => isShown && setHolders(read));
     return () => {
       isShown = false;
     };
-  }, [rows]);
+  }, [rows, readLeaseHolders]);
   return holders;
 }

@@ -15,6 +15,7 @@ const common: English<typeof korean> = {
     board: 'Board',
     account: 'Account settings',
     pages: 'Pages',
+    sheets: 'Sheets',
     slides: 'Slides',
     vrBuilder: 'VR tours',
     textToImage: 'Create image',

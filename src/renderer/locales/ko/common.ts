@@ -12,6 +12,7 @@ const common = {
     board: '보드',
     account: '계정 설정',
     pages: '페이지',
+    sheets: '시트',
     slides: '슬라이드',
     vrBuilder: 'VR 투어',
     textToImage: '이미지 만들기',

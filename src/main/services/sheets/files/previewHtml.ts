@@ -1,4 +1,5 @@
 /** Draws the first cells of a sheet as an HTML table, which becomes the picture of its card. */
+import { cellText } from '../../../../shared/office/cellText.ts';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import type { EngineCell, EngineRow, EngineSheet, EngineStyle } from './engineProtocol.ts';
 
@@ -8,12 +9,8 @@ const ROW_HEADER_WIDTH = 40;
 const COLUMN_HEADER_HEIGHT = 20;
 export const MAX_ROWS = 60;
 const MAX_COLUMNS = 26;
-const MAX_CELL_CHARS = 200;
 const DEFAULT_COLUMN_CHARS = 8.43;
 const DEFAULT_ROW_POINTS = 15;
-const DAY_MS = 86_400_000;
-/** The serial number of 1970-01-01. */
-const UNIX_EPOCH_DAY = 25_569;
 
 type SheetFacts = Partial<EngineSheet>;
 interface Line {
@@ -66,40 +63,6 @@ function firstAbove0(...values: (number | undefined)[]): number | undefined {
 const pixelsOfChars = (chars: number) => Math.max(0, Math.round(chars * 7 + 5));
 const pixelsOfPoints = (points: number) => Math.max(0, Math.round((points * 4) / 3));
 
-export function cellText(value: unknown, style?: EngineStyle): string {
-  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
-  if (typeof value === 'number' && Number.isFinite(value)) return formatNumber(value, style?.numberFormat);
-  return typeof value === 'string' ? value.slice(0, MAX_CELL_CHARS).toWellFormed() : '';
-}
-
-export function formatNumber(value: number, numberFormat = 'General'): string {
-  const [section = ''] = numberFormat.split(';');
-  const format = section.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
-  if (!format.trim() || /^\s*general\s*$/i.test(format))
-    return String(Number.isInteger(value) ? value : Number(value.toPrecision(10)));
-  if (/[ymdhs]/i.test(format)) return formatDate(value, format);
-  const decimals = /\.(0+)/.exec(format)?.[1]?.length ?? 0;
-  const percent = format.includes('%');
-  const number = new Intl.NumberFormat('en-US', {
-    minimumFractionDigits: decimals,
-    maximumFractionDigits: decimals,
-    useGrouping: format.includes(','),
-  }).format(percent ? value * 100 : value);
-  return percent ? `${number}%` : number;
-}
-
-export function formatDate(serial: number, format: string): string {
-  const moment = new Date(Math.round((serial - UNIX_EPOCH_DAY) * DAY_MS));
-  if (Number.isNaN(moment.getTime())) return String(serial);
-  const [date = '', time = ''] = moment.toISOString().split('T');
-  // Beside an hour or a second, "m" stands for minutes.
-  const hasDate = /[yd]/i.test(format) || /m/i.test(format.replace(/h+:?m+|m+:?s+/gi, ''));
-  const hasTime = /[hs]/i.test(format);
-  const shownTime = time.slice(0, 5);
-  if (hasDate && hasTime) return `${date} ${shownTime}`;
-  return hasTime ? shownTime : date;
-}
-
 export function cellCss(style: EngineStyle = {}, value?: unknown): string {
   const { fontColor, fillColor, horizontalAlignment: given = '', fontSize = 0 } = style;
   const lines = [style.underline && 'underline', style.strikethrough && 'line-through'].filter(Boolean);
@@ -132,7 +95,7 @@ export function buildSheetPreviewHtml({ sheet, styles = [], cells = [], rows = [
       const cell = cellAt.get(`${row} ${column}`);
       if (!cell) return '<td></td>';
       const style = styles[cell.styleIndex];
-      return `<td style="${escaped(cellCss(style, cell.value))}">${escaped(cellText(cell.value, style))}</td>`;
+      return `<td style="${escaped(cellCss(style, cell.value))}">${escaped(cellText(cell.value, style?.numberFormat))}</td>`;
     });
     return `<tr style="height:${pixels}px"><th>${row + 1}</th>${drawn.join('')}</tr>`;
   });

@@ -1,12 +1,13 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { describe, expect, it, test } from 'vitest';
 import { writeXlsx } from '../../../../../server/shared/officeFormats/xlsxWrite.ts';
+import { cellText, formatNumber } from '../../../../shared/office/cellText.ts';
 import { convertLegacySheet } from './convertLegacySheet.ts';
 import { csvToWorkbook, decodeCsv, parseCsv, sheetName } from './engine/csv.ts';
 import { xlsmToXlsx } from './engine/macros.ts';
 import { dropOdfFormulas } from './engine/odfFormulas.ts';
 import { openWorkbook } from './engine/workbookReader.ts';
-import { buildSheetPreviewHtml, cellCss, cellText, formatNumber, layout } from './previewHtml.ts';
+import { buildSheetPreviewHtml, cellCss, layout } from './previewHtml.ts';
 import { renderSheetPreview } from './sheetPreview.ts';
 
 const bytesOf = (...numbers: number[]) => Uint8Array.from(numbers);

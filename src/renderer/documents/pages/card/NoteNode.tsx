@@ -8,10 +8,11 @@ import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.t
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import { projectsOfCard } from '../../items/cards/documentCards.ts';
 import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './NoteNode.module.css';
-import { type NoteData, noteOf, noteStep, openNote, pageIdOf, pageOfCard, projectsOf, storeNote } from './noteCards.ts';
+import { type NoteData, noteOf, noteStep, openNote, pageIdOf, pageOfCard, storeNote } from './noteCards.ts';
 import { type ExcerptLine, readExcerpt } from './pageExcerpt.ts';
 
 function NoteNode({ node }: NodeViewProps) {
@@ -19,7 +20,7 @@ function NoteNode({ node }: NodeViewProps) {
   const canvas = useCanvas();
   const { boardId } = canvas.board;
   const page = useStore(pages.store, ({ pagesByBoard }) => pageOfCard(node, boardId, pagesByBoard));
-  const projects = projectsOf(node, boardId).join();
+  const projects = projectsOfCard(node, boardId).join();
   useEffect(() => projects.split(',').forEach(pages.lists.freshen), [projects]);
   const isNaming = useCanvasState(({ editing }) => editing === node.id);
   const isGone = useIsDeleted(page === undefined ? pageIdOf(node) : null, projects);

@@ -7,9 +7,9 @@ import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
-import { findFreePlace } from '../../../board/gestures/freePlace.ts';
-import { addNode, type NewNode } from '../../../board/gestures/placeGesture.ts';
-import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
+import type { NewNode } from '../../../board/gestures/placeGesture.ts';
+import { openPageFromHere } from '../../../platform/pages/navigation.ts';
+import { createDocumentCards, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { attempt } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import type { PagesState } from '../state/pagesState.ts';
@@ -36,12 +36,6 @@ export function pageIdOf(node: BoardNode): string | null {
   return noteOf(node).pageId || null;
 }
 
-/** Where the page behind a card may be: on its own project, or on the one that the card was copied from. */
-export function projectsOf(node: BoardNode, boardId: string): readonly string[] {
-  const named = noteOf(node).boardId;
-  return named && named !== boardId ? [boardId, named] : [boardId];
-}
-
 /** Returns null if it is not known yet, and undefined if the page was deleted. */
 export function pageOfCard(
   node: BoardNode,
@@ -49,7 +43,7 @@ export function pageOfCard(
   pagesByBoard: PagesState['pagesByBoard'],
 ): PageRecord | null | undefined {
   if (!pageIdOf(node)) return null;
-  const lists = projectsOf(node, boardId).map((id) => pagesByBoard[id]);
+  const lists = projectsOfCard(node, boardId).map((id) => pagesByBoard[id]);
   const page = lists.flatMap((list) => list ?? []).find(({ id }) => id === pageIdOf(node));
   return page ?? (lists.every(Boolean) ? undefined : null);
 }
@@ -95,24 +89,7 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string): Promise<stri
   });
 }
 
-/** Cards that somebody wants on the next board that opens. */
-const wanted = new Map<string, PageRecord[]>();
+export const noteCards = createDocumentCards({ type: 'noteNode', idField: 'pageId', idPrefix: 'note' });
 
-export function placeOnBoard(page: PageRecord, canvas: string | null): void {
-  wanted.set(page.boardId, [...(wanted.get(page.boardId) ?? []), page]);
-  openPage('board', { id: page.boardId, ...(canvas && { canvas }) });
-}
-
-export function placeWantedNotes(canvas: BoardCanvasCore): void {
-  const { boardId } = canvas.board;
-  for (const page of wanted.get(boardId) ?? []) placeNote(canvas, page);
-  wanted.delete(boardId);
-}
-
-export function placeNote(canvas: BoardCanvasCore, page: { id: string; title: string }): void {
-  const { size } = BOARD_NODE_KINDS.noteNode;
-  const position = findFreePlace(canvas, size);
-  const { boardId } = canvas.board;
-  const data = { pageId: page.id, boardId, title: page.title, label: page.title, locked: false };
-  addNode(canvas, { id: buildNodeId({}, 'note'), type: 'noteNode', position, style: { ...size }, data });
-}
+export const placeOnBoard = (page: PageRecord, canvas: string | null) =>
+  noteCards.placeOnBoard({ id: page.id, title: page.title, boardId: page.boardId }, canvas);

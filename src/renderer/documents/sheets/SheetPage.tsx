@@ -1,0 +1,214 @@
+import { ChevronLeft, Download, Ellipsis, Trash2 } from 'lucide-react';
+import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
+import { windowClose } from '../../platform/closing/index.ts';
+import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
+import { pageLink } from '../../platform/pages/navigation.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { useCanEditProjectItems } from '../../project/access/editRights.ts';
+import { ActionMenu, Button, IconButton, Message, Tip } from '../../ui/index.ts';
+import type { EditLeaseStatus } from '../items/session/documentKind.ts';
+import { DocumentBanners } from '../items/status/DocumentBanners.tsx';
+import { EditSwitch, SaveState } from '../items/status/SaveState.tsx';
+import type { WorkbookEditor } from './editor/workbookEditor.ts';
+import styles from './SheetPage.module.css';
+import { enterSheet, leaveSheet, resolveSheetConflict, saveExcel, titleOf, trashSheet } from './sheetCommands.ts';
+import { sheets } from './state/index.ts';
+import { SHEET_ERRORS } from './state/sheetKind.ts';
+
+const loadEditor = () => importWithRetry(() => import('./editor/SheetEditor.tsx'), { label: 'sheet editor' });
+const SheetEditor = lazy(loadEditor);
+
+/** The first edit takes the lease, so the sheet can be edited before this window has it. */
+const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
+
+/** `#/sheets?id=<project>&sheet=<sheet>`, with `canvas` for the board that the user came from. */
+export default function SheetPage({ params: { id = '', sheet: sheetId = '', canvas } }: PageProps) {
+  const { t } = useTranslation(['sheets', 'pages', 'common']);
+  const state = useStore(sheets.store);
+  const row = useStore(sheets.lists.store, ({ rowsByBoard }) => rowsByBoard[id]?.find((one) => one.id === sheetId));
+  const canEdit = useCanEditProjectItems(id);
+  const editor = useRef<WorkbookEditor | null>(null);
+  const takeEditor = useCallback((opened: WorkbookEditor | null) => {
+    editor.current = opened;
+  }, []);
+
+  useEffect(() => {
+    // Comes while the sheet itself is still being read.
+    loadEditor().catch(() => {});
+    void sheets.lists.load(id);
+  }, [id]);
+  useEffect(() => {
+    if (!sheetId) return;
+    enterSheet(sheetId);
+    return () => void leaveSheet();
+  }, [sheetId]);
+  useEffect(() => sheets.session.watch(), []);
+  useEffect(() => {
+    let isClosing = false;
+    return windowClose.holdWork({
+      freeze() {
+        isClosing = true;
+      },
+      thaw() {
+        isClosing = false;
+      },
+      async drain() {
+        await editor.current?.finishTyping();
+        await (isClosing ? sheets.session.prepareForClose() : sheets.session.flush());
+      },
+    });
+  }, []);
+
+  if (state.detailError || !sheetId) {
+    const isGone = !sheetId || state.detailError === 'sheet_not_found';
+    return (
+      <Message
+        role="alert"
+        title={t(isGone ? 'gone' : 'unreachable')}
+        detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
+      >
+        <a href={pageLink('project', { id })}>{t('pages:backToProject')}</a>
+        {!isGone && <Button onClick={() => enterSheet(sheetId)}>{t('common:actions.retry')}</Button>}
+      </Message>
+    );
+  }
+  const isEditable = canEdit && EDITABLE.includes(state.editLeaseStatus);
+  const title = state.unsentTitle ?? row?.title ?? '';
+  return (
+    <div className={styles.page}>
+      <header className={styles.bar}>
+        <WayBack boardId={id} canvas={canvas ?? null} />
+        <TitleField title={title} disabled={!isEditable || state.detailLoading} />
+        <span className={styles.gap} />
+        <SaveState state={state} />
+        <EditSwitch
+          state={state}
+          canEdit={canEdit}
+          idleNotice={t('lease.idle')}
+          onEdit={() => void sheets.session.edit()}
+          onDone={() => void editor.current?.finishTyping().then(sheets.session.finishEditing)}
+        />
+        {row && !state.detailLoading && <SheetMenu row={row} title={title} canEdit={isEditable} editor={editor} />}
+      </header>
+      <div className={styles.banners}>
+        <DocumentBanners
+          state={state}
+          errors={SHEET_ERRORS}
+          words={{
+            lockedByYou: t('lease.lockedByYou'),
+            newer: t('conflict.newer'),
+            locked: t('conflict.locked'),
+            gone: t('conflict.gone'),
+            keepBoth: t('conflict.keepBoth'),
+          }}
+          resolveConflict={(choice) => resolveSheetConflict(choice, { boardId: id, title })}
+        />
+        {state.contentSaveError === 'sheet_too_large' && (
+          <section className={styles.tooLarge} role="alert">
+            <strong>{t('tooLarge')}</strong>
+            <p>{t('tooLargeDetail')}</p>
+          </section>
+        )}
+      </div>
+      {state.detailLoading ? (
+        <Loading />
+      ) : (
+        <Suspense fallback={<Loading />}>
+          <SheetEditor
+            key={sheetId}
+            workbook={sheets.session.content}
+            reloadToken={state.contentReloadToken}
+            editable={isEditable}
+            onEditor={takeEditor}
+          />
+        </Suspense>
+      )}
+    </div>
+  );
+}
+
+function Loading() {
+  const { t } = useTranslation();
+  return <div className={styles.loading} role="status" aria-label={t('list.loading')} />;
+}
+
+function WayBack({ boardId, canvas }: { boardId: string; canvas: string | null }) {
+  const { t } = useTranslation('pages');
+  const label = t(canvas ? 'backToBoard' : 'backToProject');
+  const link = canvas ? pageLink('board', { id: boardId, canvas }) : pageLink('project', { id: boardId });
+  return (
+    <Tip label={label}>
+      <a className={styles.back} href={link} aria-label={label}>
+        <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
+      </a>
+    </Tip>
+  );
+}
+
+function TitleField({ title, disabled }: { title: string; disabled: boolean }) {
+  const { t } = useTranslation('sheets');
+  const field = useRef<HTMLInputElement>(null);
+  // The server's name for a sheet without a title.
+  const shown = title === 'Untitled' ? '' : title;
+  useEffect(() => {
+    const { current } = field;
+    if (current && current !== document.activeElement) current.value = shown;
+  }, [shown]);
+  return (
+    <input
+      ref={field}
+      className={styles.title}
+      defaultValue={shown}
+      placeholder={t('untitled')}
+      aria-label={t('titleField')}
+      maxLength={200}
+      readOnly={disabled}
+      onChange={({ currentTarget }) => sheets.session.changeTitle(currentTarget.value.trim())}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.currentTarget.blur();
+      }}
+    />
+  );
+}
+
+interface SheetMenuProps {
+  row: SheetListEntry;
+  title: string;
+  canEdit: boolean;
+  editor: { readonly current: WorkbookEditor | null };
+}
+
+function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
+  const { t } = useTranslation('sheets');
+  const [isSaving, setSaving] = useState(false);
+  const name = titleOf({ title });
+  async function save(): Promise<void> {
+    setSaving(true);
+    await editor.current?.finishTyping();
+    const workbook = editor.current?.snapshot() ?? sheets.session.content();
+    if (workbook) await saveExcel(workbook, name);
+    setSaving(false);
+  }
+  return (
+    <ActionMenu
+      groups={() => [
+        { entries: [{ label: t('saveExcel'), icon: Download, disabled: isSaving, run: () => void save() }] },
+        {
+          entries: [
+            canEdit && {
+              label: t('remove'),
+              icon: Trash2,
+              danger: true,
+              run: () => void trashSheet({ ...row, title }),
+            },
+          ],
+        },
+      ]}
+    >
+      <IconButton icon={Ellipsis} size="sm" label={t('menuOf', { name })} />
+    </ActionMenu>
+  );
+}

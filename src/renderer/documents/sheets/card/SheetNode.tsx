@@ -1,0 +1,111 @@
+import { Table2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
+import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
+import type { SceneItem } from '../../../board/canvas/scene.ts';
+import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import { projectsOfCard } from '../../items/cards/documentCards.ts';
+import { titleOf } from '../sheetCommands.ts';
+import { sheets } from '../state/index.ts';
+import styles from './SheetNode.module.css';
+import { openSheetCard, sheetIdOf, sheetOfCard } from './sheetCards.ts';
+import { type ExcerptCell, readExcerpt } from './sheetExcerpt.ts';
+
+const CAPTION_HEIGHT = 40;
+
+function SheetNode({ node }: NodeViewProps) {
+  const { t } = useTranslation('sheets');
+  const { boardId } = useCanvas().board;
+  const sheet = useStore(sheets.lists.store, (state) => sheetOfCard(node, boardId, state));
+  const projects = projectsOfCard(node, boardId).join();
+  useEffect(() => projects.split(',').forEach(sheets.lists.freshen), [projects]);
+  const isGone = useIsDeleted(sheet === undefined ? sheetIdOf(node) : null);
+  const rows = useExcerpt(sheet);
+  return (
+    <div className={styles.card} data-gone={isGone || undefined} aria-busy={!isGone && !rows}>
+      <header className={styles.header}>
+        <Table2 size={16} strokeWidth={1.6} aria-hidden />
+        <h3>{titleOf(sheet ?? { title: textOf(node.data.title) })}</h3>
+      </header>
+      {isGone ? <p>{t('cardGone')}</p> : rows?.length === 0 ? <p>{t('cardEmpty')}</p> : rows && <Grid rows={rows} />}
+    </div>
+  );
+}
+
+function Grid({ rows }: { rows: readonly (readonly ExcerptCell[])[] }) {
+  return (
+    <table className={styles.grid}>
+      <tbody>
+        {rows.map((cells, row) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: cells have nothing but their place
+          <tr key={row}>
+            {cells.map(({ text, isNumber, isBold, background }, column) => (
+              <td
+                // biome-ignore lint/suspicious/noArrayIndexKey: cells have nothing but their place
+                key={column}
+                data-number={isNumber || undefined}
+                data-bold={isBold || undefined}
+                data-filled={background ? true : undefined}
+                style={{ background }}
+              >
+                {text}
+              </td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+/** For a card whose sheet is missing from the lists; null if it isn't. */
+function useIsDeleted(missingId: string | null): boolean {
+  const [deletedId, setDeletedId] = useState<string | null>(null);
+  useEffect(() => {
+    if (!missingId) return;
+    let isShown = true;
+    // A sheet that the server does not know was deleted for good.
+    void sheets.lists.isDeleted(missingId).then((isDeleted) => {
+      if (isShown && isDeleted !== false) setDeletedId(missingId);
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [missingId]);
+  return missingId !== null && missingId === deletedId;
+}
+
+function useExcerpt(sheet: SheetListEntry | null | undefined): readonly (readonly ExcerptCell[])[] | null {
+  const [rows, setRows] = useState<readonly (readonly ExcerptCell[])[] | null>(null);
+  const { id, updatedAt } = sheet ?? {};
+  useEffect(() => {
+    if (id === undefined || updatedAt === undefined) return;
+    let isShown = true;
+    readExcerpt({ id, updatedAt }).then(
+      (read) => isShown && setRows(read),
+      () => {
+        // The title says enough until there is a connection.
+      },
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [id, updatedAt]);
+  return rows;
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const { surface, colours } = brush;
+  const { x, y, width, height, node } = item;
+  surface.fillStyle = colours.raised;
+  surface.fillRect(x, y, width, height);
+  const text = titleOf(sheetOfCard(node, textOf(node.data.boardId)) ?? { title: textOf(node.data.title) });
+  const words = { x: x + 12, y: y + 12, width: Math.max(1, width - 24), height: CAPTION_HEIGHT };
+  drawText(brush, { text, fontSize: 14, colour: colours.ink }, words);
+}
+
+export const sheetView: NodeView = { View: SheetNode, paint, open: (canvas, { node }) => openSheetCard(canvas, node) };

@@ -1,0 +1,33 @@
+/** Sheets on a board: each is a card that opens it. */
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
+import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { createDocumentCards, projectsOfCard } from '../../items/cards/documentCards.ts';
+import { openSheet } from '../sheetCommands.ts';
+import { sheets } from '../state/index.ts';
+
+export const sheetCards = createDocumentCards({ type: 'sheetNode', idField: 'sheetId', idPrefix: 'sheet' });
+
+export function sheetIdOf({ data }: BoardNode): string | null {
+  return textOf(data.sheetId) || null;
+}
+
+/** Returns null if it is not known yet, and undefined if the sheet was deleted. */
+export function sheetOfCard(
+  node: BoardNode,
+  boardId: string,
+  { rowsByBoard } = sheets.lists.store.getState(),
+): SheetListEntry | null | undefined {
+  const lists = projectsOfCard(node, boardId).map((id) => rowsByBoard[id]);
+  const row = lists.flatMap((list) => list ?? []).find(({ id }) => id === sheetIdOf(node));
+  return row ?? (lists.every(Boolean) ? undefined : null);
+}
+
+export function openSheetCard(canvas: BoardCanvasCore, node: BoardNode): void {
+  const { boardId } = canvas.board;
+  const sheetId = sheetIdOf(node);
+  if (!sheetId) return;
+  const projectId = sheetOfCard(node, boardId)?.boardId ?? boardId;
+  openSheet(projectId, sheetId, projectId === boardId ? canvas.viewId : null);
+}

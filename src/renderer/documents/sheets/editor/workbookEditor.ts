@@ -1,0 +1,110 @@
+/** The spreadsheet editor, in the form that the sheet screen needs. This module is large, so load it lazily. */
+import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
+import { UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
+import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
+import { createUniver, type IWorkbookData, LocaleType, mergeLocales } from '@univerjs/presets';
+import '@univerjs/preset-sheets-core/lib/index.css';
+import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
+import '@univerjs/preset-sheets-find-replace/lib/index.css';
+import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { EDITOR_THEME } from './editorTheme.ts';
+
+export type EditorLanguage = 'ko' | 'en';
+
+export interface WorkbookEditorOptions {
+  container: HTMLElement;
+  language: EditorLanguage;
+  isDark: boolean;
+  /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
+  onChange: (read: () => WorkbookSnapshot) => void;
+  /** Called when the user begins to type into a cell. The text is not in the workbook yet. */
+  onStartTyping: () => void;
+}
+
+export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
+
+const UNIT = 'workbook';
+const MUTATION = 2;
+/** State of the editor itself, which would make every opened workbook look changed. */
+const OWN_STATE = 'SHEET_AuthzIoMockService_PLUGIN';
+
+const LOCALES = {
+  ko: {
+    type: LocaleType.KO_KR,
+    load: () =>
+      Promise.all([
+        import('@univerjs/preset-sheets-core/locales/ko-KR'),
+        import('@univerjs/preset-sheets-conditional-formatting/locales/ko-KR'),
+        import('@univerjs/preset-sheets-find-replace/locales/ko-KR'),
+      ]),
+  },
+  en: {
+    type: LocaleType.EN_US,
+    load: () =>
+      Promise.all([
+        import('@univerjs/preset-sheets-core/locales/en-US'),
+        import('@univerjs/preset-sheets-conditional-formatting/locales/en-US'),
+        import('@univerjs/preset-sheets-find-replace/locales/en-US'),
+      ]),
+  },
+};
+
+export async function createWorkbookEditor(options: WorkbookEditorOptions) {
+  const { container, isDark, onChange, onStartTyping } = options;
+  const { type: locale, load } = LOCALES[options.language];
+  const texts = mergeLocales(...(await load()).map((file) => file.default));
+  const { univer, univerAPI: api } = createUniver({
+    locale,
+    locales: { [locale]: texts },
+    theme: EDITOR_THEME,
+    darkMode: isDark,
+    presets: [
+      UniverSheetsCorePreset({ container, ribbonType: 'simple', disableAutoFocus: true }),
+      UniverSheetsConditionalFormattingPreset(),
+      UniverSheetsFindReplacePreset(),
+    ],
+  });
+  let hasChanged = false;
+
+  function snapshot(): WorkbookSnapshot {
+    const saved = api.getActiveWorkbook()?.save() as unknown as WorkbookSnapshot;
+    const resources = listOf(saved.resources).filter((resource) => {
+      const { name, data } = recordOf(resource);
+      return name !== OWN_STATE && data !== '' && data !== '{}';
+    });
+    return { ...saved, resources };
+  }
+
+  api.addEvent(api.Event.CommandExecuted, ({ id, type, options: origin }) => {
+    if (type !== MUTATION || id.startsWith('doc.')) return;
+    // Results of formulas are stored, too, but only after a change: opening a sheet must not save it.
+    if (origin?.onlyLocal && !(hasChanged && origin.applyFormulaCalculationResult)) return;
+    hasChanged = true;
+    onChange(snapshot);
+  });
+  api.addEvent(api.Event.SheetEditStarted, onStartTyping);
+
+  return {
+    show(workbook: WorkbookSnapshot): void {
+      api.disposeUnit(UNIT);
+      hasChanged = false;
+      // The editor changes the object that it gets.
+      api.createWorkbook({ ...structuredClone(workbook), id: UNIT } as unknown as Partial<IWorkbookData>);
+    },
+
+    setEditable(isEditable: boolean): void {
+      api.getActiveWorkbook()?.setEditable(isEditable);
+    },
+
+    setDark: (isNowDark: boolean) => api.toggleDarkMode(isNowDark),
+
+    /** Takes the text of the cell that is being edited into the workbook. */
+    async finishTyping(): Promise<void> {
+      await api.getActiveWorkbook()?.endEditingAsync(true);
+    },
+
+    snapshot,
+    dispose: () => univer.dispose(),
+  };
+}

@@ -1,0 +1,199 @@
+/** Turns a workbook of the sheet editor into an Excel file. Loaded when somebody exports a sheet. */
+import ExcelJS, { type Cell, type CellValue, type ConditionalFormattingRule, type Worksheet } from 'exceljs';
+import { excelFormulaText } from '../../../../shared/office/excelFormulaText.ts';
+import { formulasOf } from '../../../../shared/office/sheetFormulas.ts';
+import type {
+  CellSnapshot,
+  CellStyle,
+  SheetSnapshot,
+  WorkbookSnapshot,
+} from '../../../../shared/office/workbookSnapshot.ts';
+import { isRecord, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
+import { conditionalFormatRule } from './conditionalFormats.ts';
+import { clampRangeToSheet, dateFromSheetValue, type SnapshotRange } from './snapshotRanges.ts';
+import { applySnapshotStyle, colorOf, fontFromSnapshotStyle } from './snapshotStyles.ts';
+
+export { excelFormulaText };
+
+const MAX_NAME = 31;
+const DEFAULT_COLUMN_PX = 88;
+const POINTS_PER_PX = 0.75;
+const TEXT = 1;
+const BOOLEAN = 3;
+const FORCED_TEXT = 4;
+const DATE_FORMAT = /[ymdhs]/i;
+
+export async function sheetSnapshotToXlsx(snapshot: WorkbookSnapshot): Promise<Uint8Array> {
+  const workbook = new ExcelJS.Workbook();
+  // Saved results of formulas can be older than the last change.
+  workbook.calcProperties = { fullCalcOnLoad: true };
+  const names = fileNames(snapshot);
+  const formats = recordOf(resourceOf(snapshot, 'SHEET_CONDITIONAL_FORMATTING_PLUGIN'));
+  for (const id of snapshot.sheetOrder) {
+    const sheet = snapshot.sheets[id];
+    const name = names.get(sheet?.name ?? '');
+    if (!sheet || !name) continue;
+    const worksheet = workbook.addWorksheet(name, {
+      state: sheet.hidden === 1 ? 'hidden' : 'visible',
+      properties: {
+        ...(colorOf({ rgb: String(sheet.tabColor) }) && { tabColor: colorOf({ rgb: String(sheet.tabColor) }) }),
+      },
+    });
+    fillSheet(worksheet, sheet, snapshot, names);
+    listOf(formats[id]).forEach((format, index) => {
+      const found = conditionalFormatRule(recordOf(format), sheet as SheetSize);
+      const rule = { ...found?.rule, priority: index + 1 } as ConditionalFormattingRule;
+      if (found) worksheet.addConditionalFormatting({ ref: found.ref, rules: [rule] });
+    });
+  }
+  return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+type SheetSize = { rowCount?: number; columnCount?: number };
+
+function resourceOf({ resources }: WorkbookSnapshot, wanted: string): unknown {
+  const found = listOf(resources)
+    .map(recordOf)
+    .find(({ name }) => name === wanted);
+  return typeof found?.data === 'string' ? parsedJson(found.data) : null;
+}
+
+/** Excel refuses long names and some characters, and compares names without regard to case. */
+function fileNames({ sheetOrder, sheets }: WorkbookSnapshot): Map<string, string> {
+  const names = new Map<string, string>();
+  const taken = new Set<string>();
+  for (const id of sheetOrder) {
+    const given = sheets[id]?.name;
+    if (given === undefined) continue;
+    const clean =
+      given
+        .replace(/[[\]:*?/\\]/g, ' ')
+        .replace(/^'+|'+$/g, '')
+        .trim() || 'Sheet';
+    let name = clean.slice(0, MAX_NAME);
+    for (let count = 2; taken.has(name.toLowerCase()); count += 1) name = `${clean.slice(0, MAX_NAME - 4)} ${count}`;
+    taken.add(name.toLowerCase());
+    names.set(given, name);
+  }
+  return names;
+}
+
+function fillSheet(
+  worksheet: Worksheet,
+  sheet: SheetSnapshot,
+  { styles = {} }: WorkbookSnapshot,
+  names: ReadonlyMap<string, string>,
+): void {
+  const styleOf = (style: unknown): CellStyle | null =>
+    isRecord(style) ? (style as CellStyle) : (typeof style === 'string' && styles[style]) || null;
+  const columnData = sheet.columnData ?? {};
+  const rowData = recordOf(sheet.rowData);
+  const ofSheet = styleOf(sheet.defaultStyle);
+
+  worksheet.properties.defaultColWidth = widthOf(sheet.defaultColumnWidth ?? DEFAULT_COLUMN_PX);
+  for (const [index, column] of Object.entries(columnData)) {
+    const target = worksheet.getColumn(Number(index) + 1);
+    if (column?.w) target.width = widthOf(column.w);
+    if (column?.hd === 1) target.hidden = true;
+    applySnapshotStyle(target as unknown as Cell, styleOf(column?.s));
+  }
+  for (const [index, given] of Object.entries(rowData)) {
+    const { h, ah, ia, hd, s } = recordOf(given);
+    const target = worksheet.getRow(Number(index) + 1);
+    const height = Number(ia === 0 ? h : (ah ?? h));
+    if (height > 0) target.height = height * POINTS_PER_PX;
+    if (hd === 1) target.hidden = true;
+    applySnapshotStyle(target as unknown as Cell, styleOf(s));
+  }
+
+  const formulaOf = formulasOf(sheet);
+  for (const [row, cells] of Object.entries(sheet.cellData ?? {})) {
+    for (const [column, cell] of Object.entries(cells ?? {})) {
+      if (!cell) continue;
+      const target = worksheet.getCell(Number(row) + 1, Number(column) + 1);
+      const style = {
+        ...ofSheet,
+        ...styleOf(columnData[column]?.s),
+        ...styleOf(recordOf(rowData[row]).s),
+        ...styleOf(cell.s),
+      };
+      const formula = formulaOf(cell, Number(row), Number(column));
+      target.value = formula ? formulaValue(formula, cell, names) : plainValue(cell, style);
+      applySnapshotStyle(target, style);
+    }
+  }
+
+  for (const merge of sheet.mergeData ?? []) {
+    const range = clampRangeToSheet(merge as SnapshotRange, {});
+    // The other way of merging gives every cell the borders of the first one.
+    if (range && (range.endRow > range.startRow || range.endColumn > range.startColumn))
+      worksheet.mergeCellsWithoutStyle(
+        range.startRow + 1,
+        range.startColumn + 1,
+        range.endRow + 1,
+        range.endColumn + 1,
+      );
+  }
+  const { xSplit = 0, ySplit = 0 } = sheet.freeze ?? {};
+  const showGridLines = sheet.showGridlines !== 0;
+  const isFrozen = xSplit > 0 || ySplit > 0;
+  worksheet.views = [
+    isFrozen
+      ? { state: 'frozen', xSplit: Math.max(0, xSplit), ySplit: Math.max(0, ySplit), showGridLines }
+      : { state: 'normal', showGridLines },
+  ];
+}
+
+/** Excel counts in characters of its standard font, with five pixels of padding. */
+function widthOf(pixels: number): number {
+  return Math.max(1, Math.round(((pixels - 5) / 7) * 100) / 100);
+}
+
+function formulaValue(formula: string, { v, t }: CellSnapshot, names: ReadonlyMap<string, string>): CellValue {
+  const result = t === BOOLEAN ? v === 1 || v === true : (v ?? undefined);
+  const text = excelFormulaText(renamedSheets(formula.slice(1), names));
+  return result === undefined ? { formula: text } : { formula: text, result };
+}
+
+function renamedSheets(formula: string, names: ReadonlyMap<string, string>): string {
+  let renamed = formula;
+  for (const [given, name] of names)
+    if (given !== name)
+      renamed = renamed.replaceAll(`'${given.replaceAll("'", "''")}'!`, `'${name.replaceAll("'", "''")}'!`);
+  return renamed;
+}
+
+function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {
+  if (isRecord(p)) return richText(recordOf(p.body)) ?? textValue(v);
+  if (v === undefined || v === null) return null;
+  if (t === BOOLEAN) return v === 1 || v === true || v === 'TRUE';
+  if (t === FORCED_TEXT) return String(v);
+  const format = (style.n?.pattern ?? '').replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
+  if (typeof v === 'string' && DATE_FORMAT.test(format) && !/general/i.test(format)) return dateFromSheetValue(v) ?? v;
+  return t === TEXT ? String(v) : v;
+}
+
+function textValue(value: CellSnapshot['v']): CellValue {
+  return value ?? null;
+}
+
+/** A text in several formats, which the editor stores as a small document. */
+function richText({ dataStream, textRuns }: { dataStream?: unknown; textRuns?: unknown }): CellValue | undefined {
+  if (typeof dataStream !== 'string') return undefined;
+  const text = dataStream.replace(/\r\n$/, '').replaceAll('\r', '\n');
+  const runs = listOf(textRuns).map(recordOf);
+  if (runs.length === 0) return text;
+  const parts: { text: string; font?: object }[] = [];
+  let at = 0;
+  const add = (end: number, style: CellStyle | null): void => {
+    const font = style && fontFromSnapshotStyle(style);
+    if (end > at) parts.push({ text: text.slice(at, end), ...(font && { font }) });
+    at = Math.max(at, end);
+  };
+  for (const { st, ed, ts } of runs) {
+    add(Number(st), null);
+    add(Number(ed), recordOf(ts) as CellStyle);
+  }
+  add(text.length, null);
+  return { richText: parts };
+}

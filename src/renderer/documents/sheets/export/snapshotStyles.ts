@@ -1,0 +1,86 @@
+/** Styles of the sheet editor as styles of an Excel workbook. */
+import type { Alignment, Border, BorderStyle, Borders, Cell, Fill, Font } from 'exceljs';
+import type { CellStyle, ColorValue } from '../../../../shared/office/workbookSnapshot.ts';
+
+const DEFAULT_FONT = { name: '맑은 고딕', size: 11 };
+const HORIZONTAL: Readonly<Record<number, Alignment['horizontal']>> = {
+  1: 'left',
+  2: 'center',
+  3: 'right',
+  4: 'justify',
+  6: 'distributed',
+};
+/** 3 is the bottom, where Excel puts texts anyway. */
+const VERTICAL: Readonly<Record<number, Alignment['vertical']>> = { 1: 'top', 2: 'middle' };
+const WRAP = 3;
+const SIDES = { top: 't', right: 'r', bottom: 'b', left: 'l' } as const;
+const LINES: readonly (BorderStyle | undefined)[] = [
+  undefined,
+  ...(['thin', 'hair', 'dotted', 'dashed', 'dashDot', 'dashDotDot', 'double', 'medium'] as const),
+  ...(['mediumDashed', 'mediumDashDot', 'mediumDashDotDot', 'slantDashDot', 'thick'] as const),
+];
+
+/** Returns undefined for any other notation, also for color names. */
+export function argbFromCss(text: unknown): string | undefined {
+  const color = typeof text === 'string' ? text.trim() : '';
+  const [, six, three] = /^#(?:([0-9a-f]{6})|([0-9a-f]{3}))$/i.exec(color) ?? [];
+  if (six) return `FF${six.toUpperCase()}`;
+  if (three) return `FF${three.replace(/./g, '$&$&').toUpperCase()}`;
+  const channels = /^rgba?\(\s*(\d+)\s*,\s*(\d+)\s*,\s*(\d+)\s*[,)]/.exec(color)?.slice(1);
+  const digits = channels?.map((channel) => Math.min(255, Number(channel)).toString(16).padStart(2, '0'));
+  return digits && `FF${digits.join('').toUpperCase()}`;
+}
+
+export function colorOf(color: ColorValue | null | undefined): { argb: string } | undefined {
+  const argb = argbFromCss(color?.rgb);
+  return argb ? { argb } : undefined;
+}
+
+export function fontFromSnapshotStyle(style: CellStyle): Partial<Font> | undefined {
+  const color = colorOf(style.cl);
+  const font: Partial<Font> = {
+    ...(typeof style.ff === 'string' && style.ff && { name: style.ff }),
+    ...(style.fs && { size: style.fs }),
+    ...(style.bl === 1 && { bold: true }),
+    ...(style.it === 1 && { italic: true }),
+    ...(style.ul?.s === 1 && { underline: true }),
+    ...(style.st?.s === 1 && { strike: true }),
+    ...(color && { color }),
+  };
+  return Object.keys(font).length > 0 ? font : undefined;
+}
+
+export function applySnapshotStyle(
+  cell: Pick<Cell, 'font' | 'fill' | 'alignment' | 'border' | 'numFmt'>,
+  style: CellStyle | null | undefined,
+): void {
+  if (!style) return;
+  const font = fontFromSnapshotStyle(style);
+  if (font) cell.font = { ...DEFAULT_FONT, ...font };
+  const fill = colorOf(style.bg);
+  if (fill) cell.fill = solidFill({ fgColor: fill });
+  const alignment = alignmentOf(style);
+  if (Object.keys(alignment).length > 0) cell.alignment = alignment;
+  const border = bordersOf(style);
+  if (Object.keys(border).length > 0) cell.border = border;
+  if (style.n?.pattern) cell.numFmt = style.n.pattern;
+}
+
+export function solidFill(color: { fgColor: { argb: string } } | { bgColor: { argb: string } }): Fill {
+  return { type: 'pattern', pattern: 'solid', ...color };
+}
+
+function alignmentOf({ ht, vt, tb }: CellStyle): Partial<Alignment> {
+  const horizontal = HORIZONTAL[ht ?? 0];
+  const vertical = VERTICAL[vt ?? 0];
+  return { ...(horizontal && { horizontal }), ...(vertical && { vertical }), ...(tb === WRAP && { wrapText: true }) };
+}
+
+function bordersOf({ bd }: CellStyle): Partial<Borders> {
+  const sides = Object.entries(SIDES).flatMap(([side, key]): [string, Partial<Border>][] => {
+    const line = bd?.[key];
+    const style = LINES[line?.s ?? 1];
+    return line && style ? [[side, { style, color: colorOf(line.cl) ?? { argb: 'FF000000' } }]] : [];
+  });
+  return Object.fromEntries(sides);
+}

@@ -1,0 +1,17 @@
+import { useStore } from 'zustand';
+import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
+import { sheets } from '../state/index.ts';
+
+const NO_ROWS: readonly SheetListEntry[] = [];
+
+/** The sheets of a project: those that are known already, and then those of the server. */
+export function useSheetRows(boardId: string) {
+  const rows = useStore(sheets.lists.store, ({ rowsByBoard }) => rowsByBoard[boardId]);
+  const [loaded, retry] = useLoaded(async () => {
+    if (!(await sheets.lists.load(boardId)) && !sheets.lists.store.getState().rowsByBoard[boardId])
+      throw codedError('sheet_list_failed');
+  });
+  return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
+}

@@ -1,0 +1,137 @@
+/** What people do with sheets, with a message when it fails. */
+import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
+import type { SheetListEntry, SheetRecord } from '../../../shared/channels/sheets.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { newWorkbook } from '../../../shared/office/newWorkbook.ts';
+import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
+import { addToast, confirm } from '../../ui/index.ts';
+import type { CopyTarget } from '../items/itemCopies.ts';
+import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
+import { sheets } from './state/index.ts';
+
+const { lists, session } = sheets;
+
+/** The sheet that the page shows. */
+let openId: string | null = null;
+
+export function openSheet(boardId: string, sheetId: string, canvas: string | null = null): void {
+  openPage('sheets', { id: boardId, sheet: sheetId, ...(canvas && { canvas }) });
+}
+
+export function createBlankSheet(boardId: string): Promise<SheetRecord> {
+  return lists.create(boardId, '', newWorkbook(i18n.t('sheets:firstSheet')));
+}
+
+export async function createSheet(boardId: string): Promise<void> {
+  const openNext = openPageFromHere();
+  await attemptSheetChange(async () => {
+    const sheet = await createBlankSheet(boardId);
+    openNext('sheets', { id: boardId, sheet: sheet.id });
+  });
+}
+
+export function enterSheet(sheetId: string): void {
+  openId = sheetId;
+  void session.openDocument(sheetId);
+}
+
+/** Tells the user if changes could not be sent before the sheet left the screen. */
+export async function leaveSheet(): Promise<void> {
+  openId = null;
+  const account = captureAccountScope();
+  const sent = await session.closeDocument();
+  if (sent.success || !isAccountScopeCurrent(account)) return;
+  const message = i18n.t(sent.error === DRAFT_REFUSED ? 'sheets:leftUnkept' : 'sheets:leftUnsaved');
+  addToast({ type: 'warning', message, replaceKey: 'sheet-left' });
+}
+
+export const renameSheet = (sheetId: string, title: string) => attemptSheetChange(() => lists.rename(sheetId, title));
+
+/** Without a target, the copy is in the same project. */
+export async function copySheet(sheet: SheetListEntry, target?: CopyTarget): Promise<void> {
+  await attemptSheetChange(async () => {
+    // The server copies what it has.
+    const sent = openId === sheet.id ? await session.flush() : null;
+    if (sent && !sent.success) throw codedError('item_copy_unsent');
+    const title = target ? null : i18n.t('sheets:copyName', { name: titleOf(sheet) });
+    await lists.copy(sheet.id, target?.id ?? sheet.boardId, title);
+    if (target) addToast({ type: 'success', message: i18n.t('sheets:copied', { name: target.name }) });
+  });
+}
+
+export async function trashSheet(sheet: SheetListEntry): Promise<void> {
+  const isAgreed = await confirm({
+    title: i18n.t('sheets:removeQuestion', { name: titleOf(sheet) }),
+    message: i18n.t('sheets:removeDetail'),
+    confirmLabel: i18n.t('sheets:remove'),
+    danger: true,
+  });
+  if (!isAgreed) return;
+  await attemptSheetChange(async () => {
+    const isOpen = openId === sheet.id;
+    if (isOpen) await session.flush();
+    await lists.remove(sheet);
+    if (isOpen) openPage('project', { id: sheet.boardId });
+  });
+}
+
+export async function restoreSheet(item: TrashedItem): Promise<void> {
+  await attemptSheetChange(async () => {
+    await lists.restore(item);
+    addToast({ type: 'success', message: i18n.t('sheets:trash.restored') });
+  });
+}
+
+export async function resolveSheetConflict(
+  choice: 'mine' | 'theirs' | 'copy',
+  { boardId, title }: { boardId: string; title: string },
+): Promise<void> {
+  await attemptSheetChange(async () => {
+    const copy = { boardId, title: i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) }) };
+    const created = await session.resolve(choice, copy);
+    if (created) openSheet(created.boardId, created.id);
+  });
+}
+
+export async function saveExcel(workbook: WorkbookSnapshot, title: string): Promise<void> {
+  try {
+    const { sheetSnapshotToXlsx } = await import('./export/sheetSnapshotToXlsx.ts');
+    const saved = await invokeMain('export:save-download-interactive', {
+      source: { buffer: await sheetSnapshotToXlsx(workbook) },
+      defaultName: `${title}.xlsx`,
+      mimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+    });
+    if (saved.success) addToast({ type: 'success', message: i18n.t('sheets:excelSaved') });
+    else if (!('canceled' in saved)) throw codedError(saved.error);
+  } catch (error) {
+    console.warn('[sheets] an Excel file could not be saved:', error);
+    addToast({ type: 'error', title: i18n.t('sheets:excelFailed'), message: i18n.t('sheets:excelFailedDetail') });
+  }
+}
+
+/** The server's name for a sheet without one is shown in the language of the screen. */
+export function titleOf({ title }: { title: string }): string {
+  return title === 'Untitled' || title === '' ? i18n.t('sheets:untitled') : title;
+}
+
+const REASONS = {
+  sheet_edit_locked: 'isLocked',
+  sheet_edit_forbidden: 'forbidden',
+  sheet_not_found: 'gone',
+  item_copy_unsent: 'copyUnsent',
+} as const;
+
+/** Shows a failure. It ends here. */
+export async function attemptSheetChange(task: () => Promise<unknown>): Promise<void> {
+  try {
+    await task();
+  } catch (error) {
+    console.warn('[sheets] a change failed:', error);
+    const reason = REASONS[codeOf(error) as keyof typeof REASONS] ?? 'changeFailedDetail';
+    const title = i18n.t('sheets:changeFailed');
+    addToast({ type: 'error', title, message: i18n.t(`sheets:${reason}`), replaceKey: 'sheet-change' });
+  }
+}

@@ -1,0 +1,40 @@
+/** What a small picture of a sheet shows in its cells. It covers the common number formats only. */
+
+const MAX_CELL_CHARS = 200;
+const DAY_MS = 86_400_000;
+/** The serial number of 1970-01-01. */
+const UNIX_EPOCH_DAY = 25_569;
+
+export function cellText(value: unknown, numberFormat?: string): string {
+  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
+  if (typeof value === 'number' && Number.isFinite(value)) return formatNumber(value, numberFormat);
+  return typeof value === 'string' ? value.slice(0, MAX_CELL_CHARS).toWellFormed() : '';
+}
+
+export function formatNumber(value: number, numberFormat = 'General'): string {
+  const [section = ''] = numberFormat.split(';');
+  const format = section.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
+  if (!format.trim() || /^\s*general\s*$/i.test(format))
+    return String(Number.isInteger(value) ? value : Number(value.toPrecision(10)));
+  if (/[ymdhs]/i.test(format)) return formatDate(value, format);
+  const decimals = /\.(0+)/.exec(format)?.[1]?.length ?? 0;
+  const percent = format.includes('%');
+  const number = new Intl.NumberFormat('en-US', {
+    minimumFractionDigits: decimals,
+    maximumFractionDigits: decimals,
+    useGrouping: format.includes(','),
+  }).format(percent ? value * 100 : value);
+  return percent ? `${number}%` : number;
+}
+
+export function formatDate(serial: number, format: string): string {
+  const moment = new Date(Math.round((serial - UNIX_EPOCH_DAY) * DAY_MS));
+  if (Number.isNaN(moment.getTime())) return String(serial);
+  const [date = '', time = ''] = moment.toISOString().split('T');
+  // Beside an hour or a second, "m" stands for minutes.
+  const hasDate = /[yd]/i.test(format) || /m/i.test(format.replace(/h+:?m+|m+:?s+/gi, ''));
+  const hasTime = /[hs]/i.test(format);
+  const shownTime = time.slice(0, 5);
+  if (hasDate && hasTime) return `${date} ${shownTime}`;
+  return hasTime ? shownTime : date;
+}
