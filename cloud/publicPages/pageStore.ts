@@ -42,7 +42,7 @@ export function createPageStore({ database, objects, buckets, now }: Cloud) {
     async findPage(slug: string): Promise<PublicPage | null> {
       const [page] = await database.sql<PublicPage>(
         `select p.*, g.id as generation_id from api.vr_publications p
-           left join api.vr_generations g on g.publication_id = p.id and g.replaced_at is null where slug = $1`,
+           left join api.vr_generations g on g.publication_id = p.id and g.replaced_at is null where p.slug = $1`,
         [slug],
       );
       return page ?? null;

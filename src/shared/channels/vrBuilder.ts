@@ -7,7 +7,7 @@ import type {
   VrProject,
   VrScene,
 } from '../vr/model.ts';
-import type { Call, Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
 
 /** `error` is a code, or the words of the system where it failed. */
 export interface VrFailure {
@@ -223,18 +223,39 @@ export interface VrBuilderCalls {
       buffer: Uint8Array;
     }>
   >;
-  'vr-builder:publish-v2-capability': Unbuilt;
-  'vr-builder:publish-v2-start': Unbuilt;
-  'vr-builder:publish-v2-cancel': Unbuilt;
-  'vr-builder:publish-v2-recover': Unbuilt;
-  'vr-builder:publish-v2-list': Unbuilt;
-  'vr-builder:publish-v2-status': Unbuilt;
-  'vr-builder:publish-v2-slug': Unbuilt;
-  'vr-builder:publish-v2-report-password': Unbuilt;
-  'vr-builder:publish-v2-report-access-code': Unbuilt;
-  'vr-builder:publish-v2-visibility': Unbuilt;
-  'vr-builder:publish-v2-report-disable': Unbuilt;
-  'vr-builder:publish-v2-report-stats-reset': Unbuilt;
+  'vr-builder:publish-v2-capability': Call<undefined, VrPublishReply<Omit<VrPublishCapability, 'success'>>>;
+  /** Publishes the tour as it is now. Progress comes as `publish-v2-progress`. */
+  'vr-builder:publish-v2-start': Call<
+    OfVrProject & { mode: 'new' | 'republish'; months: number; slug: string },
+    VrPublishReply<VrPublishResult & { personalSourceSession?: VrPersonalSourceSession }>
+  >;
+  /** True only while there is something to cancel. The answer to the start says what became of it. */
+  'vr-builder:publish-v2-cancel': Call<OfVrProject, VrPublishReply<{ cancelRequested: boolean }>>;
+  /** Whether a publication was interrupted. Until it is finished or given up, no other can start. */
+  'vr-builder:publish-v2-pending': Call<undefined, VrPublishReply<{ pending: boolean }>>;
+  'vr-builder:publish-v2-recover': Call<undefined, VrPublishReply<{ results: VrPublishResult[] }>>;
+  /** Without a selection, those of whoever owns the open tour. */
+  'vr-builder:publish-v2-list': Call<
+    { organizationId: string | null; publishId?: string } | null | undefined,
+    VrPublishReply<{ items: VrPublishedPage[]; publicOrigin: string }>
+  >;
+  'vr-builder:publish-v2-status': Call<OfVrProject, VrPublishReply<{ publish: VrPublishedPage | null }>>;
+  /** `code` is that of `validateSlug`, or says whose page has the slug. */
+  'vr-builder:publish-v2-slug': Call<
+    OfVrProject & { slug: string },
+    VrPublishReply<{ slug: string; available: boolean; mode: 'new' | 'republish' | null; code: string | null }>
+  >;
+  /** Six digits, with which the report of the page opens. */
+  'vr-builder:publish-v2-report-password': Call<OfVrPage & { password: string }, VrPublishReply<OfVrPage>>;
+  'vr-builder:publish-v2-report-access-code': Call<OfVrPage, VrPublishReply<{ accessCode: string }>>;
+  'vr-builder:publish-v2-visibility': Call<OfVrPage & { paused: boolean }, VrPublishReply<{ paused: boolean }>>;
+  'vr-builder:publish-v2-report-disable': Call<OfVrPage, VrPublishReply<OfVrPage>>;
+  'vr-builder:publish-v2-report-stats-reset': Call<
+    OfVrPage & { password: string },
+    VrPublishReply<{ slug: string; reportStatsReset: true }>
+  >;
+  /** Also for the main window. Pages of the user, or of a team. */
+  'vr-builder:published-pages': Call<{ organizationId?: string }, VrReply<{ pages: VrPublishedPage[] }>>;
 }
 
 export interface VrBuilderMessages {
@@ -242,6 +263,68 @@ export interface VrBuilderMessages {
   'vr-builder:flush-autosave-response': { requestId: string; success: boolean; error?: string };
   /** Stops the exports, backups and restores of this window. */
   'vr-builder:export-cancel': undefined;
+}
+
+/** `code` comes from a fixed list; what failed before the publishing itself has an `error` as everywhere else. */
+export type VrPublishReply<Payload extends object> = ({ success: true } & Payload) | VrPublishFailure;
+
+export interface VrPublishFailure {
+  success: false;
+  code?: string;
+  error?: string;
+}
+
+export interface VrPublishCapability {
+  success: true;
+  enabled: boolean;
+  createEnabled: boolean;
+  managementEnabled: boolean;
+  updateEnabled: boolean;
+}
+
+export interface VrPublishResult {
+  success: true;
+  status: 'completed';
+  operationId: string;
+  publishId: string;
+  /** Null for a publication that was finished later. */
+  publishUrl: string | null;
+}
+
+/** The cloud copy that a tour got with its first publication. */
+export interface VrPersonalSourceSession {
+  projectId: string;
+  source: VrProject['personalSource'];
+  status: VrPersonalSourceStatus;
+}
+
+/** `organizationId` for a page of a team; null or none for one's own. */
+interface OfVrPage {
+  slug: string;
+  organizationId?: string | null;
+}
+
+export interface VrPublishedPage {
+  id: string;
+  /** The id of the tour on this computer. */
+  projectId: string;
+  /** Of a team's page: the tour as the team knows it. */
+  sourceProjectId?: string;
+  organizationId?: string;
+  slug: string;
+  title: string;
+  url: string;
+  reportUrl: string;
+  status: 'active' | 'expired';
+  publishedAt: string;
+  expiresAt: string;
+  /** When the content of the expired page was removed. */
+  gcAt: string | null;
+  paused: boolean;
+  reportEnabled: boolean;
+  visits: number;
+  /** Requests of visitors. */
+  leads: number;
 }
 
 export interface VrPublishProgress {

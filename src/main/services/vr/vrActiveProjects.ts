@@ -30,6 +30,8 @@ export function createVrActiveProjects(leave: (projectId: string) => Promise<voi
       return opened;
     },
 
+    current: (): string | undefined => shown.get(accountKey()),
+
     forget(projectId: string): void {
       const key = accountKey();
       if (shown.get(key) === projectId) shown.delete(key);

@@ -5,7 +5,6 @@ import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
-import { answerUnavailable, type UnbuiltChannel } from '../../bridge/unavailableChannels.ts';
 import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
 import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
@@ -16,7 +15,8 @@ export interface VrBuilderServiceParts {
 }
 
 type Workflow = Awaited<ReturnType<typeof openWorkflow>>;
-type ProjectChannel = Exclude<keyof VrBuilderCalls, UnbuiltChannel | 'vr-builder:open-window'>;
+type PublishChannel = keyof Workflow['publishing'];
+type ProjectChannel = Exclude<keyof VrBuilderCalls, PublishChannel | 'vr-builder:open-window'>;
 /** Failures are thrown, so an operation answers only what goes with a success. */
 type PayloadOf<Answer> = Answer extends { success: true } ? Omit<Answer, 'success'> : never;
 
@@ -43,15 +43,17 @@ const OPERATIONS: Operations = {
   'vr-builder:export-zip': (workflow, sent, event) => workflow.exportZip(sent, event),
   'vr-builder:export-vrproj': (workflow, sent, event) => workflow.exportArchive(sent, event),
   'vr-builder:import-vrproj': (workflow, sent, event) => workflow.importArchive(sent, event),
+  'vr-builder:published-pages': (workflow, sent) => workflow.publishedPages(sent),
 };
 
 const { VR_BUILDER } = IPC_CHANNELS;
 
-/** Publishing is not built yet. */
-const UNBUILT = [
+/** These make their answers themselves, failures included. */
+const PUBLISH_CHANNELS: readonly PublishChannel[] = [
   VR_BUILDER.PUBLISH_V2_CAPABILITY,
   VR_BUILDER.PUBLISH_V2_START,
   VR_BUILDER.PUBLISH_V2_CANCEL,
+  VR_BUILDER.PUBLISH_V2_PENDING,
   VR_BUILDER.PUBLISH_V2_RECOVER,
   VR_BUILDER.PUBLISH_V2_LIST,
   VR_BUILDER.PUBLISH_V2_STATUS,
@@ -83,7 +85,6 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
 
   return {
     register(channels: AppChannels): void {
-      answerUnavailable(channels, 'vr_builder', UNBUILT);
       channels.handle(
         VR_BUILDER.OPEN_WINDOW,
         (_, event) => answer(event, (workflow) => openWindow(channels, workflow.onWindowClosed)) as never,
@@ -99,6 +100,10 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
           success: true,
           ...(await operation(workflow, sent ?? {}, event)),
         });
+        channels.handle(name, (sent, event) => answer(event, (workflow) => run(workflow, sent, event)) as never);
+      }
+      for (const name of PUBLISH_CHANNELS) {
+        const run = (workflow: Workflow, sent: unknown, event: ChannelEvent) => workflow.publishing[name](sent, event);
         channels.handle(name, (sent, event) => answer(event, (workflow) => run(workflow, sent, event)) as never);
       }
     },

@@ -14,21 +14,22 @@ import type { DialogHost } from './exports/exportDestination.ts';
 import { copyOfProject, createVrBuilderCoordinator } from './projects/vrBuilderCoordinator.ts';
 import { createVrSourceCoordinator, type OpenedSource, type OpenOptions } from './sources/vrSourceCoordinator.ts';
 import { personalSources, type SourceTarget, TEAM_PROJECT_PREFIX, teamSources } from './sources/vrSourceFamilies.ts';
-import type { SaveOptions } from './sources/vrSourceSaving.ts';
 import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
 import { createVrActiveProjects } from './vrActiveProjects.ts';
 import { createVrExportWorkflow } from './vrExportWorkflow.ts';
+import { createVrPublishWorkflow } from './vrPublishWorkflow.ts';
 import { createVrStorageMaintenance } from './vrStorageMaintenance.ts';
 
 type Sent<Channel extends keyof VrBuilderCalls> = NonNullable<VrBuilderCalls[Channel]['argument']>;
 type Opened = { project: VrProject } & Partial<OpenedSource>;
 
 export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEnv = process.env) {
-  const gc = createVrLocalAssetGc({ listPinnedAssetIds: async () => [] });
+  const gc = createVrLocalAssetGc({ listPinnedAssetIds: () => publishing.listPinnedAssetIds() });
   const local = createVrBuilderCoordinator(gc);
   const team = createVrSourceCoordinator(teamSources);
   const personal = createVrSourceCoordinator(personalSources);
   const active = createVrActiveProjects((id) => sessionsOf(id)?.leave(id));
+  const publishing = createVrPublishWorkflow({ env, team, personal, active, resolveTeam });
 
   const hasPersonalCloud = () => env.VR_PERSONAL_SOURCE_ENABLED === '1';
 
@@ -175,9 +176,11 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     },
 
     async remove(sent: Sent<'vr-builder:delete-project'>) {
-      // Nothing can be published yet.
-      if (sent.checkOnly) return { published: false };
       const target = await teamTargetOf(sent);
+      if (sent.checkOnly) {
+        const localId = target ? teamSources.localProjectId(target) : sent.projectId;
+        return { published: await publishing.isPublished(localId, target?.organizationId) };
+      }
       if (!target) return removePersonal(sent.projectId);
       const localProjectId = teamSources.localProjectId(target);
       await team.remove(target);
@@ -242,9 +245,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
 
     ...createVrExportWorkflow({ host, local, team, personal, active, teamTargetOf, loadPersonal }),
 
-    /** For publishing: the cloud copy then holds what is published. Creates it where there is none. */
-    syncPersonalPublishSource: ({ projectId, ...options }: { projectId: string } & SaveOptions) =>
-      personal.synchronize({ projectId }, options),
+    ...publishing,
   };
 }
 

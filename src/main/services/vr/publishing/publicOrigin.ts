@@ -1,0 +1,16 @@
+/** Where visitors see published tours. */
+import {
+  buildPublishUrl,
+  buildReportUrl,
+  VR_PUBLISH_PUBLIC_ORIGIN,
+} from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
+import { mayCarryToken } from '../../project/collaboration/endpoint/serverAddress.ts';
+
+export const publishUrlOf = (slug: string): string => buildPublishUrl(slug, publicOrigin());
+export const reportUrlOf = (slug: string): string => buildReportUrl(slug, publicOrigin());
+
+/** A setting of the deployment. Report passwords go there, so an address that is not safe for them is ignored. */
+function publicOrigin(): string {
+  const address = process.env.VR_PUBLISH_PUBLIC_ORIGIN ?? '';
+  return mayCarryToken(address) ? new URL(address).origin : VR_PUBLISH_PUBLIC_ORIGIN;
+}

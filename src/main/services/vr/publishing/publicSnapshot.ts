@@ -1,0 +1,172 @@
+/**
+ * The public form of a tour as text that is always the same for the same tour. Nothing private passes: a member that looks
+ * like a secret, a path or the history of a file ends the publication.
+ */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { FORBIDDEN_KEYS, PRIVATE_ASSET_KEYS, PRIVATE_KEY_PATTERN } from '../../../../shared/vr/privateMembers.ts';
+
+export interface CanonicalPublicConfig {
+  readonly project: Readonly<Record<string, unknown>>;
+  readonly buffer: Uint8Array;
+}
+
+export interface AssetMetadata {
+  width: number | null;
+  height: number | null;
+}
+
+type Plain = Readonly<Record<string, unknown>>;
+
+const ROOT_PUBLIC_KEYS = [
+  'activeTypeId',
+  'floorplans',
+  'formConfig',
+  'globalOptionSets',
+  'id',
+  'menu',
+  'notice',
+  'sceneOrder',
+  'scenes',
+  'schemaVersion',
+  'settings',
+  'title',
+  'types',
+];
+/** The author's own notes on the tour, which its visitors don't get. */
+const ROOT_NON_VIEWER_KEYS = ['createdAt', 'expiresAt', 'publishUrl', 'publishedAt', 'status', 'updatedAt'];
+const PRIVATE_PANORAMA_KEYS = [
+  'source',
+  'variants',
+  'sourceSha256',
+  'variantPolicyVersion',
+  'originalWidth',
+  'originalHeight',
+  'downscaled',
+];
+const PRIVATE_VARIANT_KEYS = ['bytes', 'sha256', 'variantRole', 'policyVersion'];
+const GENERATED_PUBLIC_VARIANT = /^vr_asset_pv\d+_[0-9a-f]{64}_(?:high|thumbnail)$/i;
+const PROJECT_ID = /^vr_project_[A-Za-z0-9_-]+$/;
+const ASSET_ID = /^vr_asset_[A-Za-z0-9_-]+$/;
+
+/** A stored snapshot must be a public form: it may come from an earlier release, or from somebody else's hand. */
+export function assertPublicSafeSnapshot(project: unknown): void {
+  for (const image of scenePanoramaImages(project)) {
+    for (const file of [image, image.thumbnail].filter(isObject)) {
+      const isVariant = GENERATED_PUBLIC_VARIANT.test(String(file.assetId));
+      const privateKeys = isVariant ? [...PRIVATE_PANORAMA_KEYS, ...PRIVATE_VARIANT_KEYS] : PRIVATE_PANORAMA_KEYS;
+      if (privateKeys.some((key) => Object.hasOwn(file, key))) {
+        throw codedError('vr_publish_package_snapshot_private_panorama_refs');
+      }
+    }
+  }
+}
+
+export function createCanonicalPublicConfig(project: unknown): CanonicalPublicConfig {
+  if (!isObject(project) || !PROJECT_ID.test(String(project.id))) throw contentError('project_invalid');
+  for (const key of Object.keys(project)) {
+    if (!ROOT_PUBLIC_KEYS.includes(key) && !ROOT_NON_VIEWER_KEYS.includes(key)) {
+      throw contentError(`config_root_field_unknown:${key}`);
+    }
+  }
+  try {
+    assertPublicSafeSnapshot(project);
+  } catch (cause) {
+    throw codedError('vr_publish_content_config_private_panorama_refs', { cause });
+  }
+  walk(project, requireNothingPrivate);
+  const shown = Object.entries(project).filter(([key]) => ROOT_PUBLIC_KEYS.includes(key));
+  const canonical = canonicalizeJsonValue(Object.fromEntries(shown)) as Plain;
+  return Object.freeze({ project: canonical, buffer: Uint8Array.from(Buffer.from(JSON.stringify(canonical))) });
+}
+
+/** Every asset that the tour names anywhere, with its size where any of its references tells it. */
+export function collectAssetMetadata(project: unknown): Map<string, AssetMetadata> {
+  const assets = new Map<string, AssetMetadata>();
+  walk(project, (record, key) => {
+    if (key !== 'assetId' || !record.assetId) return;
+    const assetId = String(record.assetId);
+    if (!ASSET_ID.test(assetId)) throw contentError('asset_id_invalid');
+    const known = assets.get(assetId) ?? { width: null, height: null };
+    const given = { width: pixelsOf(record.width), height: pixelsOf(record.height) };
+    for (const side of ['width', 'height'] as const) {
+      if (known[side] && given[side] && known[side] !== given[side]) {
+        throw contentError(`asset_metadata_conflict:${assetId}`);
+      }
+    }
+    assets.set(assetId, { width: known.width ?? given.width, height: known.height ?? given.height });
+  });
+  return assets;
+}
+
+function scenePanoramaImages(project: unknown): Plain[] {
+  const scenes = isObject(project) && isObject(project.scenes) ? Object.values(project.scenes).filter(isObject) : [];
+  return scenes
+    .flatMap(({ image, images, individualOptions }) => [
+      image,
+      ...(isObject(images) ? Object.values(images) : []),
+      ...(Array.isArray(individualOptions) ? individualOptions : []).map((option) => isObject(option) && option.image),
+    ])
+    .filter(isObject);
+}
+
+function requireNothingPrivate(record: Plain, key: string): void {
+  if (FORBIDDEN_KEYS.includes(key) || PRIVATE_KEY_PATTERN.test(key)) throw contentError(`config_private_field:${key}`);
+  if (record.assetId && PRIVATE_ASSET_KEYS.includes(key)) throw contentError(`config_private_asset_field:${key}`);
+}
+
+/** Visits every member of every record, each before what is in it. */
+function walk(value: unknown, visit: (record: Plain, key: string) => void, path: readonly object[] = []): void {
+  if (typeof value !== 'object' || value === null) return;
+  if (path.includes(value)) throw contentError('config_cycle');
+  const inner = [...path, value];
+  if (Array.isArray(value)) {
+    for (const item of value) walk(item, visit, inner);
+    return;
+  }
+  if (!isPlain(value)) throw contentError('config_invalid');
+  for (const [key, member] of Object.entries(value)) {
+    visit(value, key);
+    walk(member, visit, inner);
+  }
+}
+
+/** A copy with its members in one fixed order, that of their bytes. Keys that are numbers come first by themselves. */
+function canonicalizeJsonValue(value: unknown): unknown {
+  if (value === null || typeof value === 'string' || typeof value === 'boolean') return value;
+  if (typeof value === 'number') {
+    if (!Number.isFinite(value)) throw contentError('config_number_invalid');
+    return value + 0; // -0 is written as 0
+  }
+  if (Array.isArray(value)) {
+    return Object.freeze(Array.from(value, (item) => canonicalizeJsonValue(item === undefined ? Symbol() : item)));
+  }
+  if (!isObject(value) || !isPlain(value)) throw contentError('config_invalid');
+  const members = Object.entries(value).sort(([one], [other]) => Buffer.compare(Buffer.from(one), Buffer.from(other)));
+  // Built from entries, since an assignment to "__proto__" would be lost.
+  return Object.freeze(
+    Object.fromEntries(
+      members.map(([key, member]) => {
+        if (member === undefined) throw contentError('config_undefined');
+        return [key, canonicalizeJsonValue(member)];
+      }),
+    ),
+  );
+}
+
+function pixelsOf(value: unknown): number | null {
+  const pixels = typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : value;
+  return Number.isSafeInteger(pixels) && Number(pixels) > 0 ? Number(pixels) : null;
+}
+
+function isObject(value: unknown): value is Plain {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function isPlain(value: object): value is Plain {
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === null || prototype === Object.prototype;
+}
+
+function contentError(reason: string): Error {
+  return codedError(`vr_publish_content_${reason}`);
+}

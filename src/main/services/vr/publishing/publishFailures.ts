@@ -1,0 +1,18 @@
+/**
+ * Whether an unfinished publication is worth another try. One that can never succeed has to be given up: it would stand in
+ * the way of every later publication of the account.
+ */
+import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { isUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+
+const TEMPORARY_STATUSES: readonly unknown[] = [401, 408, 423, 425, 429, 'timeout'];
+const TEMPORARY_CODES =
+  /^(auth_|not_authenticated|paid_ai_server_|vr_account_|vr_source_unreachable)|account_changed|already_running|busy|limit|capacity|budget|maintenance|inflight|uncertain|unavailable|timeout/;
+
+export function isTemporary(error: unknown): boolean {
+  const code = codeOf(error);
+  const { status } = (error ?? {}) as { status?: unknown };
+  // Without a code of ours it is the network or the disk: "ECONNRESET", "ENOSPC".
+  if (code === null || /^[A-Z_]+$/.test(code) || isUncertain(error)) return true;
+  return TEMPORARY_STATUSES.includes(status) || Number(status) >= 500 || TEMPORARY_CODES.test(code);
+}

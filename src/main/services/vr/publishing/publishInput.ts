@@ -1,0 +1,13 @@
+import type { VrTeamSource } from '../../../../shared/vr/publishing/publishShapes.ts';
+import type { SaveOptions } from '../sources/vrSourceSaving.ts';
+
+export interface VrPublishInput {
+  /** The id on this computer. */
+  readonly projectId: string;
+  readonly slug: string;
+  readonly months: number;
+  readonly teamSource?: VrTeamSource;
+}
+
+/** Brings the cloud copy of a tour up to date before it is published; creates it where there is none. */
+export type SyncPersonalSource = (source: { projectId: string } & SaveOptions) => Promise<unknown>;

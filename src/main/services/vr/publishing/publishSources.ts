@@ -1,0 +1,63 @@
+/** The bytes of a publication: files of this computer, which must be the ones that were hashed, and the tour itself. */
+import type { FileHandle } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import { SLICE_BYTES, streamOf } from '../../../utils/byteSlices.ts';
+import { assertCurrentVrAccountFence } from '../account/vrAccountScope.ts';
+import { type FileIdentity, openSameFile, sameFileIdentity } from '../assets/fileIdentity.ts';
+
+export interface FileSource extends FileIdentity {
+  readonly kind: 'file';
+  readonly sourcePath: string;
+}
+
+export interface BufferSource {
+  readonly kind: 'buffer';
+  readonly buffer: Uint8Array;
+  readonly size: number;
+}
+
+export type VrPublishPackageSource = FileSource | BufferSource;
+
+export interface OpenedSource {
+  body: ReadableStream<Uint8Array>;
+  /** Whether the file is still the one that was opened. Ask it when the transfer is over. */
+  isUnchanged(): Promise<boolean>;
+  close(): Promise<void>;
+}
+
+/** `onPiece` sees every piece that is sent. */
+export async function openSource(
+  source: VrPublishPackageSource,
+  changed: () => Error,
+  onPiece: (piece: Uint8Array) => void = () => {},
+): Promise<OpenedSource> {
+  if (source.kind === 'buffer') {
+    if (source.buffer.length !== source.size) throw changed();
+    onPiece(source.buffer);
+    return { body: streamOf(source.buffer), isUnchanged: async () => true, close: async () => {} };
+  }
+  const handle = await openSameFile(source.sourcePath, source, changed);
+  const pieces = Readable.from(readPieces(handle, onPiece), { objectMode: false, highWaterMark: SLICE_BYTES });
+  return {
+    body: Readable.toWeb(pieces) as ReadableStream<Uint8Array>,
+    isUnchanged: async () => sameFileIdentity(await handle.stat(), source),
+    async close() {
+      pieces.on('error', () => {}).destroy();
+      await handle.close().catch(() => {}); // Everything was read, or nobody wants it any more.
+    },
+  };
+}
+
+/** Ends with "vr_account_changed" at the first piece after the account has changed. */
+async function* readPieces(handle: FileHandle, onPiece: (piece: Uint8Array) => void): AsyncGenerator<Uint8Array> {
+  const buffer = Buffer.allocUnsafe(SLICE_BYTES);
+  for (let position = 0; ; ) {
+    assertCurrentVrAccountFence();
+    const { bytesRead } = await handle.read(buffer, 0, buffer.length, position);
+    if (bytesRead === 0) return;
+    position += bytesRead;
+    const piece = Uint8Array.from(buffer.subarray(0, bytesRead));
+    onPiece(piece);
+    yield piece;
+  }
+}

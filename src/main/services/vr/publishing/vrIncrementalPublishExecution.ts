@@ -1,0 +1,212 @@
+/**
+ * Publishes a tour through the incremental protocol, which uploads only what changed. A publication that was interrupted is
+ * finished from what it began with before a new one starts, or given up when the server won't have it any more.
+ */
+import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
+import { isTemporary } from './publishFailures.ts';
+import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
+import { createPublishScope } from './publishScope.ts';
+import { createVrIncrementalPublishCompletionCoordinator } from './vrIncrementalPublishCompletionCoordinator.ts';
+import {
+  createVrIncrementalPublishRecoveryJournal,
+  type IncrementalPublishJournalEntry,
+  type IncrementalPublishLeaseRecord,
+  type IncrementalPublishRequestRecord,
+} from './vrIncrementalPublishRecoveryJournal.ts';
+import {
+  createVrIncrementalPublishServerClient,
+  type VrIncrementalCompleteResult,
+  type VrIncrementalPublishServerClient,
+} from './vrIncrementalPublishServerClient.ts';
+import { buildVrPublishContentPlanV2, type VrPublishContentPlan } from './vrPublishContentPlan.ts';
+import { prepareVrPublishV2Package, prepareVrPublishV2PackageFromSnapshot } from './vrPublishV2Package.ts';
+
+export interface VrIncrementalPublishExecutionOptions {
+  syncPersonalSource: SyncPersonalSource;
+  env?: NodeJS.ProcessEnv;
+  serverClient?: VrIncrementalPublishServerClient;
+}
+
+interface Reservation {
+  scope: AccountScope;
+  stop: AbortController;
+}
+type Report = (progress: VrPublishProgress) => void;
+
+export const INGRESS_FLAG = 'VR_PUBLISH_INCREMENTAL_DESKTOP_INGRESS_ENABLED';
+export const RECOVERY_FLAG = 'VR_PUBLISH_INCREMENTAL_DESKTOP_RECOVERY_ENABLED';
+const OPERATION = 'vr_publish';
+
+/** By local project id: one publication of a tour at a time. */
+const ACTIVE = new Map<string, Reservation>();
+
+export function createVrIncrementalPublishExecution({
+  syncPersonalSource,
+  env = process.env,
+  serverClient = createVrIncrementalPublishServerClient(),
+}: VrIncrementalPublishExecutionOptions) {
+  const journal = createVrIncrementalPublishRecoveryJournal();
+  const { assertCurrent } = createPublishScope('vr_incremental_execution_account_changed');
+  const completion = createVrIncrementalPublishCompletionCoordinator({ journal, serverClient, assertCurrent });
+
+  const ingressEnabled = () => env[INGRESS_FLAG] === '1';
+  const recoveryEnabled = () => env[RECOVERY_FLAG] === '1';
+  const listPending = (scope: AccountScope) => journal.list(scope.userId ?? '');
+
+  async function alone<Result>(
+    projectId: string,
+    scope: AccountScope,
+    work: (signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    if (ACTIVE.has(projectId)) throw codedError('vr_publish_already_running');
+    const stop = new AbortController();
+    ACTIVE.set(projectId, { scope, stop });
+    try {
+      return await work(stop.signal);
+    } finally {
+      ACTIVE.delete(projectId);
+    }
+  }
+
+  async function publish(input: VrPublishInput, scope: AccountScope, report: Report) {
+    if (!ingressEnabled() && !recoveryEnabled()) throw codedError('vr_incremental_execution_cutover_disabled');
+    if (ACTIVE.has(input.projectId)) throw codedError('vr_publish_already_running');
+    if (!recoveryEnabled() && (await listPending(scope)).length > 0) {
+      throw codedError('vr_incremental_execution_recovery_disabled');
+    }
+    // An interrupted publication of this tour, too: the page must end up with what the tour is now.
+    await recover(scope, report);
+    if (!ingressEnabled()) throw codedError('vr_incremental_execution_ingress_disabled');
+    return alone(input.projectId, scope, async (signal) => {
+      report({ stage: 'preparing', completed: 0, total: 0, percent: 0 });
+      const plan = buildVrPublishContentPlanV2(await prepareVrPublishV2Package(input.projectId));
+      if (signal.aborted) throw codedError('vr_publish_cancelled');
+      const record = await journal.initialize({ ...input, userId: scope.userId ?? '' }, plan);
+      report({ stage: 'preparing', completed: 1, total: 1, percent: 10 });
+      return execute(record, plan, { scope, report, signal });
+    });
+  }
+
+  /** Finishes what earlier runs began. The first failure ends it; the others wait for the next time. */
+  async function recover(scope: AccountScope, report: Report): Promise<VrIncrementalCompleteResult[]> {
+    if (!recoveryEnabled()) return [];
+    assertCurrent(scope);
+    const results: VrIncrementalCompleteResult[] = [];
+    for (const entry of await listPending(scope)) {
+      const { projectId } = entry.record;
+      if (ACTIVE.has(projectId)) continue;
+      const result = await alone(projectId, scope, async (signal) => {
+        report({ stage: 'recovering', completed: 0, total: 0, percent: 0 });
+        return execute(entry.record, () => rebuildPlan(entry), { scope, report, signal });
+      });
+      results.push(result);
+    }
+    return results;
+  }
+
+  async function execute(
+    record: IncrementalPublishRequestRecord,
+    given: VrPublishContentPlan | (() => Promise<VrPublishContentPlan>),
+    { scope, report, signal }: { scope: AccountScope; report: Report; signal: AbortSignal },
+  ): Promise<VrIncrementalCompleteResult> {
+    const { clientRequestId, projectId, teamSource } = record;
+    try {
+      const contentPlan = typeof given === 'function' ? await given() : given;
+      const { releaseCapability } = (await journal.loadLease(record)) ?? (await acquireLease(record, scope));
+      assertCurrent(scope);
+      if (env.VR_PERSONAL_SOURCE_ENABLED === '1' && !teamSource) {
+        await syncPersonalSource({ projectId, right: { writeId: clientRequestId, releaseCapability }, signal });
+        assertCurrent(scope);
+      }
+      const input = { record, contentPlan, releaseCapability, expectedAccountScope: scope, signal };
+      const result = await completion.run(input, report);
+      await journal.retire(record);
+      const { uploadedObjectCount: total } = result;
+      report({ stage: 'completed', completed: total, total, percent: 100 });
+      assertCurrent(scope);
+      return result;
+    } catch (error) {
+      // Once the last request may have arrived, the page may be the new one: only the server knows.
+      const isCancelled = signal.aborted && (await journal.loadCompletion(record)) === null;
+      if (isCancelled || !isTemporary(error)) await giveUp(record, scope, isCancelled, error);
+      throw isCancelled ? codedError('vr_publish_cancelled') : error;
+    }
+  }
+
+  async function acquireLease(
+    { userId, clientRequestId }: IncrementalPublishRequestRecord,
+    scope: AccountScope,
+  ): Promise<IncrementalPublishLeaseRecord> {
+    const request = { operation: OPERATION, writeId: clientRequestId, expectedAccountScope: scope } as const;
+    const acquire = () => acquireWriteLease(request);
+    const { releaseCapability, expiresAt } = await repeatWhenUncertain(acquire, {
+      checkScope: () => assertCurrent(scope),
+    });
+    return journal.beginLease({ userId, clientRequestId, releaseCapability, expiresAt });
+  }
+
+  /** The lease ends by itself where it can't be handed back. The server forgets the files with the next publication. */
+  async function giveUp(
+    record: IncrementalPublishRequestRecord,
+    scope: AccountScope,
+    isCancelled: boolean,
+    reason: unknown,
+  ): Promise<void> {
+    if (!isCancelled) console.warn('[vr] a publication was given up:', codeOf(reason) ?? messageOf(reason));
+    const lease = await journal.loadLease(record);
+    if (lease) {
+      const { releaseCapability } = lease;
+      await releaseWriteLease({
+        ...{ operation: OPERATION, releaseCapability, expectedAccountScope: scope },
+        releaseReason: isCancelled ? 'cancelled' : 'failed',
+      }).catch((error) => console.warn('[vr:write-lease] not released:', codeOf(error), record.clientRequestId));
+    }
+    await journal.retire(record);
+  }
+
+  return Object.freeze({
+    publish,
+    recover,
+    ingressEnabled,
+    recoveryEnabled,
+    listPinnedAssetIds: journal.listPinnedAssetIds,
+
+    async hasPending(projectId: string, scope: AccountScope): Promise<boolean> {
+      assertCurrent(scope);
+      const isPending =
+        ACTIVE.has(projectId) || (await listPending(scope)).some((e) => e.record.projectId === projectId);
+      assertCurrent(scope);
+      return isPending;
+    },
+
+    async hasAnyPending(scope: AccountScope): Promise<boolean> {
+      assertCurrent(scope);
+      const isActive = [...ACTIVE.values()].some(({ scope: { userId } }) => userId === scope.userId);
+      const isPending = isActive || (await listPending(scope)).length > 0;
+      assertCurrent(scope);
+      return isPending;
+    },
+
+    cancel(projectId: string): boolean {
+      const { stop } = ACTIVE.get(projectId) ?? {};
+      if (!stop || stop.signal.aborted) return false;
+      stop.abort();
+      return true;
+    },
+  });
+}
+
+/** Exactly what the publication began with, also when the tour has changed since. */
+async function rebuildPlan({ record, configBuffer }: IncrementalPublishJournalEntry): Promise<VrPublishContentPlan> {
+  const plan = buildVrPublishContentPlanV2(
+    await prepareVrPublishV2PackageFromSnapshot(configBuffer, record.viewerVersion),
+  );
+  if (plan.manifestFingerprint !== record.contentManifestFingerprint) {
+    throw codedError('vr_incremental_execution_recovery_lineage_changed');
+  }
+  return plan;
+}

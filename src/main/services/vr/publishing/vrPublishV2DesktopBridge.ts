@@ -1,0 +1,335 @@
+/**
+ * Publishing as the builder's window sees it. Every request is checked against its exact form, belongs to the account that
+ * is signed in when it arrives, and is answered with a code of a fixed vocabulary: nothing else of a failure leaves here.
+ */
+import { z } from 'zod';
+import type { ChannelEvent } from '../../../../desktop/contract.ts';
+import type {
+  VrPublishCapability,
+  VrPublishedPage,
+  VrPublishProgress,
+  VrPublishResult,
+} from '../../../../shared/channels/vrBuilder.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { readExact } from '../../../../shared/records/exactRecord.ts';
+import { finiteNumberOf, isRecord, listOf } from '../../../../shared/records/looseValues.ts';
+import { uuid } from '../../../../shared/records/shapes.ts';
+import {
+  organizationId,
+  pageSlug,
+  publishMonths,
+  publishProjectId,
+} from '../../../../shared/vr/publishing/publishShapes.ts';
+import { assertValidSlug } from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
+import { sendEvent } from '../../../bridge/channels.ts';
+import { rendererBridgeRoleFromUrl } from '../../../security/rendererBridgePolicy.ts';
+import { type AccountScope, authSessionProvider as auth } from '../../../supabase/auth/authSessionProvider.ts';
+import { teamSources } from '../sources/vrSourceFamilies.ts';
+import { publishUrlOf } from './publicOrigin.ts';
+import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
+import { createPublishScope } from './publishScope.ts';
+import { createVrIncrementalPublishExecution } from './vrIncrementalPublishExecution.ts';
+import { normalizeTeamSource } from './vrPublishTeamSource.ts';
+import { createVrPublishV2Execution } from './vrPublishV2Execution.ts';
+import { createVrPublishV2ServerClient } from './vrPublishV2ServerClient.ts';
+
+/** The team whose pages are meant, where it is not the user; `projectId` is the one that the team knows. */
+export interface TeamReadContext {
+  organizationId: string;
+  projectId: string;
+}
+
+export type VrPublishV2DesktopBridge = ReturnType<typeof createVrPublishV2DesktopBridge>;
+type Failure = { success: false; code: string };
+type Answer<Payload extends object> = Promise<({ success: true } & Payload) | Failure>;
+
+const STAGES: readonly VrPublishProgress['stage'][] = [
+  'preparing',
+  'uploading',
+  'finalizing',
+  'completed',
+  'recovering',
+];
+const SAFE_CODE = /^(not_authenticated|vr_(publish|incremental|report)_[a-z0-9_]+)$/;
+const REPORT_PASSWORD_MIN_LENGTH = 6;
+const REPORT_PASSWORD_MAX_BYTES = 3072;
+
+/** Pages are managed for the user or for a team, whichever tour is open. */
+const page = { slug: pageSlug, organizationId: organizationId.nullish() };
+const inputs = {
+  start: z.strictObject({
+    mode: z.enum(['new', 'republish']),
+    months: z.preprocess((value) => finiteNumberOf(value) ?? value, publishMonths),
+    projectId: publishProjectId,
+    slug: pageSlug,
+  }),
+  project: z.strictObject({ projectId: publishProjectId }),
+  projectSlug: z.strictObject({ projectId: publishProjectId, slug: pageSlug }),
+  page: z.strictObject(page),
+  secret: z.strictObject({ ...page, password: z.string() }),
+  visibility: z.strictObject({ ...page, paused: z.boolean() }),
+  selection: z.strictObject({ organizationId: organizationId.nullable(), publishId: uuid.optional() }),
+};
+
+export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPersonalSource: SyncPersonalSource }) {
+  const client = createVrPublishV2ServerClient();
+  const operation = createVrPublishV2Execution({ syncPersonalSource, client });
+  const incremental = createVrIncrementalPublishExecution({ syncPersonalSource });
+  const { assertCurrent } = createPublishScope('vr_publish_account_changed');
+  let isBusy = false;
+
+  async function answer<Payload extends object>(
+    event: ChannelEvent,
+    work: (scope: AccountScope) => Promise<Payload>,
+  ): Answer<Payload> {
+    try {
+      assertSender(event);
+      const scope = captureScope();
+      const payload = await work(scope);
+      assertCurrent(scope);
+      return { success: true, ...payload };
+    } catch (error) {
+      return safeError(error);
+    }
+  }
+
+  /** One start or one recovery at a time in the whole program. */
+  async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (isBusy) throw codedError('vr_publish_already_running');
+    isBusy = true;
+    try {
+      return await work();
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  async function publish(
+    input: VrPublishInput,
+    mode: 'new' | 'republish',
+    scope: AccountScope,
+    report: (progress: Partial<VrPublishProgress>) => void,
+  ): Promise<VrPublishResult> {
+    const isIncremental = mode === 'republish' && (incremental.ingressEnabled() || incremental.recoveryEnabled());
+    const isBlocked = isIncremental ? operation.hasPending(input.projectId, scope) : incremental.hasAnyPending(scope);
+    if (await isBlocked) throw codedError('vr_publish_recovery_required');
+    if (isIncremental) return sanitizeCompleted(await incremental.publish(input, scope, report), input.slug);
+    if (mode === 'new' && !incremental.ingressEnabled()) throw codedError('vr_incremental_execution_ingress_disabled');
+    const created = await operation.publish(input, scope, (progress) => {
+      // A new page is complete only after its second step.
+      if (mode !== 'new' || progress.stage !== 'completed') report(progress);
+    });
+    assertCurrent(scope);
+    if (mode === 'new') await incremental.publish(input, scope, report);
+    return sanitizeCompleted(created.result, input.slug);
+  }
+
+  return Object.freeze({
+    listPinnedAssetIds: incremental.listPinnedAssetIds,
+
+    /** For the program itself: the pages of the user, or of a team. */
+    async publishedPages(organizationId?: string): Promise<VrPublishedPage[]> {
+      const scope = captureScope();
+      const { items } = localTeamPublishRows(await client.list(scope, organizationId), organizationId);
+      assertCurrent(scope);
+      return listOf(items) as VrPublishedPage[];
+    },
+
+    async capability(event: ChannelEvent): Answer<Omit<VrPublishCapability, 'success'>> {
+      try {
+        assertSender(event);
+      } catch (error) {
+        return safeError(error);
+      }
+      const [isOperation, isIngress] = [operation.enabled(), incremental.ingressEnabled()];
+      const enabled = isOperation || isIngress || incremental.recoveryEnabled();
+      return {
+        ...{ success: true, enabled, managementEnabled: enabled },
+        ...{ createEnabled: isOperation && isIngress, updateEnabled: isOperation || isIngress },
+      };
+    },
+
+    /** `teamSource` is the program's own finding; the window can't name one. */
+    start: (event: ChannelEvent, sent: unknown, teamSource: unknown): Answer<VrPublishResult> =>
+      answer(event, async (scope) => {
+        const { mode, ...asked } = readInput(inputs.start, sent);
+        const source = normalizeTeamSource(teamSource ?? undefined, asked.projectId);
+        requireFreeName(asked.slug);
+        const input: VrPublishInput = Object.freeze({ ...asked, ...(source && { teamSource: source }) });
+        return alone(() => publish(input, mode, scope, relay(event)));
+      }),
+
+    /** Finishes what was interrupted, through either protocol. */
+    recover: (event: ChannelEvent): Answer<{ results: VrPublishResult[] }> =>
+      answer(event, (scope) =>
+        alone(async () => {
+          const report = relay(event, 'recovering');
+          const failures: unknown[] = [];
+          const results = [];
+          for (const { recover } of [incremental, operation]) {
+            const finished = await recover(scope, report).catch((error) => {
+              // The other protocol's publications have nothing to do with it.
+              failures.push(error);
+              return [];
+            });
+            assertCurrent(scope);
+            results.push(...finished);
+          }
+          if (failures.length > 0) throw failures[0];
+          return { results: results.map((result) => sanitizeCompleted('result' in result ? result.result : result)) };
+        }),
+      ),
+
+    pending: (event: ChannelEvent): Answer<{ pending: boolean }> =>
+      answer(event, async (scope) => ({
+        pending: !isBusy && ((await incremental.hasAnyPending(scope)) || (await operation.hasAnyPending(scope))),
+      })),
+
+    cancel: (event: ChannelEvent, sent: unknown): Answer<{ cancelRequested: boolean }> =>
+      answer(event, async () => {
+        const { projectId } = readInput(inputs.project, sent);
+        const stopped = [operation.cancel(projectId), incremental.cancel(projectId)];
+        return { cancelRequested: stopped.includes(true) };
+      }),
+
+    list: (event: ChannelEvent, sent: unknown, team: TeamReadContext | null) =>
+      answer(event, async (scope) => {
+        const selection = isRecord(sent) ? readInput(inputs.selection, sent) : null;
+        const owner = selection ? selection.organizationId : team?.organizationId;
+        return localTeamPublishRows(
+          await client.list(scope, owner ?? undefined, selection?.publishId),
+          owner ?? undefined,
+        );
+      }),
+
+    status: (event: ChannelEvent, sent: unknown, team: TeamReadContext | null) =>
+      answer(event, async (scope) => {
+        const projectId = team?.projectId ?? readInput(inputs.project, sent).projectId;
+        return localTeamPublishRows(await client.status(projectId, scope, team?.organizationId), team?.organizationId);
+      }),
+
+    slug: (event: ChannelEvent, sent: unknown, team: TeamReadContext | null) =>
+      answer(event, async (scope) => {
+        const { projectId, slug } = readInput(inputs.projectSlug, sent);
+        return recordAnswer(await client.slug(team?.projectId ?? projectId, slug, scope, team?.organizationId));
+      }),
+
+    setReportPassword: (event: ChannelEvent, sent: unknown, team: TeamReadContext | null) =>
+      answer(event, async (scope) => {
+        const { slug, password, organizationId } = readInput(inputs.secret, sent);
+        if (!/^[0-9]{6}$/.test(password)) throw codedError('vr_report_access_code_invalid');
+        return recordAnswer(await client.setReportPassword(slug, password, scope, ownerOf(organizationId, team)));
+      }),
+
+    revealReportAccessCode: (event: ChannelEvent, sent: unknown, team: TeamReadContext | null) =>
+      answer(event, async (scope) => {
+        const { slug, organizationId } = readInput(inputs.page, sent);
+        return client.revealReportAccessCode(slug, scope, ownerOf(organizationId, team));
+      }),
+
+    setVisibility: (event: ChannelEvent, sent: unknown) =>
+      answer(event, async (scope) => {
+        const { slug, paused, organizationId } = readInput(inputs.visibility, sent);
+        return recordAnswer(await client.setVisibility(slug, paused, scope, organizationId ?? undefined));
+      }),
+
+    disableReport: (event: ChannelEvent, sent: unknown, team: TeamReadContext | null) =>
+      answer(event, async (scope) => {
+        const { slug, organizationId } = readInput(inputs.page, sent);
+        return recordAnswer(await client.disableReport(slug, scope, ownerOf(organizationId, team)));
+      }),
+
+    resetReportStats: (event: ChannelEvent, sent: unknown, team: TeamReadContext | null) =>
+      answer(event, async (scope) => {
+        const { slug, password, organizationId } = readInput(inputs.secret, sent);
+        const isLong = Buffer.byteLength(password) > REPORT_PASSWORD_MAX_BYTES;
+        if (password.length < REPORT_PASSWORD_MIN_LENGTH || isLong) throw codedError('vr_report_password_invalid');
+        const owner = ownerOf(organizationId, team);
+        return client.resetReportStats(slug, password, scope, () => assertCurrent(scope), owner);
+      }),
+  });
+}
+
+/** Other windows, and frames inside of the builder's page, have no business with publications. */
+function assertSender({ sender, senderFrame }: ChannelEvent): void {
+  const isBuilder =
+    senderFrame !== null &&
+    !senderFrame.parent &&
+    !sender.destroyed &&
+    rendererBridgeRoleFromUrl(senderFrame.url) === 'vrBuilder';
+  if (!isBuilder) throw codedError('vr_publish_ipc_sender_invalid');
+}
+
+function captureScope(): AccountScope {
+  if (!auth.isCurrentSessionUsable()) throw codedError('not_authenticated');
+  const { userId, generation } = auth.captureAccountScope();
+  if (!uuid.safeParse(userId).success) throw codedError('vr_publish_account_scope_invalid');
+  return Object.freeze({ userId, generation });
+}
+
+/** Before anything is sent: a page under such a name could be published, but never be opened. */
+function requireFreeName(slug: string): void {
+  try {
+    assertValidSlug(slug);
+  } catch (cause) {
+    throw codedError('vr_publish_slug_reserved', { cause });
+  }
+}
+
+function relay({ sender, senderFrame }: ChannelEvent, fallback: VrPublishProgress['stage'] = 'preparing') {
+  return (progress: Partial<VrPublishProgress>): void => {
+    if (sender.destroyed || senderFrame?.destroyed) return;
+    const { stage = fallback, percent, completed, total } = progress;
+    const count = (value: unknown) => Math.max(0, finiteNumberOf(value) ?? 0);
+    try {
+      sendEvent(sender, 'vr-builder:publish-v2-progress', {
+        stage: STAGES.includes(stage) ? stage : 'preparing',
+        percent: Math.min(100, count(percent)),
+        completed: count(completed),
+        total: count(total),
+      });
+    } catch {
+      // The window is closing. The publication goes on.
+    }
+  };
+}
+
+function sanitizeCompleted({ operationId, publishId }: { operationId: string; publishId: string }, slug?: string) {
+  const publishUrl = slug ? publishUrlOf(slug) : null;
+  return Object.freeze({ success: true, status: 'completed', operationId, publishId, publishUrl } as const);
+}
+
+/** The window knows a tour of a team by the id that it has on this computer. */
+function localTeamPublishRows(answer: unknown, organizationId: string | undefined): Record<string, unknown> {
+  const { items, publish, ...rest } = recordAnswer(answer);
+  const local = (row: unknown) => {
+    if (!organizationId || !isRecord(row) || typeof row.projectId !== 'string') return row;
+    const { projectId: sourceProjectId } = row;
+    const projectId = teamSources.localProjectId({ organizationId, projectId: sourceProjectId });
+    return { ...row, sourceProjectId, organizationId, projectId };
+  };
+  return {
+    ...rest,
+    ...(items !== undefined && { items: listOf(items).map(local) }),
+    ...(publish !== undefined && { publish: local(publish) }),
+  };
+}
+
+function recordAnswer(answer: unknown): Record<string, unknown> {
+  return isRecord(answer) ? { ...answer } : {};
+}
+
+function ownerOf(asked: string | null | undefined, team: TeamReadContext | null): string | undefined {
+  return (asked === undefined ? team?.organizationId : asked) ?? undefined;
+}
+
+function readInput<Schema extends z.ZodType>(schema: Schema, sent: unknown): z.output<Schema> {
+  return readExact(schema, sent, () => codedError('vr_publish_input_invalid'));
+}
+
+function safeError(error: unknown): Failure {
+  const code = codeOf(error) ?? messageOf(error);
+  if (SAFE_CODE.test(code)) return { success: false, code };
+  console.warn('[vr] publishing failed:', code);
+  return { success: false, code: 'vr_publish_desktop_failed' };
+}

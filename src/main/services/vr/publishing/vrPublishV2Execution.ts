@@ -1,0 +1,393 @@
+/**
+ * Publishes a tour through the first protocol. Each step is in the journal before the request that carries it out, and
+ * after a lost answer the server is asked what became of it. So whatever ends the program, a later run finishes the
+ * publication or gives it up, and the page is the old one or the new one.
+ */
+import { randomUUID } from 'node:crypto';
+import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
+import { SUPPORTED_VIEWER_VERSIONS } from '../../../../shared/vr/publishing/publishShapes.ts';
+import { textOf } from '../../../../shared/vr/values.ts';
+import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
+import { isTemporary } from './publishFailures.ts';
+import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
+import { createPublishScope } from './publishScope.ts';
+import {
+  CURRENT_VIEWER_VERSION,
+  prepareVrPublishV2Package,
+  prepareVrPublishV2PackageFromSnapshot,
+  type VrPublishPackagePlan,
+} from './vrPublishV2Package.ts';
+import { createVrPublishV2RecoveryJournal, type VrPublishV2RecoveryRecord } from './vrPublishV2RecoveryJournal.ts';
+import {
+  type CompletedOperation,
+  createVrPublishV2ServerClient,
+  type VrPublishOperationStatus,
+  type VrPublishPrepareAnswer,
+} from './vrPublishV2ServerClient.ts';
+
+export type OnPublishProgress = (progress: Partial<VrPublishProgress>) => void;
+
+export interface VrPublishV2ExecutionOptions {
+  syncPersonalSource: SyncPersonalSource;
+  env?: NodeJS.ProcessEnv;
+  client?: ReturnType<typeof createVrPublishV2ServerClient>;
+}
+
+interface Run {
+  scope: AccountScope;
+  report: OnPublishProgress;
+}
+interface ActiveRun {
+  /** While files are uploaded, the only time at which a publication can be cancelled. */
+  uploads: AbortController | null;
+}
+type Prepared = Extract<VrPublishPrepareAnswer, { status: 'prepared' }>;
+
+export const CUTOVER_FLAG = 'VR_PUBLISH_V2_DESKTOP_ENABLED';
+const UPLOAD_CONCURRENCY = 3;
+/** Signed addresses live for ten minutes. */
+const ADDRESS_LIFE_MS = 8 * 60 * 1000;
+const LEGACY_INTENT_VIEWER_VERSION = 'vr-viewer-v2';
+const OPERATION = 'vr_publish';
+
+/** By local project id: one publication of a tour at a time. */
+const ACTIVE = new Map<string, ActiveRun>();
+
+export function createVrPublishV2Execution({
+  syncPersonalSource,
+  env = process.env,
+  client = createVrPublishV2ServerClient(),
+}: VrPublishV2ExecutionOptions) {
+  const journal = createVrPublishV2RecoveryJournal();
+  const { assertCurrent } = createPublishScope('vr_publish_account_changed');
+
+  const enabled = () => env[CUTOVER_FLAG] === '1';
+  const forget = ({ userId, idempotencyKey }: VrPublishV2RecoveryRecord) => journal.remove(userId, idempotencyKey);
+
+  async function alone<Result>(projectId: string, work: () => Promise<Result>): Promise<Result> {
+    if (ACTIVE.has(projectId)) throw codedError('vr_publish_already_running');
+    ACTIVE.set(projectId, { uploads: null });
+    try {
+      return await work();
+    } finally {
+      ACTIVE.delete(projectId);
+    }
+  }
+
+  async function publish(input: VrPublishInput, scope: AccountScope, report: OnPublishProgress) {
+    if (!enabled()) throw codedError('vr_publish_desktop_cutover_disabled');
+    if (ACTIVE.has(input.projectId)) throw codedError('vr_publish_already_running');
+    await recover(scope, report);
+    return alone(input.projectId, async () => {
+      const plan = await prepareVrPublishV2Package(input.projectId);
+      const intent: VrPublishV2RecoveryRecord = {
+        ...{ version: 2, viewerVersion: CURRENT_VIEWER_VERSION, state: 'intent' },
+        ...{ userId: scope.userId ?? '', idempotencyKey: randomUUID(), projectId: input.projectId },
+        ...(input.teamSource && { teamSource: input.teamSource }),
+        ...{ slug: input.slug, months: input.months },
+        ...{ operationId: null, manifestFingerprint: null, finalizeRequestId: null, claimId: null },
+        createdAt: new Date().toISOString(),
+      };
+      // The tour first: a state without it could never be continued.
+      await journal.storeSnapshot(intent.userId, intent.idempotencyKey, plan.configBuffer);
+      return execute(await journal.persist(intent), plan, { scope, report });
+    });
+  }
+
+  /** Finishes what earlier runs began. The first failure ends it; the others wait for the next time. */
+  async function recover(scope: AccountScope, report: OnPublishProgress): Promise<CompletedOperation[]> {
+    if (!enabled()) return [];
+    assertCurrent(scope);
+    const results: CompletedOperation[] = [];
+    for (const record of await journal.list(scope.userId ?? '')) {
+      if (ACTIVE.has(record.projectId)) continue;
+      results.push(await alone(record.projectId, () => resume(record, { scope, report })));
+    }
+    return results;
+  }
+
+  async function resume(record: VrPublishV2RecoveryRecord, run: Run): Promise<CompletedOperation> {
+    const completed = record.state === 'intent' ? null : await resolveTerminalStatus(record, run.scope);
+    if (completed) return completed;
+    if (record.state === 'finalizing') return execute(record, null, run);
+    const rebuilt = await resolveRecoveryPackage(record).catch(async (error) => {
+      if (!isTemporary(error)) await forget(record);
+      throw error;
+    });
+    return execute(rebuilt.record, rebuilt.plan, run);
+  }
+
+  /** Gives the publication up where it can't succeed any more. Otherwise it stays in the journal for the next try. */
+  async function execute(
+    record: VrPublishV2RecoveryRecord,
+    plan: VrPublishPackagePlan | null,
+    run: Run,
+  ): Promise<CompletedOperation> {
+    const held: { capability: string | null; record: VrPublishV2RecoveryRecord } = { capability: null, record };
+    try {
+      return await executeRecord(held, plan, run);
+    } catch (error) {
+      if (!isTemporary(error)) await giveUp(held.record, held.capability, run.scope, error);
+      throw error;
+    }
+  }
+
+  async function executeRecord(
+    held: { capability: string | null; record: VrPublishV2RecoveryRecord },
+    plan: VrPublishPackagePlan | null,
+    { scope, report }: Run,
+  ): Promise<CompletedOperation> {
+    assertCurrent(scope);
+    const { idempotencyKey: writeId } = held.record;
+    const lease = await acquireWriteLease({ operation: OPERATION, writeId, expectedAccountScope: scope });
+    const { releaseCapability } = lease;
+    held.capability = releaseCapability;
+
+    if (plan && held.record.state !== 'finalizing') {
+      report({ stage: 'preparing', percent: 0 });
+      const prepare = () => prepareStatusFirst(held.record, plan, releaseCapability, scope);
+      const answer = await prepare();
+      if (answer.status === 'completed') {
+        await forget(held.record);
+        return { operationId: answer.operationId, status: 'completed', result: answer.result };
+      }
+      if (answer.status !== 'prepared') throw codedError('vr_publish_operation_state_invalid');
+      const { operationId, manifestFingerprint } = answer;
+      if (held.record.state === 'intent') {
+        held.record = await journal.persist({ ...held.record, state: 'prepared', operationId, manifestFingerprint });
+      } else if (held.record.operationId !== operationId) throw codedError('vr_publish_operation_lineage_invalid');
+
+      const uploads = new AbortController();
+      const active = ACTIVE.get(held.record.projectId);
+      if (active) active.uploads = uploads;
+      try {
+        if (env.VR_PERSONAL_SOURCE_ENABLED === '1' && !teamSourceOf(held.record)) {
+          const { projectId } = held.record;
+          await syncPersonalSource({ projectId, right: { writeId, releaseCapability }, signal: uploads.signal });
+          assertCurrent(scope);
+        }
+        await uploadAll(answer, { plan, signal: uploads.signal, report, signAgain: prepare });
+      } catch (error) {
+        // Whatever the interrupted transfer says: the user ended it.
+        throw uploads.signal.aborted ? codedError('vr_publish_cancelled') : error;
+      } finally {
+        if (active) active.uploads = null;
+      }
+      held.record = await journal.persist({
+        ...{ ...held.record, state: 'finalizing' },
+        ...{ finalizeRequestId: randomUUID(), claimId: randomUUID() },
+      });
+    }
+
+    report({ stage: 'finalizing', percent: 95 });
+    const completed = await finalizeStatusFirst(held.record, releaseCapability, scope);
+    await forget(held.record);
+    report({ stage: 'completed', percent: 100 });
+    assertCurrent(scope);
+    return completed;
+  }
+
+  /** Null while the operation can go on. */
+  async function resolveTerminalStatus(
+    record: VrPublishV2RecoveryRecord,
+    scope: AccountScope,
+  ): Promise<CompletedOperation | null> {
+    assertCurrent(scope);
+    const { operationId, idempotencyKey } = record;
+    const answer = await client
+      .operationStatus({ operationId: operationId ?? '', idempotencyKey, expectedAccountScope: scope })
+      .catch(async (error) => {
+        if (!isTemporary(error)) await forget(record);
+        throw error;
+      });
+    if (answer.status === 'prepared') return null;
+    if (answer.status === 'finalize_claimed') {
+      if (record.state !== 'finalizing') throw codedError('vr_publish_operation_lineage_invalid');
+      return null;
+    }
+    await forget(record);
+    return completedOf(answer);
+  }
+
+  function prepareStatusFirst(
+    record: VrPublishV2RecoveryRecord,
+    { project, manifest, manifestFingerprint }: VrPublishPackagePlan,
+    releaseCapability: string,
+    scope: AccountScope,
+  ): Promise<VrPublishPrepareAnswer> {
+    const { idempotencyKey, slug, months } = record;
+    const teamSource = teamSourceOf(record);
+    const request = {
+      ...{ idempotencyKey, slug, months, manifest, manifestFingerprint, releaseCapability },
+      projectId: teamSource?.projectId ?? record.projectId,
+      ...(teamSource && { teamSource }),
+      title: textOf(project.title).trim() || null,
+      expectedAccountScope: scope,
+    };
+    return repeatWhenUncertain(() => client.prepare(request), { checkScope: () => assertCurrent(scope) });
+  }
+
+  async function uploadAll(
+    first: Prepared,
+    {
+      plan,
+      signal,
+      report,
+      signAgain,
+    }: {
+      plan: VrPublishPackagePlan;
+      signal: AbortSignal;
+      report: OnPublishProgress;
+      signAgain: () => Promise<VrPublishPrepareAnswer>;
+    },
+  ): Promise<void> {
+    const paths = first.uploads.map(({ path }) => path);
+    const failed = new AbortController();
+    const either = AbortSignal.any([signal, failed.signal]);
+    let signed = { at: Date.now(), answer: Promise.resolve<VrPublishPrepareAnswer>(first) };
+    let next = 0;
+    let completed = 0;
+
+    async function authorityFor(path: string) {
+      // A large tour on a slow connection takes longer than the addresses live.
+      if (Date.now() - signed.at > ADDRESS_LIFE_MS) signed = { at: Date.now(), answer: signAgain() };
+      const answer = await signed.answer;
+      const found = answer.status === 'prepared' && answer.uploads.find((upload) => upload.path === path);
+      if (!found) throw codedError('vr_publish_operation_state_invalid');
+      return found;
+    }
+
+    async function work(): Promise<void> {
+      for (;;) {
+        either.throwIfAborted();
+        const path = paths[next++];
+        if (path === undefined) return;
+        const source = plan.sources.get(path);
+        if (!source) throw codedError('vr_publish_upload_source_missing');
+        await client.upload(await authorityFor(path), source, either);
+        completed += 1;
+        const percent = Math.round((completed / paths.length) * 90);
+        report({ stage: 'uploading', percent, completed, total: paths.length });
+      }
+    }
+
+    const workers = Array.from({ length: Math.min(UPLOAD_CONCURRENCY, paths.length) }, () =>
+      work().catch((error) => {
+        failed.abort(error);
+        throw error;
+      }),
+    );
+    // The others stop, too, before anything else happens to the publication.
+    await Promise.allSettled(workers);
+    if (failed.signal.aborted) throw failed.signal.reason;
+  }
+
+  async function finalizeStatusFirst(
+    record: VrPublishV2RecoveryRecord,
+    releaseCapability: string,
+    scope: AccountScope,
+  ): Promise<CompletedOperation> {
+    const { idempotencyKey } = record;
+    const request = {
+      ...{ idempotencyKey, releaseCapability, expectedAccountScope: scope },
+      operationId: record.operationId ?? '',
+      finalizeRequestId: record.finalizeRequestId ?? '',
+      claimId: record.claimId ?? '',
+      manifestFingerprint: record.manifestFingerprint ?? '',
+    };
+    return repeatWhenUncertain<CompletedOperation>(() => client.finalize(request), {
+      checkScope: () => assertCurrent(scope),
+      readOutcome: () => resolveTerminalStatus(record, scope),
+    });
+  }
+
+  /** Tells the server, which then forgets the files. When it can't be told, the operation ends there by itself. */
+  async function giveUp(
+    record: VrPublishV2RecoveryRecord,
+    releaseCapability: string | null,
+    scope: AccountScope,
+    reason: unknown,
+  ): Promise<void> {
+    const { operationId, idempotencyKey, claimId } = record;
+    if (codeOf(reason) !== 'vr_publish_cancelled') {
+      console.warn('[vr] a publication was given up:', codeOf(reason) ?? messageOf(reason));
+    }
+    try {
+      if (releaseCapability && operationId) {
+        const request = { operationId, idempotencyKey, claimId, releaseCapability, expectedAccountScope: scope };
+        await repeatWhenUncertain(() => client.cancelOperation(request), { checkScope: () => assertCurrent(scope) });
+      } else if (releaseCapability) {
+        const lease = { operation: OPERATION, releaseCapability, expectedAccountScope: scope } as const;
+        await releaseWriteLease({ ...lease, releaseReason: 'failed' });
+      }
+    } catch (error) {
+      // Without a word from the server, the next run settles it.
+      if (isTemporary(error)) return;
+    }
+    await forget(record);
+  }
+
+  return Object.freeze({
+    enabled,
+    publish,
+    recover,
+
+    async hasPending(projectId: string, scope: AccountScope): Promise<boolean> {
+      assertCurrent(scope);
+      if (ACTIVE.has(projectId)) return true;
+      const records = await journal.list(scope.userId ?? '');
+      assertCurrent(scope);
+      return records.some((record) => record.projectId === projectId);
+    },
+
+    async hasAnyPending(scope: AccountScope): Promise<boolean> {
+      return (await journal.list(scope.userId ?? '')).length > 0;
+    },
+
+    /** Before and after the uploads there is nothing to cancel. */
+    cancel(projectId: string): boolean {
+      const uploads = ACTIVE.get(projectId)?.uploads;
+      uploads?.abort();
+      return Boolean(uploads);
+    },
+  });
+}
+
+function completedOf(answer: Exclude<VrPublishOperationStatus, { status: 'prepared' }>): CompletedOperation {
+  const { operationId, status } = answer;
+  if (status === 'completed') return { operationId, status, result: answer.result };
+  throw codedError(`vr_publish_operation_${status}`);
+}
+
+function teamSourceOf(record: VrPublishV2RecoveryRecord) {
+  return record.version === 2 ? record.teamSource : undefined;
+}
+
+/** The same package as before. Records of earlier releases don't say for which viewer it was made, so it is tried. */
+async function resolveRecoveryPackage(
+  record: VrPublishV2RecoveryRecord,
+): Promise<{ record: VrPublishV2RecoveryRecord; plan: VrPublishPackagePlan }> {
+  const { manifestFingerprint, userId, idempotencyKey } = record;
+  const snapshot = await createVrPublishV2RecoveryJournal().readSnapshot(userId, idempotencyKey);
+  const legacy = manifestFingerprint ? SUPPORTED_VIEWER_VERSIONS.slice(0, -1) : [LEGACY_INTENT_VIEWER_VERSION];
+  const candidates = record.version === 2 ? [record.viewerVersion] : legacy;
+  const matches = [];
+  let failure: unknown;
+  for (const viewerVersion of candidates) {
+    const plan = await prepareVrPublishV2PackageFromSnapshot(snapshot, viewerVersion).catch((error) => {
+      failure ??= error;
+      return null;
+    });
+    const isSame = !manifestFingerprint || plan?.manifestFingerprint === manifestFingerprint;
+    if (plan && isSame) matches.push({ plan, record: { ...record, version: 2, viewerVersion } as const });
+  }
+  const [match] = matches;
+  if (matches.length > 1) throw codedError('vr_publish_recovery_viewer_version_ambiguous');
+  if (match) return match;
+  throw failure && candidates.length === 1
+    ? failure
+    : codedError('vr_publish_recovery_manifest_changed', { cause: failure });
+}

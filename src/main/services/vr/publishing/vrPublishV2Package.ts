@@ -1,0 +1,171 @@
+/**
+ * Everything that a published tour consists of: its public form and the files that it shows, each with its digest. A
+ * publication that was interrupted gets the same package again, made from the public form that it began with.
+ */
+import { createHash } from 'node:crypto';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { deepFreeze } from '../../../../shared/records/exactRecord.ts';
+import { isRecord } from '../../../../shared/records/looseValues.ts';
+import { buildVrExportManifest } from '../../../../shared/vr/exports/vrExportManifest.ts';
+import type { VrPublicProjectConfig } from '../../../../shared/vr/model.ts';
+import { normalizeVrProject } from '../../../../shared/vr/project.ts';
+import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
+import {
+  MANIFEST_VERSION,
+  MAX_CONFIG_BYTES,
+  MAX_MANIFEST_BYTES,
+  MAX_OBJECT_COUNT,
+  MAX_TOTAL_BYTES,
+  MAX_VIDEO_BYTES,
+  type VrPublishPackageManifest,
+  type VrPublishPackageObject,
+} from '../../../../shared/vr/publishing/packageManifest.ts';
+import { CONFIG_MIME, CONFIG_PATH, SUPPORTED_VIEWER_VERSIONS } from '../../../../shared/vr/publishing/publishShapes.ts';
+import { sha256Of } from '../../../utils/contentHash.ts';
+import { vrAssetDir } from '../account/vrPaths.ts';
+import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
+import { fileIdentityOf, sameFileIdentity } from '../assets/fileIdentity.ts';
+import {
+  alignVrProjectAssetReferencesToSources,
+  collectManifestAssetSources,
+  type VrExportAssetSource,
+} from '../exports/exportAssetSources.ts';
+import { readStoredProject } from '../projects/vrProjectFile.ts';
+import { assertPublicSafeSnapshot } from './publicSnapshot.ts';
+import type { FileSource, VrPublishPackageSource } from './publishSources.ts';
+
+export const CURRENT_VIEWER_VERSION = 'vr-viewer-v16';
+
+export interface VrPublishPackagePlan {
+  readonly project: VrPublicProjectConfig;
+  readonly configBuffer: Uint8Array;
+  readonly manifest: VrPublishPackageManifest;
+  readonly manifestFingerprint: string;
+  /** By the path of the object. */
+  readonly sources: ReadonlyMap<string, VrPublishPackageSource>;
+}
+
+const MAX_PATH_BYTES = 512;
+const MAX_MIME_LENGTH = 128;
+
+/** Of the tour as it is stored now. */
+export async function prepareVrPublishV2Package(projectId: string): Promise<VrPublishPackagePlan> {
+  const project = await readStoredProject(projectId);
+  if (project.id !== projectId) throw packageError('project_not_found');
+  return buildPackageFromProject(project, { viewerVersion: CURRENT_VIEWER_VERSION });
+}
+
+/** Of the public form that a publication began with. Its bytes are published unchanged. */
+export async function prepareVrPublishV2PackageFromSnapshot(
+  snapshot: Uint8Array,
+  viewerVersion = CURRENT_VIEWER_VERSION,
+): Promise<VrPublishPackagePlan> {
+  return buildPackageFromProject(parseSnapshot(snapshot), { viewerVersion, snapshot });
+}
+
+async function buildPackageFromProject(
+  given: unknown,
+  { viewerVersion, snapshot }: { viewerVersion: string; snapshot?: Uint8Array },
+): Promise<VrPublishPackagePlan> {
+  if (snapshot) assertPublicSafeSnapshot(given);
+  if (!SUPPORTED_VIEWER_VERSIONS.includes(viewerVersion)) throw packageError('viewer_version_invalid');
+  const normalized = isRecord(given) ? normalizeVrProject(given) : null;
+  if (!normalized?.id) throw packageError('project_invalid');
+  const assets = await collectManifestAssetSources(buildVrExportManifest(normalized));
+  const project = createPublicVrProjectConfig(alignVrProjectAssetReferencesToSources(normalized, assets));
+  const configBuffer = Uint8Array.from(snapshot ?? Buffer.from(JSON.stringify(project)));
+  if (configBuffer.length === 0 || configBuffer.length > MAX_CONFIG_BYTES) throw packageError('config_invalid');
+
+  const objects: VrPublishPackageObject[] = [];
+  const sources = new Map<string, VrPublishPackageSource>();
+  for (const asset of assets) {
+    const path = requireAssetPath(asset.archivePath);
+    if (sources.has(path)) throw packageError('duplicate_path');
+    const source = await requireSafeAssetSource(asset);
+    const mime = asset.mimeType.trim().toLowerCase();
+    if (!mime || mime.length > MAX_MIME_LENGTH) throw packageError('asset_mime_invalid');
+    const sha256 = await hashFile(source.sourcePath);
+    if (!sameFileIdentity(await files.lstat(source.sourcePath), source)) throw packageError('asset_changed');
+    objects.push({ path, size: source.size, mime, sha256, kind: 'asset' });
+    sources.set(path, source);
+  }
+  const size = configBuffer.length;
+  objects.push({ path: CONFIG_PATH, size, mime: CONFIG_MIME, sha256: await sha256Of(configBuffer), kind: 'config' });
+  sources.set(CONFIG_PATH, { kind: 'buffer', buffer: configBuffer, size });
+  // By their bytes: the fingerprint must be the same wherever it is computed.
+  objects.sort((one, other) => Buffer.compare(Buffer.from(one.path), Buffer.from(other.path)));
+
+  const manifest = manifestOf(objects, project, viewerVersion);
+  const text = JSON.stringify(manifest);
+  if (Buffer.byteLength(text) > MAX_MANIFEST_BYTES) throw packageError('manifest_too_large');
+  const manifestFingerprint = createHash('sha256').update(text).digest('hex');
+  return Object.freeze({ project, configBuffer, manifest, manifestFingerprint, sources });
+}
+
+/** The order of the members is part of the format. */
+function manifestOf(
+  objects: readonly VrPublishPackageObject[],
+  { sceneOrder, scenes }: VrPublicProjectConfig,
+  viewerVersion: string,
+): VrPublishPackageManifest {
+  const bytesOf = (some: readonly VrPublishPackageObject[]) => some.reduce((sum, { size }) => sum + size, 0);
+  const totalBytes = bytesOf(objects);
+  const videoBytes = bytesOf(objects.filter(({ mime }) => mime.startsWith('video/')));
+  if (objects.length > MAX_OBJECT_COUNT || totalBytes > MAX_TOTAL_BYTES || videoBytes > MAX_VIDEO_BYTES) {
+    throw packageError('limit_exceeded');
+  }
+  return deepFreeze({
+    version: MANIFEST_VERSION,
+    objectCount: objects.length,
+    totalBytes,
+    objects: [...objects],
+    projectSummary: {
+      sceneCount: (Array.isArray(sceneOrder) ? sceneOrder : Object.keys(scenes)).length,
+      assetCount: objects.length - 1,
+      viewerVersion,
+    },
+  });
+}
+
+function requireAssetPath(archivePath: string): string {
+  const path = archivePath.replaceAll('\\', '/');
+  const isSafe =
+    path.startsWith('assets/') &&
+    !path.includes('%') &&
+    !path.split('/').some((segment) => ['', '.', '..'].includes(segment)) &&
+    Buffer.byteLength(path) <= MAX_PATH_BYTES;
+  if (!isSafe) throw packageError('asset_path_invalid');
+  return path;
+}
+
+/** The storage refuses links on the way to the file; here the file must also belong to the asset that names it. */
+async function requireSafeAssetSource({ assetId, sourcePath }: VrExportAssetSource): Promise<FileSource> {
+  const status = await files.lstat(sourcePath).catch((cause) => {
+    throw codeOf(cause) === 'vr_account_storage_boundary_invalid' ? packageError('asset_path_unsafe', cause) : cause;
+  });
+  if (!status.isFile() || files.dirname(sourcePath) !== vrAssetDir(assetId)) throw packageError('asset_path_unsafe');
+  if (status.size < 1) throw packageError('asset_invalid');
+  return Object.freeze({ kind: 'file', sourcePath, ...fileIdentityOf(status) });
+}
+
+async function hashFile(path: string): Promise<string> {
+  try {
+    const hash = createHash('sha256');
+    for await (const piece of await files.createReadStream(path)) hash.update(piece);
+    return hash.digest('hex');
+  } catch (cause) {
+    throw packageError('hash_failed', cause);
+  }
+}
+
+function parseSnapshot(snapshot: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder().decode(snapshot));
+  } catch (cause) {
+    throw packageError('snapshot_invalid', cause);
+  }
+}
+
+function packageError(reason: string, cause?: unknown): Error {
+  return codedError(`vr_publish_package_${reason}`, { cause });
+}

@@ -1,0 +1,93 @@
+/** Finds whose tour is published, and brings its cloud copy up to date. The publishing itself is in `publishing/`. */
+import type { ChannelEvent } from '../../../desktop/contract.ts';
+import type { VrTeamSource } from '../../../shared/vr/publishing/publishShapes.ts';
+import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
+import { recordOf, textOf } from '../../../shared/vr/values.ts';
+import { createVrPublishV2DesktopBridge, type TeamReadContext } from './publishing/vrPublishV2DesktopBridge.ts';
+import type { OpenedSource, VrSourceCoordinator } from './sources/vrSourceCoordinator.ts';
+import { type SourceTarget, TEAM_PROJECT_PREFIX } from './sources/vrSourceFamilies.ts';
+import type { SaveOptions } from './sources/vrSourceSaving.ts';
+import type { createVrActiveProjects } from './vrActiveProjects.ts';
+
+export interface VrPublishWorkflowParts {
+  env: NodeJS.ProcessEnv;
+  team: VrSourceCoordinator;
+  personal: VrSourceCoordinator;
+  active: Pick<ReturnType<typeof createVrActiveProjects>, 'current'>;
+  resolveTeam: (localId: string) => Promise<Required<SourceTarget>>;
+}
+
+export function createVrPublishWorkflow({ env, team, personal, active, resolveTeam }: VrPublishWorkflowParts) {
+  const syncPersonalPublishSource = ({ projectId, ...options }: { projectId: string } & SaveOptions) =>
+    personal.synchronize({ projectId }, options);
+  const bridge = createVrPublishV2DesktopBridge({ syncPersonalSource: syncPersonalPublishSource });
+
+  /** Null for a tour of the user's own. Without a tour in the request, the one that the builder shows decides. */
+  async function publishReadContext(sent: unknown): Promise<TeamReadContext | null> {
+    const id = textOf(recordOf(sent).projectId) || active.current() || '';
+    return id.startsWith(TEAM_PROJECT_PREFIX) ? resolveTeam(id) : null;
+  }
+
+  /** The team's copy must have every edit: that is what the server publishes from. */
+  async function teamSourceOf(projectId: string): Promise<VrTeamSource | null> {
+    if (!projectId.startsWith(TEAM_PROJECT_PREFIX)) return null;
+    const target = await resolveTeam(projectId);
+    const { revision } = await team.synchronize(target, {});
+    return { ...target, revision };
+  }
+
+  /** From its first publication on, a tour of one's own has a cloud copy, which the builder keeps up to date. */
+  async function openPersonalSession(projectId: string): Promise<object> {
+    const isManaged = projectId.startsWith(TEAM_PROJECT_PREFIX) || personal.has(projectId);
+    if (env.VR_PERSONAL_SOURCE_ENABLED !== '1' || isManaged || active.current() !== projectId) return {};
+    const opened: OpenedSource | null = await personal.open({ projectId }).catch((error) => {
+      // The tour is published all the same, and its next opening tries again.
+      console.warn('[vr] the cloud copy of a published tour could not be opened:', error);
+      return null;
+    });
+    if (!opened) return {};
+    const { project, ...status } = opened;
+    return { personalSourceSession: { projectId, source: project.personalSource, status } };
+  }
+
+  return {
+    syncPersonalPublishSource,
+    listPinnedAssetIds: bridge.listPinnedAssetIds,
+
+    publishedPages: async ({ organizationId }: { organizationId?: string }) => ({
+      pages: await bridge.publishedPages(organizationId),
+    }),
+
+    async isPublished(localId: string, organizationId?: string): Promise<boolean> {
+      const pages = await bridge.publishedPages(organizationId);
+      return pages.some((page) => page.projectId === localId && isActivePublishRow(page));
+    },
+
+    publishing: {
+      'vr-builder:publish-v2-capability': (_sent: unknown, event: ChannelEvent) => bridge.capability(event),
+      async 'vr-builder:publish-v2-start'(sent: unknown, event: ChannelEvent) {
+        const projectId = textOf(recordOf(sent).projectId);
+        const result = await bridge.start(event, sent, await teamSourceOf(projectId));
+        return result.success ? { ...result, ...(await openPersonalSession(projectId)) } : result;
+      },
+      'vr-builder:publish-v2-pending': (_sent: unknown, event: ChannelEvent) => bridge.pending(event),
+      'vr-builder:publish-v2-recover': (_sent: unknown, event: ChannelEvent) => bridge.recover(event),
+      'vr-builder:publish-v2-cancel': (sent: unknown, event: ChannelEvent) => bridge.cancel(event, sent),
+      'vr-builder:publish-v2-list': async (sent: unknown, event: ChannelEvent) =>
+        bridge.list(event, sent, await publishReadContext(null)),
+      'vr-builder:publish-v2-status': async (sent: unknown, event: ChannelEvent) =>
+        bridge.status(event, sent, await publishReadContext(sent)),
+      'vr-builder:publish-v2-slug': async (sent: unknown, event: ChannelEvent) =>
+        bridge.slug(event, sent, await publishReadContext(sent)),
+      'vr-builder:publish-v2-report-password': async (sent: unknown, event: ChannelEvent) =>
+        bridge.setReportPassword(event, sent, await publishReadContext(null)),
+      'vr-builder:publish-v2-report-access-code': async (sent: unknown, event: ChannelEvent) =>
+        bridge.revealReportAccessCode(event, sent, await publishReadContext(null)),
+      'vr-builder:publish-v2-visibility': (sent: unknown, event: ChannelEvent) => bridge.setVisibility(event, sent),
+      'vr-builder:publish-v2-report-disable': async (sent: unknown, event: ChannelEvent) =>
+        bridge.disableReport(event, sent, await publishReadContext(null)),
+      'vr-builder:publish-v2-report-stats-reset': async (sent: unknown, event: ChannelEvent) =>
+        bridge.resetReportStats(event, sent, await publishReadContext(null)),
+    },
+  };
+}

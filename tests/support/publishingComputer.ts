@@ -1,0 +1,68 @@
+/** The tours of one computer, in this very process, with a builder's window that publishes them. */
+import sharp from 'sharp';
+import type { ChannelEvent } from '../../src/desktop/contract.ts';
+import { makeTestFolder } from '../../src/desktop/testFolders.ts';
+import { createVrWorkflowHandlers } from '../../src/main/services/vr/vrWorkflow.ts';
+import type { VrBuilderCalls, VrPublishProgress } from '../../src/shared/channels/vrBuilder.ts';
+import type { VrProject } from '../../src/shared/vr/model.ts';
+import type { LocalCloud } from './program.ts';
+import { connectToCloud } from './signedInAccount.ts';
+
+type Workflow = ReturnType<typeof createVrWorkflowHandlers>;
+type PublishChannel = keyof Workflow['publishing'];
+
+export function createPublishingComputer(cloud: LocalCloud, folder = makeTestFolder('tours')) {
+  let workflow = createVrWorkflowHandlers({} as never);
+  const progress: VrPublishProgress[] = [];
+  const senderFrame = { url: 'http://app.localhost/?mode=vr-builder', parent: null, destroyed: false };
+  const sender = { destroyed: false, send: (_: string, step: VrPublishProgress) => void progress.push(step) };
+  const event = { sender, senderFrame } as unknown as ChannelEvent;
+
+  const run = <Result>(work: (tours: Workflow) => Promise<Result>): Promise<Result> => {
+    connectToCloud(cloud, folder);
+    return workflow.runVrAccountOperation(() => work(workflow));
+  };
+
+  return {
+    folder,
+    progress,
+    run,
+
+    ask: <Channel extends PublishChannel>(channel: Channel, sent?: VrBuilderCalls[Channel]['argument']) =>
+      run(({ publishing }) => publishing[channel](sent, event)) as Promise<VrBuilderCalls[Channel]['answer']>,
+
+    /** Forgets whatever is only in memory. */
+    restart(): void {
+      workflow = createVrWorkflowHandlers({} as never);
+    },
+
+    /** A tour with a panorama for each color. */
+    createTour: (title: string, ...colors: string[]): Promise<VrProject> =>
+      run(async (tours) => {
+        const { project } = await tours.create({ title, persist: true });
+        const scenes = [];
+        for (const background of colors) {
+          const fileBytesOrPath = await sharp({ create: { width: 64, height: 32, channels: 3, background } })
+            .png()
+            .toBuffer();
+          const { scene } = await tours.importPanorama({ projectId: project.id, fileBytesOrPath });
+          scenes.push([String(scene.id), scene] as const);
+        }
+        const sceneOrder = scenes.map(([id]) => id);
+        return (await tours.save({ project: { ...project, scenes: Object.fromEntries(scenes), sceneOrder } })).project;
+      }),
+
+    edit: (projectId: string, change: (project: VrProject) => Partial<VrProject>): Promise<VrProject> =>
+      run(async (tours) => {
+        const { project } = await tours.load({ projectId, background: true });
+        return (await tours.save({ project: { ...project, ...change(project) } })).project;
+      }),
+  };
+}
+
+/** The tour that visitors get now; null where there is a notice. */
+export async function readPublishedTour(cloud: LocalCloud, slug: string): Promise<VrProject | null> {
+  const answer = await fetch(`${cloud.environment.VR_PUBLISH_PUBLIC_ORIGIN}/${slug}/`);
+  const [, config] = /__VR_CONFIG__ = (.*?);<\/script>/.exec(await answer.text()) ?? [];
+  return config ? JSON.parse(config) : null;
+}
