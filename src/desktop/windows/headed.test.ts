@@ -90,6 +90,16 @@ test.runIf(hasDisplay)('a closed print dialog has printed nothing', async () => 
     expect(await showsDialog()).toBe(false);
   });
   expect(await printed).toBe(false);
+
+  // Pressed while the dialog is still opening.
+  let isOpen = true;
+  const next = window.page.print().finally(() => {
+    isOpen = false;
+  });
+  while (isOpen) {
+    await promisify(execFile)('xdotool', ['key', 'Escape'], { env: { ...process.env, DISPLAY: screen.display } });
+  }
+  expect(await next).toBe(false);
 });
 
 test.runIf(hasDisplay)('a window opens although every other page hangs', async () => {

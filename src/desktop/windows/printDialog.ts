@@ -15,7 +15,19 @@ export function isPrintDialog(url: string): boolean {
 export async function untilPrinted(protocol: Protocol, print: () => Promise<unknown>): Promise<boolean> {
   let isPrinted = true;
   let stopListening = () => {};
+  /** The dialog gets its address a moment after it was created. */
+  const opening = new Set<string>();
+  const stopWatching = [
+    protocol.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
+      if (type === 'other' && !url) opening.add(targetId);
+    }),
+    // Escape was pressed before the dialog had an address.
+    protocol.on('Target.targetDestroyed', ({ targetId }) => {
+      if (opening.has(targetId)) isPrinted = false;
+    }),
+  ];
   const stopWaiting = protocol.on('Target.targetInfoChanged', ({ targetInfo: { url, targetId } }) => {
+    if (url) opening.delete(targetId);
     if (!isPrintDialog(url)) return;
     stopWaiting();
     isPrinted = false;
@@ -39,8 +51,7 @@ export async function untilPrinted(protocol: Protocol, print: () => Promise<unkn
     await print();
     return isPrinted;
   } finally {
-    stopWaiting();
-    stopListening();
+    for (const stop of [...stopWatching, stopWaiting, stopListening]) stop();
   }
 }
 
