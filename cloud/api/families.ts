@@ -11,6 +11,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   ai: () => import('./ai/index.ts'),
   history: () => import('./history/index.ts'),
   gallery: () => import('./gallery/index.ts'),
+  presets: () => import('./presets/index.ts'),
   boardTrash: () => import('./boardTrash/index.ts'),
   slideDrafts: () => import('./slideDrafts/index.ts'),
   officeFiles: () => import('./officeFiles/index.ts'),

@@ -29,6 +29,7 @@ import { createLibraryService } from '../services/library/libraryService.ts';
 import * as itemCopyService from '../services/pages/itemCopyService.ts';
 import * as itemTrashService from '../services/pages/itemTrashService.ts';
 import * as pagesService from '../services/pages/pagesService.ts';
+import { presetLibraryService } from '../services/presets/presetLibraryService.ts';
 import { createLiveBoards } from '../services/project/collaboration/index.ts';
 import { projectCoordinator } from '../services/project/projectCoordinator.ts';
 import { bindProjectNeighbours } from '../services/project/projectNeighbours.ts';
@@ -164,6 +165,7 @@ export function createProgramServices({
         helpGuideService,
         fileService,
         libraryService,
+        presetLibraryService,
         maintenanceService,
         vrBuilderService: createVrBuilderService({ host: desktop, openWindow: openVrBuilderWindow }),
         drawingDocumentService: createDrawingDocumentService(desktop),

@@ -1,7 +1,31 @@
-import type { Unbuilt } from './form.ts';
+import type { PresetCatalogPage, PresetDetail, PresetFeature, PresetGroup } from '../presets/presetCatalog.ts';
+import type { Call } from './form.ts';
+
+export interface PresetRefusal {
+  success: false;
+  error: string;
+  code: string | null;
+}
+
+export interface PresetListRequest {
+  type?: number | string | null;
+  categoryId?: string | null;
+  domain?: string | null;
+  offset?: number | null;
+  /** 15 unless told otherwise, 30 at most. */
+  limit?: number | null;
+  forceRefresh?: boolean;
+}
 
 export interface PresetLibraryCalls {
-  'preset-library:list-for-page': Unbuilt;
-  'preset-library:list-all': Unbuilt;
-  'preset-library:detail': Unbuilt;
+  /** All presets of a tool page, by category. */
+  'preset-library:list-for-page': Call<
+    PresetFeature | { pageFeature: PresetFeature; forceRefresh?: boolean },
+    { success: true; groups: readonly PresetGroup[] } | PresetRefusal
+  >;
+  'preset-library:list-all': Call<
+    PresetListRequest | undefined,
+    { success: true; page: PresetCatalogPage } | PresetRefusal
+  >;
+  'preset-library:detail': Call<string | { id: string }, { success: true; preset: PresetDetail } | PresetRefusal>;
 }

@@ -1,0 +1,67 @@
+/** The pictures of the presets: a drawn room or house, and the same after the preset. Drawn when first asked for. */
+import type { Cloud } from '../../contract.ts';
+import { createStudio } from '../ai/drawing/studio.ts';
+import type { Preset } from './catalogue.ts';
+
+const SIZE = { width: 480, height: 320 };
+const SCENES = {
+  interior: 'A living room with a grey sofa, an armchair, a lamp, a picture and a window',
+  architecture: 'Exterior of a modern house with large windows and a garden',
+  image: 'A chair',
+};
+const FOLDER = 'preset-library/drawn-1';
+
+export interface PresetPictures {
+  source: string | null;
+  result: string;
+}
+
+const studio = createStudio();
+const drawing = new Map<string, Promise<string>>();
+
+/** As data addresses: pages cannot reach the store of the local cloud by themselves. */
+export async function picturesOf(cloud: Cloud, { id, category, prompt }: Preset): Promise<PresetPictures> {
+  if (category.type === 1) {
+    return { source: null, result: await keep(cloud, id, () => imagine(prompt)) };
+  }
+  const source = await keep(cloud, category.domain, () => imagine(SCENES[category.domain]));
+  const result = await keep(cloud, id, async () => {
+    const edit = { kind: 'edit', source: bytesOf(source), padding: null, size: SIZE, style: prompt } as const;
+    return (await studio.ask('draw', { ...edit, styleReference: null, changes: [] })).result.bytes;
+  });
+  return { source, result };
+}
+
+async function imagine(prompt: string): Promise<Uint8Array> {
+  const drawn = await studio.ask('draw', { kind: 'imagine', prompt, size: SIZE, seed: 7, references: [] });
+  return drawn.result.bytes;
+}
+
+function keep(cloud: Cloud, name: string, draw: () => Promise<Uint8Array>): Promise<string> {
+  const key = `${FOLDER}/${name}.webp`;
+  const kept =
+    drawing.get(key) ??
+    (async () => {
+      const stored = await cloud.objects.read(cloud.buckets.assets, key);
+      if (stored) return addressOf(stored);
+      const { default: sharp } = await import('sharp');
+      const small = await sharp(await draw())
+        .webp({ quality: 76 })
+        .toBuffer();
+      await cloud.objects.write(cloud.buckets.assets, key, small, 'image/webp');
+      return addressOf(small);
+    })();
+  drawing.set(key, kept);
+  kept.catch(() => drawing.delete(key));
+  return kept;
+}
+
+function addressOf(bytes: Uint8Array): string {
+  return `data:image/webp;base64,${Buffer.from(bytes).toString('base64')}`;
+}
+
+function bytesOf(address: string): Uint8Array {
+  return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64');
+}
+
+export const closeStudio = () => studio.close();
