@@ -21,7 +21,10 @@ export async function createTeamFolder(beside: ProjectRecord, name: string): Pro
     addToast({ type: 'success', message: i18n.t('tools:project.teamFolderCreated'), replaceKey });
   } catch (error) {
     console.warn('[teams] a folder was not created:', messageOf(error));
-    await tellChangeFailure(i18n.t('tools:project.teamFolderCreateFailed'), error, replaceKey);
+    await tellChangeFailure(i18n.t('tools:project.teamFolderCreateFailed'), error, {
+      replaceKey,
+      retry: () => createTeamFolder(beside, name),
+    });
   }
 }
 

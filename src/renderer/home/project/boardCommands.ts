@@ -95,6 +95,6 @@ async function attempt(task: () => Promise<unknown>): Promise<void> {
     const replaceKey = 'project-change';
     if (isBoardCanvasFull(error))
       addToast({ type: 'error', title, message: i18n.t('project:boards.full'), replaceKey });
-    else await tellChangeFailure(title, error);
+    else await tellChangeFailure(title, error, { retry: () => attempt(task) });
   }
 }

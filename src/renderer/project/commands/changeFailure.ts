@@ -38,14 +38,31 @@ export function changeFailureOf(error: unknown): ChangeFailure {
   return 'unknown';
 }
 
-export async function tellChangeFailure(title: string, error: unknown, replaceKey = 'project-change'): Promise<void> {
+/** The same request would fail again. */
+const FINAL: readonly ChangeFailure[] = ['notAllowed', 'updateNeeded'];
+
+/** With `retry`, the user can repeat the change. Without it, a name that was typed would be lost. */
+export async function tellChangeFailure(
+  title: string,
+  error: unknown,
+  { replaceKey = 'project-change', retry }: { replaceKey?: string; retry?: () => unknown } = {},
+): Promise<void> {
   const failure = changeFailureOf(error);
   const code = codeOf(error) ?? messageOf(error).slice(0, 120);
+  const isRetryable = retry && !FINAL.includes(failure);
+  const toast = {
+    title,
+    replaceKey,
+    ...(isRetryable && {
+      duration: 0,
+      actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry() }],
+    }),
+  };
   if (failure !== 'changedMeanwhile') {
-    addToast({ type: 'error', title, message: i18n.t(`common:changeFailures.${failure}`, { code }), replaceKey });
+    addToast({ ...toast, type: 'error', message: i18n.t(`common:changeFailures.${failure}`, { code }) });
     return;
   }
   void syncSupabaseProjects();
   await i18n.loadNamespaces('tools');
-  addToast({ type: 'warning', title, message: i18n.t('tools:project.moveStateChanged', { code }), replaceKey });
+  addToast({ ...toast, type: 'warning', message: i18n.t('tools:project.moveStateChanged', { code }) });
 }

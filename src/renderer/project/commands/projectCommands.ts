@@ -100,7 +100,7 @@ async function tellFailure(title: string, task: () => Promise<unknown>): Promise
     // The account has changed under the wish; whoever is there now did not make it.
     if (code === 'project_write_account_changed') return false;
     console.warn('[projects] a change failed:', error);
-    await tellChangeFailure(title, error);
+    await tellChangeFailure(title, error, { retry: () => tellFailure(title, task) });
     return false;
   }
 }
