@@ -1,10 +1,12 @@
 /** The names and pictures of the people on a shared board. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { PersonProfile } from '../../board/people/people.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 
 const MOST_READS = 3;
 const READ_STEP_MS = 1_000;
+const MOST_NAMED = 64;
 
 export type BoardProfiles = StoreApi<ReadonlyMap<string, PersonProfile>>;
 
@@ -27,7 +29,10 @@ export function createBoardProfiles(
       publishProfilesWithRetry({
         expectedUserIds: unknown,
         async read() {
-          const answer = await invoke('board-share:list-profiles', { expectedUserId, boardId }).catch(() => null);
+          // Team boards have no list of their people, so the users are named.
+          const named = namesTeamBoard(boardId) ? { participantUserIds: unknown.slice(0, MOST_NAMED) } : {};
+          const request = { expectedUserId, boardId, ...named };
+          const answer = await invoke('board-share:list-profiles', request).catch(() => null);
           if (answer?.success) return { status: 'ready', profiles: answer.profiles };
           first.resolve();
           return { status: 'unavailable' };
