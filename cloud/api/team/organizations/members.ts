@@ -43,7 +43,12 @@ export async function createOrganization(cloud: Cloud, user: CloudUser, command:
     async run({ sql }) {
       const { requestId, name } = command;
       const [organization, project, folder] = [`org_${requestId}`, `teamproj_${requestId}`, `teamfolder_${requestId}`];
-      await sql('insert into organizations (id, name, created_by) values ($1, $2, $3)', [organization, name, user.id]);
+      const created = await sql(
+        'insert into organizations (id, name, created_by) values ($1, $2, $3) on conflict do nothing returning 1',
+        [organization, name, user.id],
+      );
+      // Another account has used the same request id.
+      if (!created.length) throw refusal('team_request_reused');
       await sql(
         `insert into projects_v2 (id, org_id, scope_type, visibility, name, created_by)
          values ($1, $2, 'team', 'team', 'Team Workspace', $3)`,

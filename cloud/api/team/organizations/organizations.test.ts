@@ -66,10 +66,15 @@ test('a team is created once for one request, and two teams may have one name', 
     ['Studio', 'owner'],
     ['Studio', 'owner'],
   ]);
-  expect(await ask(owner, '/api/team/organizations', { ...command, name: 'Other' })).toMatchObject({
-    success: false,
-    error: 'team_request_reused',
-  });
+  for (const [user, name] of [
+    [owner, 'Other'],
+    [await signUp(), command.name],
+  ] as const) {
+    expect(await ask(user, '/api/team/organizations', { ...command, name })).toMatchObject({
+      success: false,
+      error: 'team_request_reused',
+    });
+  }
   // Every program would refuse its whole list of boards for such a name.
   expect(await ask(owner, '/api/team/organizations', { requestId: randomUUID(), name: '🏠'.repeat(61) })).toMatchObject(
     { error: 'team_name_invalid' },
