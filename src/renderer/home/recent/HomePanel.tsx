@@ -18,6 +18,7 @@ import { OfflineNote } from '../OfflineNote.tsx';
 import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { ProjectPicture } from '../ProjectPicture.tsx';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
+import { ExpiringPages } from './ExpiringPages.tsx';
 import { GenerationDialog } from './GenerationDialog.tsx';
 import styles from './HomePanel.module.css';
 import { HomeTile } from './HomeTile.tsx';
@@ -41,6 +42,7 @@ export default function HomePanel() {
       </header>
       <OfflineNote />
       <div className={styles.sections}>
+        <ExpiringPages />
         <SectionHome title={t('home.generations')}>
           <Generations />
         </SectionHome>

@@ -57,6 +57,14 @@ const common: English<typeof korean> = {
   legal: { terms: 'Terms of Service', privacy: 'Privacy Policy', failed: 'Couldn’t load the document.' },
   mobile: { refreshing: 'Refreshing', back: 'Back' },
   closing: 'Saving and closing…',
+  documentWindow: {
+    open: 'Open in a new window',
+    openFailed: 'The window could not be opened.',
+    openElsewhere: 'These slides are open in another window.',
+    unsaved: 'Your changes could not be saved',
+    unsavedDetail: 'If you close the window now, your last changes are lost.',
+    closeAnyway: 'Close without saving',
+  },
   session: {
     unavailable: 'Couldn’t check whether you’re signed in.',
   },
@@ -74,6 +82,9 @@ const common: English<typeof korean> = {
   home: {
     title: 'Recent',
     generations: 'Created with AI',
+    expiringPages: 'Published tours about to expire',
+    daysLeft_one: '{{count}} day left',
+    daysLeft_other: '{{count}} days left',
     generationsFailed: 'Couldn’t load your AI results.',
     noGenerations: 'Images you create with AI will appear here.',
     generationFallback: 'Result',

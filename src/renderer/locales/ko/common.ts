@@ -53,6 +53,14 @@ const common = {
   legal: { terms: '이용약관', privacy: '개인정보 처리방침', failed: '문서를 불러오지 못했어요.' },
   mobile: { refreshing: '새로 고치는 중', back: '뒤로' },
   closing: '저장하고 닫는 중이에요…',
+  documentWindow: {
+    open: '새 창에서 열기',
+    openFailed: '새 창에서 열지 못했어요.',
+    openElsewhere: '이 슬라이드는 다른 창에서 열려 있어요.',
+    unsaved: '변경한 내용을 저장하지 못했어요',
+    unsavedDetail: '지금 닫으면 마지막 변경이 사라져요.',
+    closeAnyway: '저장하지 않고 닫기',
+  },
   session: {
     unavailable: '로그인 상태를 확인하지 못했어요.',
   },
@@ -70,6 +78,8 @@ const common = {
   home: {
     title: '최근 작업',
     generations: 'AI로 만든 결과',
+    expiringPages: '곧 공개가 끝나는 투어',
+    daysLeft_other: '{{count}}일 남음',
     generationsFailed: '만든 결과를 불러오지 못했어요.',
     noGenerations: 'AI로 이미지를 만들면 여기에 모여요.',
     generationFallback: '생성 결과',

@@ -6,6 +6,7 @@ import { onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
 import { OWN_TOURS, TourList } from './projects/TourList.tsx';
+import { InterruptedPublication } from './publishing/InterruptedPublication.tsx';
 import { failureText } from './tour/failureText.ts';
 import { type OpenTarget, openTour } from './tour/openTour.ts';
 import { tourSession, useTour } from './tour/tourSession.ts';
@@ -36,10 +37,15 @@ function Builder() {
       setOpening(null);
     }
   };
-  return id ? (
-    <Workspace key={id} onOpen={open} />
-  ) : (
-    <TourList place={place} onPlace={setPlace} opening={opening} onOpen={open} />
+  return (
+    <>
+      {id ? (
+        <Workspace key={id} onOpen={open} />
+      ) : (
+        <TourList place={place} onPlace={setPlace} opening={opening} onOpen={open} />
+      )}
+      <InterruptedPublication />
+    </>
   );
 }
 

@@ -9,6 +9,7 @@ import { VrAssetsProvider } from '../viewer/assets.tsx';
 import type { PanoramaController } from '../viewer/panorama/panoramaController.ts';
 import { startSceneOfType } from '../viewer/viewerTour.ts';
 import { SettingsPanel } from './panels/SettingsPanel.tsx';
+import { PublishButton } from './publishing/PublishButton.tsx';
 import { SaveState } from './SaveState.tsx';
 import { SourceBanner } from './SourceBanner.tsx';
 import { SceneList } from './scenes/SceneList.tsx';
@@ -127,6 +128,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
               disabled={!canRedo || isReadOnly}
               onClick={tourSession.redo}
             />
+            <PublishButton project={project} />
             <Button icon={Play} variant="primary" disabled={!value.scene} onClick={() => setPreviewing(true)}>
               {t('preview.open')}
             </Button>

@@ -1,4 +1,4 @@
-import { Copy, FolderOpen, Plus, Trash2 } from 'lucide-react';
+import { Copy, FolderOpen, Globe, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VrProjectListEntry, VrTeamProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
@@ -22,6 +22,7 @@ import {
 import { contextMenuHandlers, MoreButton, RefreshButton } from '../../../ui/rowControls.tsx';
 import { timeAgo } from '../../../ui/timeAgo.ts';
 import { VrAssetsProvider } from '../../viewer/assets.tsx';
+import { PublishedPages } from '../publishing/PublishedPages.tsx';
 import { builderAssets } from '../tour/builderAssets.ts';
 import { failureText } from '../tour/failureText.ts';
 import { createTour, type OpenTarget } from '../tour/openTour.ts';
@@ -46,7 +47,7 @@ export interface TourListProps {
 }
 
 export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
-  const { t, i18n } = useTranslation(['vrBuilder', 'common']);
+  const { t, i18n } = useTranslation(['vrBuilder', 'common', 'vrPublishing']);
   const language = useViewerLanguage();
   const organizationId = place === OWN_TOURS ? undefined : place;
   const [membership] = useLoaded(() => teams.read());
@@ -56,6 +57,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   });
   const [menu, setMenu] = useState<{ entry: Entry; anchor: MenuAnchor } | null>(null);
   const [isBusy, setBusy] = useState(false);
+  const [isShowingPages, setShowingPages] = useState(false);
 
   const windowTitle = t('title');
   useEffect(() => {
@@ -81,9 +83,13 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       await reload();
     }, t('list.duplicateFailed'));
   const remove = async (entry: Entry) => {
+    // Without an answer the tour can still be deleted: its page has nothing to do with the copy here.
+    const check = { ...targetOf(entry), checkOnly: true };
+    const answer = await invokeMain('vr-builder:delete-project', check).catch(() => null);
+    const isPublished = answer?.success === true && answer.published === true;
     const isAgreed = await confirm({
       title: t('list.deleteTitle', { name: entry.title }),
-      message: t('list.deleteDetail'),
+      message: isPublished ? `${t('list.deleteDetail')} ${t('vrPublishing:deleteDetail')}` : t('list.deleteDetail'),
       confirmLabel: t('actions.delete'),
       danger: true,
     });
@@ -119,6 +125,9 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
               onChange={(value) => value && onPlace(value)}
             />
           )}
+          <Button icon={Globe} onClick={() => setShowingPages(true)}>
+            {t('vrPublishing:manage')}
+          </Button>
           <RefreshButton refresh={reload} />
           {entries.length > 0 && createButton}
         </VrTopBar>
@@ -181,6 +190,9 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
             </ul>
           </ListState>
         </main>
+        {isShowingPages && (
+          <PublishedPages organizationId={organizationId ?? null} onClose={() => setShowingPages(false)} />
+        )}
         <PointMenu
           anchor={menu?.anchor ?? null}
           onClose={() => setMenu(null)}

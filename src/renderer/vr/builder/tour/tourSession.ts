@@ -1,7 +1,7 @@
 /** The tour that is open in the builder: its document, undo, and saving to the main process. */
 import { createStore, useStore } from 'zustand';
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
-import type { VrReply, VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.ts';
+import type { VrPersonalSourceSession, VrReply, VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
@@ -149,6 +149,15 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       future = [];
       saved = project;
       show(project);
+    },
+
+    /** The tour has a cloud copy from now on. */
+    attachSource({ projectId, source, status }: VrPersonalSourceSession): void {
+      const { project } = store.getState();
+      if (project?.id !== projectId || !source) return;
+      const bound = { ...project, personalSource: source };
+      if (saved === project) saved = bound;
+      store.setState({ project: bound, source: sourceOf(status) });
     },
 
     undo: () => step(past, future),

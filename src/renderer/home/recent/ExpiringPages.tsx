@@ -1,0 +1,28 @@
+import { useTranslation } from 'react-i18next';
+import { useLoaded } from '../../platform/useLoaded.ts';
+import { Badge } from '../../ui/index.ts';
+import { openVrBuilder } from '../../vr/openVrBuilder.ts';
+import { SectionHome } from '../SectionHome.tsx';
+import styles from './ExpiringPages.module.css';
+import { readExpiringPages } from './expiringPages.ts';
+
+/** Nothing while no page is about to expire, and when that can't be told. */
+export function ExpiringPages() {
+  const { t } = useTranslation();
+  const [loaded] = useLoaded(readExpiringPages);
+  if (loaded.status !== 'ready' || loaded.value.length === 0) return null;
+  return (
+    <SectionHome title={t('home.expiringPages')}>
+      <ul className={styles.expiring}>
+        {loaded.value.map(({ id, title, daysLeft }) => (
+          <li key={id}>
+            <button type="button" onClick={() => void openVrBuilder()}>
+              <span>{title}</span>
+              <Badge tone={daysLeft <= 2 ? 'danger' : 'neutral'}>{t('home.daysLeft', { count: daysLeft })}</Badge>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </SectionHome>
+  );
+}

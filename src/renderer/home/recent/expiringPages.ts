@@ -1,0 +1,37 @@
+/** Published tours that are online for a few more days only. */
+import type { VrPublishedPage } from '../../../shared/channels/vrBuilder.ts';
+import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
+import { invokeMain, isFlagOn } from '../../bridge/index.ts';
+import { createTeamMembership } from '../../project/teams/teamMembership.ts';
+
+export interface ExpiringPage {
+  id: string;
+  projectId: string;
+  title: string;
+  expiresAt: string;
+  daysLeft: number;
+}
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const WARNING_DAYS = 7;
+
+/** The one that ends first comes first. */
+export function expiringPagesOf(pages: readonly VrPublishedPage[], now = Date.now()): ExpiringPage[] {
+  return pages
+    .filter((page) => isActivePublishRow(page, now))
+    .map(({ id, projectId, title, slug, expiresAt }) => {
+      const daysLeft = Math.ceil((Date.parse(expiresAt) - now) / DAY_MS);
+      return { id, projectId, title: title || slug, expiresAt, daysLeft };
+    })
+    .filter(({ daysLeft }) => daysLeft <= WARNING_DAYS)
+    .sort((one, other) => (one.expiresAt < other.expiresAt ? -1 : 1));
+}
+
+/** The user's own pages and those of their teams. */
+export async function readExpiringPages(): Promise<ExpiringPage[]> {
+  if (!isFlagOn('VR_PUBLISH_V2_DESKTOP_ENABLED')) return [];
+  const { organizations } = await createTeamMembership({ onChanged: () => {} }).read();
+  const owners = [{}, ...organizations.map(({ organizationId }) => ({ organizationId }))];
+  const answers = await Promise.all(owners.map((owner) => invokeMain('vr-builder:published-pages', owner)));
+  return expiringPagesOf(answers.flatMap((answer) => (answer.success ? answer.pages : [])));
+}

@@ -1,0 +1,21 @@
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Dialog } from '../../../ui/index.ts';
+import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
+
+/** Offered when the builder opens, before anything else: until it is finished, nothing new can be published. */
+export function InterruptedPublication() {
+  const { t } = useTranslation('vrPublishing');
+  const [isShown, setShown] = useState(false);
+  useEffect(() => {
+    // Without an answer, the publish dialog asks again.
+    void hasInterruptedPublication().then(setShown, () => undefined);
+  }, []);
+  const close = () => setShown(false);
+  if (!isShown) return null;
+  return (
+    <Dialog open title={t('title')} onClose={close}>
+      <Recovery onDone={close} onLater={close} />
+    </Dialog>
+  );
+}

@@ -1,0 +1,121 @@
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
+import { Button, Dialog, ListState, Message, Progress } from '../../../ui/index.ts';
+import { PublishForm } from './PublishForm.tsx';
+import { cancelPublication, dismissPublication, publication } from './publication.ts';
+import { copyLink, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
+import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
+import { teams } from './teams.ts';
+
+export function PublishDialog({
+  project,
+  onClose,
+  onManage,
+}: {
+  project: VrProject;
+  onClose: () => void;
+  onManage: () => void;
+}) {
+  const { t } = useTranslation(['vrPublishing', 'common']);
+  const state = useStore(publication);
+  const organizationId = project.teamSource?.organizationId ?? null;
+  const [loaded, reload] = useLoaded(async () => {
+    const [capability, isInterrupted, { items, publicOrigin }, { organizations }] = await Promise.all([
+      invokeMain('vr-builder:publish-v2-capability').then(publishAnswerOf),
+      hasInterruptedPublication(),
+      invokeMain('vr-builder:publish-v2-list', { organizationId }).then(publishAnswerOf),
+      teams.read(),
+    ]);
+    if (!capability.createEnabled) throw codedError('vr_publish_disabled');
+    const team = organizations.find((team) => team.organizationId === organizationId);
+    return { isInterrupted, pages: items, publicOrigin, teamName: team?.name ?? null };
+  });
+  const close = () => {
+    dismissPublication();
+    onClose();
+  };
+
+  if (state.status === 'running') {
+    const { stage, percent, files, isCanceling, canCancel } = state;
+    return (
+      <Dialog
+        open
+        title={t('title')}
+        onClose={close}
+        actions={<Button onClick={close}>{t('common:actions.close')}</Button>}
+      >
+        <Progress
+          label={isCanceling ? t('canceling') : t(`stages.${stage}`)}
+          percent={percent}
+          {...(files && { detail: t('files', files) })}
+          {...(canCancel && !isCanceling && { onCancel: cancelPublication })}
+        />
+        <p>{t('background')}</p>
+      </Dialog>
+    );
+  }
+  if (state.status === 'done') {
+    return (
+      <Dialog
+        open
+        title={t('done')}
+        onClose={close}
+        actions={
+          <>
+            <Button onClick={() => void copyLink(state.url)}>{t('copyLink')}</Button>
+            <Button variant="primary" onClick={() => openLink(state.url)}>
+              {t('open')}
+            </Button>
+          </>
+        }
+      >
+        <p style={{ userSelect: 'text', overflowWrap: 'anywhere' }}>{state.url}</p>
+        <p>{t('doneDetail')}</p>
+      </Dialog>
+    );
+  }
+  if (state.status === 'failed') {
+    const goOn = () => {
+      dismissPublication();
+      void reload();
+    };
+    return (
+      <Dialog
+        open
+        title={t('failures.title')}
+        onClose={close}
+        actions={
+          <Button variant="primary" onClick={goOn}>
+            {t('retry')}
+          </Button>
+        }
+      >
+        <p role="alert">{publishFailureText(state.code)}</p>
+      </Dialog>
+    );
+  }
+  return (
+    <Dialog open title={t('title')} onClose={close} width={480}>
+      <ListState
+        status={loaded.status}
+        failure={t('loadFailed')}
+        onRetry={() => void reload()}
+        isEmpty={false}
+        empty={null}
+      >
+        {loaded.status === 'ready' &&
+          (loaded.value.isInterrupted ? (
+            <Recovery onDone={() => void reload()} onLater={close} />
+          ) : Object.keys(project.scenes).length === 0 ? (
+            <Message title={t('empty')} />
+          ) : (
+            <PublishForm project={project} {...loaded.value} onManage={onManage} />
+          ))}
+      </ListState>
+    </Dialog>
+  );
+}

@@ -1,0 +1,156 @@
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { VrPublishedPage } from '../../../../shared/channels/vrBuilder.ts';
+import type { VrProject } from '../../../../shared/vr/model.ts';
+import {
+  calculatePublishExpiresAt,
+  isActivePublishRow,
+  VR_PUBLISH_ALLOWED_MONTHS,
+} from '../../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
+import {
+  normalizeSlug,
+  VR_PUBLISH_SLUG_MAX_LENGTH,
+  VR_PUBLISH_SLUG_MIN_LENGTH,
+  validateSlug,
+} from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { Button, Form, Radio, SegmentedControl, TextButton, TextField } from '../../../ui/index.ts';
+import styles from './Publishing.module.css';
+import { startPublication } from './publication.ts';
+import { publishAnswerOf } from './publishCalls.ts';
+
+export interface PublishFormProps {
+  project: VrProject;
+  /** Of whoever owns the tour. */
+  pages: readonly VrPublishedPage[];
+  publicOrigin: string;
+  teamName: string | null;
+  onManage: () => void;
+}
+
+const NEW_ADDRESS = '';
+const CHECK_DELAY_MS = 400;
+
+export function PublishForm({ project, pages, publicOrigin, teamName, onManage }: PublishFormProps) {
+  const { t, i18n } = useTranslation('vrPublishing');
+  const own = pages.filter((page) => page.projectId === project.id && isActivePublishRow(page));
+  /** The slug of the page to update. */
+  const [target, setTarget] = useState(own[0]?.slug ?? NEW_ADDRESS);
+  const [slug, setSlug] = useState(() => suggestSlug(project.title ?? ''));
+  const [months, setMonths] = useState<number>(VR_PUBLISH_ALLOWED_MONTHS[0]);
+  const [hasTyped, setTyped] = useState(false);
+  const isNew = target === NEW_ADDRESS;
+  const problem = useSlugProblem(project.id, isNew ? slug : null);
+  const expiresAt = calculatePublishExpiresAt(Date.now(), months);
+  const date = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'long' }).format(new Date(expiresAt));
+
+  const publish = () => {
+    setTyped(true);
+    if (isNew && (problem || !validateSlug(slug).ok)) return;
+    void startPublication({
+      ...{ projectId: project.id, months },
+      ...{ slug: isNew ? slug : target, mode: isNew ? 'new' : 'republish' },
+    });
+  };
+
+  return (
+    <Form onSubmit={publish}>
+      <p className={styles.owner}>
+        <span>{t('destination')}</span>
+        <strong>{teamName === null ? t('ownPages') : t('teamPages', { name: teamName })}</strong>
+      </p>
+      {own.length > 0 && (
+        <Radio.Group label={t('address')} value={target} onChange={setTarget}>
+          {own.map((page) => (
+            <Radio key={page.id} mt={8} value={page.slug} label={addressOf(publicOrigin, page.slug)} />
+          ))}
+          <Radio mt={8} value={NEW_ADDRESS} label={t('newAddress')} />
+        </Radio.Group>
+      )}
+      {isNew && (
+        <TextField
+          label={t('slug')}
+          value={slug}
+          onChange={(value) => {
+            setTyped(true);
+            setSlug(value);
+          }}
+          maxLength={VR_PUBLISH_SLUG_MAX_LENGTH}
+          spellCheck={false}
+          autoComplete="off"
+          hint={validateSlug(slug).ok ? addressOf(publicOrigin, slug) : t('slugHint')}
+          error={hasTyped && problem ? t(`slugs.${problem}`) : null}
+        />
+      )}
+      <div className={styles.period}>
+        <span id="publish-period">{t('period')}</span>
+        <SegmentedControl
+          fullWidth
+          aria-labelledby="publish-period"
+          data={VR_PUBLISH_ALLOWED_MONTHS.map((count) => ({ value: String(count), label: t('months', { count }) }))}
+          value={String(months)}
+          onChange={(value) => setMonths(Number(value))}
+        />
+        <p className={styles.hint}>{t('until', { date })}</p>
+      </div>
+      <div className={styles.foot}>
+        <TextButton onClick={onManage}>{t('manage')}</TextButton>
+        <Button type="submit" variant="primary">
+          {t(isNew ? 'start' : 'startUpdate')}
+        </Button>
+      </div>
+    </Form>
+  );
+}
+
+const PROBLEMS = [
+  'slug_required',
+  'slug_lowercase_required',
+  'slug_reserved',
+  'slug_too_short',
+  'slug_too_long',
+  'slug_invalid_characters',
+  'slug_invalid_hyphen_position',
+  'slug_consecutive_hyphen',
+  'slug_taken',
+  'project_mismatch',
+  'publish_gc_deleted',
+  'publish_inactive',
+  'publish_expired',
+] as const;
+type SlugProblem = (typeof PROBLEMS)[number] | null;
+
+/** What is wrong with the slug: at once where its form tells, and a moment later whether it is taken. */
+function useSlugProblem(projectId: string, slug: string | null): SlugProblem {
+  const [taken, setTaken] = useState<{ slug: string; code: SlugProblem } | null>(null);
+  const code = slug === null ? null : validateSlug(slug).code;
+  useEffect(() => {
+    if (slug === null || code) return;
+    let isWanted = true;
+    const timer = setTimeout(async () => {
+      // Without an answer the server says it when the tour is published.
+      const answer = await invokeMain('vr-builder:publish-v2-slug', { projectId, slug }).then(
+        publishAnswerOf,
+        () => null,
+      );
+      const known = PROBLEMS.find((problem) => problem === answer?.code) ?? null;
+      if (isWanted) setTaken({ slug, code: known });
+    }, CHECK_DELAY_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [projectId, slug, code]);
+  return code ?? (taken?.slug === slug ? taken.code : null);
+}
+
+/** Korean titles leave nothing of an address. */
+function suggestSlug(title: string): string {
+  const slug = normalizeSlug(title).slice(0, VR_PUBLISH_SLUG_MAX_LENGTH).replace(/-$/, '');
+  if (slug.length >= VR_PUBLISH_SLUG_MIN_LENGTH && validateSlug(slug).ok) return slug;
+  return `tour-${crypto.randomUUID().slice(0, 6)}`;
+}
+
+function addressOf(origin: string, slug: string): string {
+  return `${origin.replace(/^https?:\/\//, '')}/${slug}`;
+}

@@ -1,0 +1,142 @@
+import { ChartNoAxesColumn, Copy, ExternalLink, Pause, Play } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { VrPublishedPage } from '../../../../shared/channels/vrBuilder.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
+import {
+  addToast,
+  Badge,
+  Dialog,
+  IconButton,
+  ListState,
+  type MenuAnchor,
+  Message,
+  PointMenu,
+  Select,
+} from '../../../ui/index.ts';
+import { MoreButton } from '../../../ui/rowControls.tsx';
+import { dayOf } from '../../../ui/timeAgo.ts';
+import styles from './Publishing.module.css';
+import { copyLink, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
+import { ReportDialog } from './ReportDialog.tsx';
+import { teams } from './teams.ts';
+
+const OWN_PAGES = 'own';
+
+/** All pages of the user or of a team, whichever tour is open. */
+export function PublishedPages({
+  organizationId = null,
+  onClose,
+}: {
+  organizationId?: string | null;
+  onClose: () => void;
+}) {
+  const { t } = useTranslation('vrPublishing');
+  const [owner, setOwner] = useState(organizationId ?? OWN_PAGES);
+  const [membership] = useLoaded(() => teams.read());
+  const [menu, setMenu] = useState<{ page: VrPublishedPage; anchor: MenuAnchor } | null>(null);
+  const [report, setReport] = useState<VrPublishedPage | null>(null);
+  const [pages, reload] = useLoaded(async () => {
+    const selection = { organizationId: owner === OWN_PAGES ? null : owner };
+    const { items } = publishAnswerOf(await invokeMain('vr-builder:publish-v2-list', selection));
+    return { owner, items };
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another owner has other pages
+  useEffect(() => void reload(), [reload, owner]);
+
+  const setPaused = async ({ slug, organizationId }: VrPublishedPage, paused: boolean) => {
+    const request = { slug, paused, ...(organizationId && { organizationId }) };
+    await invokeMain('vr-builder:publish-v2-visibility', request)
+      .then(publishAnswerOf)
+      .catch((error) => {
+        const message = publishFailureText(messageOf(error));
+        addToast({ type: 'error', title: t('pages.changeFailed'), message });
+      });
+    await reload();
+  };
+
+  const organizations = membership.status === 'ready' ? membership.value.organizations : [];
+  const isOther = pages.status === 'ready' && pages.value.owner !== owner;
+  const items = pages.status === 'ready' && !isOther ? pages.value.items : [];
+  if (report) return <ReportDialog page={report} onClose={() => void reload().then(() => setReport(null))} />;
+  return (
+    <Dialog open title={t('pages.title')} onClose={onClose} width={560}>
+      {organizations.length > 0 && (
+        <Select
+          className={styles.place}
+          aria-label={t('pages.owner')}
+          allowDeselect={false}
+          data={[
+            { value: OWN_PAGES, label: t('ownPages') },
+            ...organizations.map((team) => ({ value: team.organizationId, label: team.name })),
+          ]}
+          value={owner}
+          onChange={(value) => value && setOwner(value)}
+        />
+      )}
+      <ListState
+        status={isOther ? 'loading' : pages.status}
+        failure={t('pages.failed')}
+        onRetry={() => void reload()}
+        isEmpty={items.length === 0}
+        empty={<Message title={t('pages.empty')} detail={t('pages.emptyDetail')} />}
+      >
+        <ul className={styles.pages}>
+          {items.map((page) => (
+            <li key={page.id}>
+              <div className={styles.page}>
+                <p className={styles.name} title={page.title}>
+                  {page.title || page.slug}
+                </p>
+                <p className={styles.hint} title={page.url}>
+                  {page.url.replace(/^https?:\/\//, '')}
+                </p>
+                <p className={styles.facts}>
+                  <PageState page={page} />
+                  <span>{t('pages.visits', { count: page.visits })}</span>
+                  {page.leads > 0 && <span>{t('pages.leads', { count: page.leads })}</span>}
+                </p>
+              </div>
+              <div className={styles.controls}>
+                <IconButton icon={ExternalLink} label={t('open')} onClick={() => openLink(page.url)} />
+                <IconButton icon={Copy} label={t('copyLink')} onClick={() => void copyLink(page.url)} />
+                <MoreButton
+                  label={t('pages.more', { name: page.title || page.slug })}
+                  isOpen={menu?.page.id === page.id}
+                  onOpen={(anchor) => setMenu({ page, anchor })}
+                  onClose={() => setMenu(null)}
+                />
+              </div>
+            </li>
+          ))}
+        </ul>
+      </ListState>
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        onClose={() => setMenu(null)}
+        groups={() => {
+          if (!menu) return [];
+          const { page } = menu;
+          const pause = page.paused
+            ? { label: t('pages.resume'), icon: Play, run: () => void setPaused(page, false) }
+            : { label: t('pages.pause'), icon: Pause, run: () => void setPaused(page, true) };
+          const openReport = { label: t('pages.report'), icon: ChartNoAxesColumn, run: () => setReport(page) };
+          return [{ entries: page.status === 'active' ? [pause, openReport] : [openReport] }];
+        }}
+      />
+    </Dialog>
+  );
+}
+
+function PageState({ page: { status, paused, expiresAt } }: { page: VrPublishedPage }) {
+  const { t, i18n } = useTranslation('vrPublishing');
+  if (status === 'expired') return <Badge tone="neutral">{t('pages.expired')}</Badge>;
+  return (
+    <>
+      {paused && <Badge tone="accent">{t('pages.paused')}</Badge>}
+      <span>{t('pages.until', { date: dayOf(expiresAt, i18n.language) })}</span>
+    </>
+  );
+}

@@ -1,0 +1,38 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { invokeMain, useMainEvent } from '../../../bridge/index.ts';
+import { addToast, Button, Message, Progress } from '../../../ui/index.ts';
+import { publishAnswerOf, publishFailureText } from './publishCalls.ts';
+
+export async function hasInterruptedPublication(): Promise<boolean> {
+  return publishAnswerOf(await invokeMain('vr-builder:publish-v2-pending')).pending;
+}
+
+/** Finishes what was interrupted. `onDone` also when that was no longer possible: then it is given up. */
+export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () => void }) {
+  const { t } = useTranslation('vrPublishing');
+  const [percent, setPercent] = useState<number | null>(null);
+  useMainEvent('vr-builder:publish-v2-progress', (progress) => setPercent(progress.percent));
+
+  const run = async () => {
+    setPercent(0);
+    try {
+      publishAnswerOf(await invokeMain('vr-builder:publish-v2-recover'));
+      addToast({ type: 'success', message: t('recovery.done') });
+    } catch (error) {
+      addToast({ type: 'error', title: t('recovery.failed'), message: publishFailureText(messageOf(error)) });
+    }
+    setPercent(null);
+    onDone();
+  };
+  if (percent !== null) return <Progress label={t('stages.recovering')} percent={percent} />;
+  return (
+    <Message title={t('recovery.title')} detail={t('recovery.detail')}>
+      <Button onClick={onLater}>{t('recovery.later')}</Button>
+      <Button variant="primary" onClick={() => void run()}>
+        {t('recovery.run')}
+      </Button>
+    </Message>
+  );
+}

@@ -1,0 +1,88 @@
+/** The publication that runs now. It goes on while its dialog is closed, and the dialog finds it again. */
+import { createStore } from 'zustand/vanilla';
+import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
+import { tourSession } from '../tour/tourSession.ts';
+import { publishAnswerOf } from './publishCalls.ts';
+
+export interface PublishRequest {
+  projectId: string;
+  slug: string;
+  months: number;
+  mode: 'new' | 'republish';
+}
+
+export type PublicationState =
+  | { status: 'idle' }
+  | {
+      status: 'running';
+      projectId: string;
+      stage: VrPublishProgress['stage'];
+      percent: number;
+      files: { completed: number; total: number } | null;
+      isCanceling: boolean;
+      canCancel: boolean;
+    }
+  | { status: 'done'; projectId: string; url: string }
+  | { status: 'failed'; projectId: string; code: string };
+
+export const publication = createStore<PublicationState>(() => ({ status: 'idle' }));
+
+/** A new page is published in two rounds, each of which counts to 100. */
+export function overallPercent(percent: number, round: number, rounds: number): number {
+  return Math.round(((round - 1) * 100 + Math.min(100, percent)) / rounds);
+}
+
+export async function startPublication({ projectId, slug, months, mode }: PublishRequest): Promise<void> {
+  const rounds = mode === 'new' ? 2 : 1;
+  let round = 1;
+  let last: VrPublishProgress['stage'] = 'preparing';
+  const show = ({ stage, percent, completed, total }: VrPublishProgress) => {
+    if (last === 'finalizing' && stage === 'preparing') round = Math.min(rounds, round + 1);
+    last = stage;
+    const held = publication.getState();
+    const isCanceling = held.status === 'running' && held.isCanceling;
+    publication.setState({
+      ...{ status: 'running', projectId, stage, isCanceling },
+      percent: overallPercent(percent, round, rounds),
+      files: stage === 'uploading' && total > 0 ? { completed, total } : null,
+      // In its second round a new page is online already.
+      canCancel: stage !== 'finalizing' && stage !== 'completed' && round === 1,
+    });
+    if (isCanceling) void askToCancel(projectId);
+  };
+  show({ stage: 'preparing', percent: 0, completed: 0, total: 0 });
+  const stopListening = onMainEvent('vr-builder:publish-v2-progress', (_event, progress) => show(progress));
+  try {
+    if (!(await tourSession.flush())) throw new Error('vr_save_failed');
+    const request = { projectId, slug, months, mode };
+    const result = publishAnswerOf(await invokeMain('vr-builder:publish-v2-start', request));
+    if (result.personalSourceSession) tourSession.attachSource(result.personalSourceSession);
+    publication.setState({ status: 'done', projectId, url: result.publishUrl ?? '' }, true);
+  } catch (error) {
+    const code = messageOf(error);
+    publication.setState(
+      code === 'vr_publish_cancelled' ? { status: 'idle' } : { status: 'failed', projectId, code },
+      true,
+    );
+  } finally {
+    stopListening();
+  }
+}
+
+/** Between two steps there may be nothing to cancel; then it is asked again with the next one. */
+export function cancelPublication(): void {
+  const running = publication.getState();
+  if (running.status !== 'running') return;
+  publication.setState({ ...running, isCanceling: true });
+  void askToCancel(running.projectId);
+}
+
+export function dismissPublication(): void {
+  if (publication.getState().status !== 'running') publication.setState({ status: 'idle' }, true);
+}
+
+async function askToCancel(projectId: string): Promise<void> {
+  await invokeMain('vr-builder:publish-v2-cancel', { projectId }).catch(() => null); // The next step asks again.
+}

@@ -1,0 +1,3 @@
+import { createTeamMembership } from '../../../project/teams/teamMembership.ts';
+
+export const teams = createTeamMembership({ onChanged: () => {} });
