@@ -67,7 +67,7 @@ function Choice({ label, children, ...rest }: { label: string; children: ReactNo
 
 const SHAPE_SIDE = 12;
 
-function AspectShape({ aspect }: { aspect: string }) {
+export function AspectShape({ aspect }: { aspect: string }) {
   const [width = 1, height = 1] = aspect.split(':').map(Number);
   const scale = SHAPE_SIDE / Math.max(width, height);
   return <span className={styles.shape} style={{ width: width * scale, height: height * scale }} aria-hidden />;
@@ -75,12 +75,12 @@ function AspectShape({ aspect }: { aspect: string }) {
 
 interface ReferencesProps extends CreateFieldProps {
   assets: Pick<BoardAssets, 'loadAsset'>;
-  /** A picture that can be added with one press. */
-  offered: CreateReference | null;
+  /** Adds the picture that is selected on the board. */
+  addSelected: (() => void) | null;
 }
 
 /** Pictures beside the words, each with what it is for. */
-export function References({ assets, offered, settings, onChange }: ReferencesProps) {
+export function References({ assets, addSelected, settings, onChange }: ReferencesProps) {
   const { t } = useTranslation('textToImage');
   const takes = CREATE_MODELS.find(({ id }) => id === settings.model)?.takesReferences === true;
   if (!takes) return null;
@@ -120,8 +120,8 @@ export function References({ assets, offered, settings, onChange }: ReferencesPr
           </Popover.Dropdown>
         </Popover>
       ))}
-      {offered && references.length < MOST_REFERENCES && (
-        <button type="button" className={styles.offered} onClick={() => change([...references, offered])}>
+      {addSelected && references.length < MOST_REFERENCES && (
+        <button type="button" className={styles.offered} onClick={addSelected}>
           <ImagePlus size={14} strokeWidth={1.6} aria-hidden />
           {t('addSelected')}
         </button>

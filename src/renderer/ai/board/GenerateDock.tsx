@@ -3,6 +3,7 @@ import { ArrowUp, History, Maximize2, X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { BoardNode } from '../../../shared/board/model.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
 import { selectedItems } from '../../board/canvas/selection.ts';
 import { takeFocus } from '../../board/keyboard/followKeys.ts';
@@ -13,8 +14,16 @@ import { startRun } from '../run/runs.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
 import { AspectChoice, ModelChoice, References } from './CreateFields.tsx';
 import styles from './GenerateDock.module.css';
-import { changeSettings, closeDock, generateDock, offeredReference, useSettingsOn } from './generateDock.ts';
+import {
+  addReference,
+  changeSettings,
+  closeDock,
+  generateDock,
+  offeredPicture,
+  useSettingsOn,
+} from './generateDock.ts';
 import { placeInView } from './places.ts';
+import { withShownPicture } from './shownPicture.ts';
 
 export function GenerateDock() {
   const isOpen = useStore(generateDock, (dock) => dock.isOpen);
@@ -35,6 +44,7 @@ function Dock() {
   const frame = useRef<HTMLFormElement>(null);
   const selected = selectedItems(scene, selection).map(({ node }) => node);
   const isReady = settings.prompt.trim() !== '';
+  const offered = offeredPicture(selected, settings.references);
   const fields = { boardId, settings, onChange: changeSettings };
 
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
@@ -43,6 +53,12 @@ function Dock() {
     const board = frame.current?.closest<HTMLElement>('[data-board-canvas]');
     closeDock();
     if (board) takeFocus(board);
+  }
+
+  /** As the board shows it, also if it is rotated there. */
+  function addPicture(node: BoardNode): void {
+    const label = typeof node.data.label === 'string' ? node.data.label : '';
+    void withShownPicture(canvas, node, (assetId) => addReference({ assetId, label, refPrompt: '' }));
   }
 
   function generate(): void {
@@ -87,7 +103,7 @@ function Dock() {
       <div className={styles.settings}>
         <ModelChoice {...fields} />
         <AspectChoice {...fields} />
-        <References {...fields} assets={canvas.assets} offered={offeredReference(selected, settings.references)} />
+        <References {...fields} assets={canvas.assets} addSelected={offered && (() => addPicture(offered))} />
         <span className={styles.gap} />
         <IconButton
           icon={History}

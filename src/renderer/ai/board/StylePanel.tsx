@@ -1,15 +1,18 @@
-import { ImageUp } from 'lucide-react';
+import { ImageUp, Maximize2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { selectedItems } from '../../board/canvas/selection.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
-import { Button, Message, SegmentedControl, SidePanel, TextField } from '../../ui/index.ts';
+import { addToast, Button, IconButton, Message, SidePanel, TextField } from '../../ui/index.ts';
+import { openToolWith } from '../kit/page/openToolWith.ts';
+import { completeStyle } from '../kit/presets/presetGroups.ts';
+import { StyleChoice } from '../kit/presets/StyleChoice.tsx';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
-import { IMG2STYLE_STYLE_CATEGORIES, STYLE_PRESETS } from '../tools/stylePresets.ts';
-import type { StyliseSettings } from '../tools/stylise.ts';
+import { readStyliseSettings, type StyliseSettings } from '../tools/stylise.ts';
 import { isImageToolSourceNode } from './generateDock.ts';
 import styles from './panels.module.css';
 import { runTool } from './runTool.ts';
@@ -23,22 +26,24 @@ export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
 }
 
 function Styles({ canvas }: { canvas: BoardCanvasCore }) {
-  const { t } = useTranslation(['img2style', 'tools']);
+  const { t } = useTranslation(['img2style', 'tools', 'aiTools']);
   const scene = useStore(canvas.state, (state) => state.scene);
   const selection = useStore(canvas.state, (state) => state.selection);
-  const [chosen, setChosen] = useState<Omit<StyliseSettings, 'presetId'> & { presetId: string | null }>({
-    presetId: null,
-    domain: 'interior',
-    wishes: '',
-    size: '1K',
-  });
+  const [settings, setSettings] = useState(() => readStyliseSettings({}));
+  const change = (changes: Partial<StyliseSettings>) => setSettings({ ...settings, ...changes });
+  const { style, domain, wishes } = settings;
   const selected = selectedItems(scene, selection);
   const [item] = selected.length === 1 ? selected.filter(({ node }) => isImageToolSourceNode(node)) : [];
-  const assetId = item && pictureOf(item.node).assetId;
+  const picture = item && pictureOf(item.node);
 
-  function apply(): void {
-    const { presetId, wishes } = chosen;
-    if (item && presetId) runTool(canvas, item, 'stylise', { ...chosen, presetId, wishes: wishes.trim() });
+  async function apply(): Promise<void> {
+    if (!item || !style) return;
+    try {
+      runTool(canvas, item, 'stylise', { ...settings, style: await completeStyle(style) });
+    } catch (error) {
+      console.warn('[ai] a style could not be read:', messageOf(error));
+      addToast({ type: 'error', message: t('aiTools:presets.failed') });
+    }
   }
 
   return (
@@ -46,78 +51,50 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
       open
       onClose={() => showPanel(null)}
       title={t('tools:ai.stylise')}
+      tools={
+        <IconButton
+          icon={Maximize2}
+          size="sm"
+          label={t('aiTools:openPage')}
+          onClick={() => void openToolWith(canvas, item?.node ?? null, 'stylise', settings)}
+        />
+      }
       footer={
         <form
           className={styles.footer}
           onSubmit={(event) => {
             event.preventDefault();
-            apply();
+            void apply();
           }}
         >
           <TextField
             aria-label={t('wishes')}
             placeholder={t('wishes')}
             maxLength={500}
-            value={chosen.wishes}
-            onChange={(wishes) => setChosen({ ...chosen, wishes })}
+            value={wishes}
+            onChange={(next) => change({ wishes: next })}
           />
-          <Button type="submit" variant="primary" disabled={!chosen.presetId || !item}>
+          <Button type="submit" variant="primary" disabled={!style || !item}>
             {t('run')}
           </Button>
         </form>
       }
     >
       <div className={styles.stylePanel}>
-        {assetId ? (
-          <div className={styles.source} key={assetId}>
-            <Thumbnail assets={canvas.assets} assetId={assetId} />
+        {picture?.assetId ? (
+          <div className={styles.source} key={picture.assetId}>
+            <Thumbnail assets={canvas.assets} assetId={picture.assetId} turns={picture.turns} />
           </div>
         ) : (
           <Message icon={ImageUp} title={t('selectPicture')} />
         )}
-        <SegmentedControl
-          fullWidth
-          value={chosen.domain}
-          onChange={(domain) => setChosen({ ...chosen, domain })}
-          data={[
-            { value: 'interior', label: t('domains.interior') },
-            { value: 'architecture', label: t('domains.architecture') },
-          ]}
+        <StyleChoice
+          domain={domain}
+          chosenId={style?.id ?? null}
+          onDomain={(next) => change({ domain: next })}
+          onChoose={(next) => change({ style: next })}
         />
-        {IMG2STYLE_STYLE_CATEGORIES.map((category) => (
-          <section key={category} className={styles.styles} aria-label={t(`categories.${category}`)}>
-            <h3>{t(`categories.${category}`)}</h3>
-            {STYLE_PRESETS.filter((preset) => preset.category === category).map((preset) => (
-              <StyleTile
-                key={preset.id}
-                preset={preset}
-                isChosen={preset.id === chosen.presetId}
-                onChoose={() => setChosen({ ...chosen, presetId: preset.id })}
-              />
-            ))}
-          </section>
-        ))}
       </div>
     </SidePanel>
-  );
-}
-
-interface StyleTileProps {
-  preset: (typeof STYLE_PRESETS)[number];
-  isChosen: boolean;
-  onChoose: () => void;
-}
-
-function StyleTile({ preset: { name, colours }, isChosen, onChoose }: StyleTileProps) {
-  const { i18n } = useTranslation();
-  return (
-    <button type="button" className={styles.style} aria-pressed={isChosen} onClick={onChoose}>
-      <span className={styles.colours} aria-hidden>
-        {colours.map((colour) => (
-          <i key={colour} style={{ backgroundColor: colour }} />
-        ))}
-      </span>
-      {i18n.language === 'ko' ? name.ko : name.en}
-    </button>
   );
 }

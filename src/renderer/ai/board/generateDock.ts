@@ -46,10 +46,15 @@ export function isImageToolSourceNode(node: BoardNode): boolean {
 const IMAGE_NODE_TYPES = new Set(['mediaNode', 'referenceNode', 'sourceNode', 'renderNode']);
 
 /** The one selected picture, as long as it isn't among the references. */
-export function offeredReference(selected: readonly BoardNode[], taken: readonly CreateReference[]) {
+export function offeredPicture(selected: readonly BoardNode[], taken: readonly CreateReference[]): BoardNode | null {
   const [node] = selected;
   if (selected.length !== 1 || !node || !isImageToolSourceNode(node)) return null;
-  const assetId = String(pictureOf(node).assetId);
-  const label = typeof node.data.label === 'string' ? node.data.label : '';
-  return taken.some((reference) => reference.assetId === assetId) ? null : { assetId, label, refPrompt: '' };
+  const { assetId } = pictureOf(node);
+  return taken.some((reference) => reference.assetId === assetId) ? null : node;
+}
+
+export function addReference(reference: CreateReference): void {
+  const { references } = generateDock.getState().settings;
+  const isTaken = references.some(({ assetId }) => assetId === reference.assetId);
+  if (!isTaken) changeSettings({ references: [...references, reference] });
 }

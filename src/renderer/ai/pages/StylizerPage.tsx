@@ -1,29 +1,46 @@
 import { useTranslation } from 'react-i18next';
-import { textOf } from '../../../shared/records/looseValues.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { TextField } from '../../ui/index.ts';
+import { TextArea } from '../../ui/index.ts';
+import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
+import { completeStyle } from '../kit/presets/presetGroups.ts';
+import { StyleChoice } from '../kit/presets/StyleChoice.tsx';
+import { readStyliseSettings, type StyliseSettings } from '../tools/stylise.ts';
 
 /** Gives a picture the style of a preset. */
 export default function StylizerPage({ params }: PageProps) {
   const { t } = useTranslation('img2style');
   const session = useTool('stylise', params);
-  const { settings } = session;
+  const settings = readStyliseSettings(session.settings);
+  const { style, domain, wishes } = settings;
+  const change = (changes: Partial<StyliseSettings>) => session.change({ settings: { ...settings, ...changes } });
   return (
     <ToolPage
       session={session}
       settings={
-        <TextField
-          label={t('wishes')}
-          value={textOf(settings.wishes)}
-          onChange={(wishes) => session.change({ settings: { ...settings, wishes } })}
-        />
+        <>
+          <StyleChoice
+            domain={domain}
+            chosenId={style?.id ?? null}
+            onDomain={(next) => change({ domain: next })}
+            onChoose={(next) => change({ style: next })}
+          />
+          <TextArea
+            label={t('wishes')}
+            minRows={2}
+            maxRows={6}
+            maxLength={500}
+            value={wishes}
+            onChange={(next) => change({ wishes: next })}
+          />
+          <QualityChoice value={settings} onChange={change} />
+        </>
       }
       action={{
         label: t('run'),
-        isPossible: session.source !== null,
-        run: () => void session.run(settings),
+        isPossible: session.source !== null && style !== null,
+        run: () => style && void session.run(async () => ({ ...settings, style: await completeStyle(style) })),
       }}
     />
   );

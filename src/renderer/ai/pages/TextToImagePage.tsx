@@ -1,23 +1,25 @@
-import { Sparkles } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { GPT_IMAGE_25_QUALITIES, isGptImage25 } from '../../../shared/ai/gptImage25Options.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { accountAssets } from '../../project/pictures/accountAssets.ts';
-import { Message, TextArea } from '../../ui/index.ts';
-import fields from '../board/CreateFields.module.css';
-import { AspectChoice, ModelChoice, References } from '../board/CreateFields.tsx';
+import { Checkbox, SegmentedControl, Select, TextArea } from '../../ui/index.ts';
+import { AspectShape } from '../board/CreateFields.tsx';
 import { sizeOfAspect } from '../board/places.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { type CreateSettings, createModelsOn, readCreateSettings } from '../tools/create.ts';
+import { IMAGE_SIZES } from '../tools/quality.ts';
+import { CreatePresets } from './create/CreatePresets.tsx';
+import { ReferenceFields } from './create/ReferenceFields.tsx';
+import styles from './create/TextToImagePage.module.css';
 
 /** Pictures from words. */
 export default function TextToImagePage({ params }: PageProps) {
   const { t } = useTranslation('textToImage');
   const session = useTool('create', params);
-  const { boardId } = session;
-  const settings = readCreateSettings(session.settings, createModelsOn(boardId));
+  const models = createModelsOn(session.boardId);
+  const settings = readCreateSettings(session.settings, models);
   const change = (changes: Partial<CreateSettings>) => session.change({ settings: { ...settings, ...changes } });
-  const choices = { boardId, settings, onChange: change };
+  const model = models.find(({ id }) => id === settings.model);
   return (
     <ToolPage
       session={session}
@@ -31,19 +33,77 @@ export default function TextToImagePage({ params }: PageProps) {
             value={settings.prompt}
             onChange={(prompt) => change({ prompt })}
           />
-          <div className={fields.choices}>
-            <ModelChoice {...choices} />
-            <AspectChoice {...choices} />
-            <References {...choices} assets={accountAssets} offered={null} />
-          </div>
+          <Select
+            label={t('model')}
+            allowDeselect={false}
+            data={models.map(({ id, label }) => ({ value: id, label }))}
+            value={settings.model}
+            onChange={(id) => id && change({ model: id })}
+          />
+          {model && model.aspects.length > 0 && (
+            <fieldset className={styles.aspects}>
+              <legend>{t('aspect')}</legend>
+              {model.aspects.map((aspect) => (
+                <button
+                  key={aspect}
+                  type="button"
+                  aria-pressed={aspect === settings.aspectRatio}
+                  onClick={() => change({ aspectRatio: aspect })}
+                >
+                  <AspectShape aspect={aspect} />
+                  {aspect}
+                </button>
+              ))}
+            </fieldset>
+          )}
+          {isGptImage25(settings.model) && <GptFields settings={settings} onChange={change} />}
+          {model?.takesReferences && (
+            <ReferenceFields
+              boardId={session.boardId}
+              references={settings.references}
+              onChange={(references) => change({ references })}
+            />
+          )}
         </>
       }
-      empty={<Message icon={Sparkles} title={t('canvasEmpty')} detail={t('canvasEmptyDetail')} />}
+      empty={<CreatePresets onChoose={(prompt) => change({ prompt })} />}
       action={{
         label: t('generate'),
         isPossible: settings.prompt.trim() !== '',
         run: () => void session.run(settings, { size: sizeOfAspect(settings.aspectRatio) }),
       }}
     />
+  );
+}
+
+interface GptFieldsProps {
+  settings: CreateSettings;
+  onChange: (changes: Partial<CreateSettings>) => void;
+}
+
+function GptFields({ settings, onChange }: GptFieldsProps) {
+  const { t } = useTranslation('textToImage');
+  return (
+    <>
+      <SegmentedControl
+        fullWidth
+        aria-label={t('size')}
+        data={[...IMAGE_SIZES]}
+        value={settings.size}
+        onChange={(size) => onChange({ size })}
+      />
+      <Select
+        label={t('quality')}
+        allowDeselect={false}
+        data={GPT_IMAGE_25_QUALITIES.map((value) => ({ value, label: t(`qualities.${value}`) }))}
+        value={settings.quality}
+        onChange={(quality) => quality && onChange({ quality })}
+      />
+      <Checkbox
+        label={t('transparent')}
+        checked={settings.isTransparent}
+        onChange={({ currentTarget: { checked } }) => onChange({ isTransparent: checked })}
+      />
+    </>
   );
 }

@@ -1,7 +1,12 @@
 /** A picture from words, guided by others where the model takes them. */
 
-import { IMAGE_MODEL_LABELS } from '../../../shared/ai/generationOptionLabelPolicy.ts';
-import { GPT_IMAGE_25_ASPECTS, gptImage25Size, isGptImage25 } from '../../../shared/ai/gptImage25Options.ts';
+import { IMAGE_MODEL_LABELS, normalizeGenerationSize } from '../../../shared/ai/generationOptionLabelPolicy.ts';
+import {
+  GPT_IMAGE_25_ASPECTS,
+  GPT_IMAGE_25_QUALITIES,
+  gptImage25Size,
+  isGptImage25,
+} from '../../../shared/ai/gptImage25Options.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
@@ -42,6 +47,10 @@ export type CreateSettings = {
   model: string;
   aspectRatio: string;
   references: CreateReference[];
+  /** The rest counts for GPT models only. */
+  size: string;
+  quality: string;
+  isTransparent: boolean;
 };
 
 /** On team boards, the server has no model that takes references. */
@@ -61,16 +70,20 @@ export function readCreateSettings(settings: PlainRecord, models = CREATE_MODELS
     references: references.flatMap(({ assetId, label, refPrompt }) =>
       textOf(assetId) ? [{ assetId: textOf(assetId), label: textOf(label), refPrompt: String(refPrompt ?? '') }] : [],
     ),
+    size: normalizeGenerationSize(settings.size) ?? '1K',
+    quality: GPT_IMAGE_25_QUALITIES.find((quality) => quality === settings.quality) ?? 'medium',
+    isTransparent: settings.isTransparent === true,
   };
 }
 
 export const submitCreate: SubmitTool = async ({ request, settings, assets, invoke }) => {
   const models = createModelsOn(request.boardId);
-  const { prompt, model, aspectRatio, references } = readCreateSettings(settings, models);
+  const { prompt, model, aspectRatio, references, size, quality, isTransparent } = readCreateSettings(settings, models);
   const asked = { ...withTeamFields(request), prompt: prompt.trim(), model };
   if (isGptImage25(model)) {
-    const imageSize = gptImage25Size('1K', aspectRatio);
-    return invoke('text-to-image:submit', { ...asked, size: '1K', quality: 'medium', ...(imageSize && { imageSize }) });
+    const imageSize = gptImage25Size(size, aspectRatio);
+    const background = isTransparent ? 'transparent' : 'auto';
+    return invoke('text-to-image:submit', { ...asked, size, quality, background, ...(imageSize && { imageSize }) });
   }
   if (model !== NANO_BANANA) return invoke('text-to-image:submit', asked);
   const guides = references.slice(0, MOST_REFERENCES);
@@ -109,6 +122,9 @@ export const restoreCreate: Restore = ({ options, prompt }) => {
     model: textOf(options.modelId) || textOf(options.model),
     aspectRatio: nearestAspect(Number(width) / Number(height)),
     references: [],
+    size: textOf(options.size),
+    quality: textOf(options.quality),
+    isTransparent: options.background === 'transparent',
   };
 };
 

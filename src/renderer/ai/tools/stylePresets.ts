@@ -1,26 +1,25 @@
-/** The styles that the program brings itself. */
-export type StyleCategory = 'Mood' | 'Material' | 'Drawing' | 'Camera' | 'Presentation';
+/** A few styles that need no connection, and that older results name by their id. */
+import type { SavedStyle } from './savedStyle.ts';
 
-export interface StylePreset {
+type StyleCategory = 'Mood' | 'Material' | 'Drawing' | 'Camera' | 'Presentation';
+
+interface StylePreset {
   id: string;
   category: StyleCategory;
   name: { ko: string; en: string };
   prompt: string;
-  /** Stands for the style until it has a picture: ground, body and accent. */
+  /** In place of a picture: ground, body and accent. */
   colours: readonly [string, string, string];
+}
+
+export interface BuiltInStyle extends SavedStyle {
+  name: StylePreset['name'];
+  colours: StylePreset['colours'];
 }
 
 const KEEP = 'Keep the room, the camera and every piece of furniture exactly where they are.';
 
-export const IMG2STYLE_STYLE_CATEGORIES: readonly StyleCategory[] = [
-  'Mood',
-  'Material',
-  'Drawing',
-  'Camera',
-  'Presentation',
-];
-
-export const STYLE_PRESETS: readonly StylePreset[] = [
+const STYLE_PRESETS: readonly StylePreset[] = [
   {
     id: 'morning-light',
     category: 'Mood',
@@ -107,6 +106,15 @@ export const STYLE_PRESETS: readonly StylePreset[] = [
   },
 ];
 
-export function findStylePreset(id: string): StylePreset {
-  return STYLE_PRESETS.find((preset) => preset.id === id) ?? (STYLE_PRESETS[0] as StylePreset);
+export const BUILT_IN_STYLES: readonly BuiltInStyle[] = STYLE_PRESETS.map(({ prompt, ...preset }) => ({
+  ...preset,
+  label: preset.name.en,
+  promptText: prompt,
+}));
+
+export function findBuiltInStyle(wanted: string): SavedStyle | null {
+  const found = BUILT_IN_STYLES.find((style) => style.id === wanted);
+  if (!found) return null;
+  const { id, label, category, promptText } = found;
+  return { id, label, category, promptText };
 }

@@ -1,22 +1,43 @@
 /** Gives a picture another mood, material or hand, and leaves its room as it is. */
+import type { PlainRecord } from '../../../shared/board/model.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { findStylePreset } from './stylePresets.ts';
+import { type Quality, qualityPolicy, readQuality } from './quality.ts';
+import type { SavedStyle } from './savedStyle.ts';
+import { findBuiltInStyle } from './stylePresets.ts';
 import { pictureData, type Restore, requireSource, type SubmitTool } from './tool.ts';
 
-export type StyliseSettings = { presetId: string; domain: string; wishes: string; size: string };
+export type StyleDomain = 'interior' | 'architecture';
+
+export type StyliseSettings = Quality & { style: SavedStyle | null; domain: StyleDomain; wishes: string };
 
 /** Enough for results of 2K; larger sources only travel longer. */
 const SOURCE_SIDE = 2048;
 
+/** Settings that another release left on a board are read as far as they go. */
+export function readStyliseSettings(settings: PlainRecord): StyliseSettings {
+  return {
+    ...readQuality(settings),
+    style: readStyle(settings),
+    domain: settings.domain === 'architecture' ? 'architecture' : 'interior',
+    // As it is being written, with its spaces.
+    wishes: typeof settings.wishes === 'string' ? settings.wishes : '',
+  };
+}
+
+function readStyle({ style, presetId }: PlainRecord): SavedStyle | null {
+  const { id, label, category, promptText } = recordOf(style);
+  if (textOf(promptText)) {
+    return { id: textOf(id), label: textOf(label), category: textOf(category), promptText: textOf(promptText) };
+  }
+  return textOf(presetId) ? findBuiltInStyle(textOf(presetId)) : null;
+}
+
 export const submitStylise: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
+  const { style, domain, wishes, ...quality } = readStyliseSettings(settings);
   const { data: sourceBase64, mime: sourceMime } = await pictureData(assets, assetId, SOURCE_SIDE);
-  const preset = findStylePreset(textOf(settings.presetId));
-  const wishes = textOf(settings.wishes);
-  const size = textOf(settings.size) || '1K';
-  const domain = settings.domain === 'architecture' ? 'architecture' : 'interior';
-  const stylePreset = { id: preset.id, label: preset.name.en, category: preset.category, promptText: preset.prompt };
-  const facts = { feature: 'img2style', domain, imageEditDomain: domain, sceneType: domain, stylePreset };
+  const facts = { feature: 'img2style', domain, imageEditDomain: domain, sceneType: domain, stylePreset: style };
+  const policy = qualityPolicy(quality);
   return invoke('render:submit', {
     ...request,
     sourceAssetId: assetId,
@@ -24,28 +45,22 @@ export const submitStylise: SubmitTool = async ({ request, settings, source, ass
     sourceBase64,
     sourceMime,
     provider: 'gemini',
-    prompt: [preset.prompt, wishes].filter(Boolean).join('\n'),
-    resolution: size,
-    quality: 'balanced',
-    img2imgEdit: { ...facts, engineTier: 'balanced', output: { size }, basePrompt: wishes },
-    requestPolicy: {
-      ...facts,
-      publicLabel: 'Image Stylizer',
-      requestedTier: 'balanced',
-      requestedSize: size,
-      selectedProvider: 'gemini',
-      requestedProvider: 'gemini',
-      output: { size },
-    },
+    prompt: [style?.promptText, wishes.trim()].filter(Boolean).join('\n'),
+    resolution: quality.size,
+    quality: quality.tier,
+    img2imgEdit: { ...facts, engineTier: quality.tier, output: policy.output, basePrompt: wishes.trim() },
+    requestPolicy: { ...facts, publicLabel: 'Image Stylizer', ...policy },
   });
 };
 
 export const restoreStylise: Restore = ({ options }) => {
   const edit = recordOf(options.img2imgEdit);
+  const { id, label, category, promptText } = recordOf(edit.stylePreset);
   return {
-    presetId: textOf(recordOf(edit.stylePreset).id),
+    style: { id: textOf(id), label: textOf(label), category: textOf(category), promptText: textOf(promptText) },
     domain: textOf(edit.domain),
     wishes: textOf(edit.basePrompt),
+    tier: textOf(edit.engineTier),
     size: textOf(recordOf(edit.output).size),
   };
 };

@@ -1,4 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
+import { drawPicture } from '../../../board/nodes/picture/drawPicture.ts';
+import type { NodePicture } from '../../../board/nodes/picture/pictureOf.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import styles from './Source.module.css';
 
@@ -23,26 +26,38 @@ export function PictureGrid({ pictures }: { pictures: readonly GridPicture[] }) 
   );
 }
 
-/** A small copy; an empty frame while it is loading and if it is gone. `turns` are quarter turns to the right. */
+interface ThumbnailProps {
+  assets: Pick<ReadableAssets, 'loadAsset'>;
+  assetId: string;
+  /** Quarter turns to the right, for pictures that their board shows rotated. */
+  turns?: NodePicture['turns'];
+}
+
+/** A small copy. Nothing while it is loading, and if it is gone. */
 export function Thumbnail({ assets, assetId, turns = 0 }: ThumbnailProps) {
   const [address, setAddress] = useState<string | null>(null);
   useEffect(() => {
     let isCurrent = true;
-    assets.loadAsset(assetId, 512).then(
+    readThumbnail(assets, assetId, turns).then(
       (loaded) => isCurrent && setAddress(loaded),
       (error) => console.warn('[ai] a small picture is missing:', error),
     );
     return () => {
       isCurrent = false;
     };
-  }, [assets, assetId]);
-  return address ? (
-    <img src={address} alt="" draggable={false} style={turns ? { rotate: `${turns * 90}deg` } : undefined} />
-  ) : null;
+  }, [assets, assetId, turns]);
+  return address ? <img src={address} alt="" draggable={false} /> : null;
 }
 
-interface ThumbnailProps {
-  assets: Pick<ReadableAssets, 'loadAsset'>;
-  assetId: string;
-  turns?: number;
+async function readThumbnail(
+  assets: ThumbnailProps['assets'],
+  assetId: string,
+  turns: NodePicture['turns'],
+): Promise<string | null> {
+  const address = await assets.loadAsset(assetId, 512);
+  if (!address || !turns) return address;
+  const image = await createImageBitmap(await (await fetch(address)).blob());
+  const turned = await drawPicture(image, turns).convertToBlob();
+  image.close();
+  return dataUrlOf(turned);
 }

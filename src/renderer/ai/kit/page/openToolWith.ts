@@ -1,0 +1,23 @@
+import type { BoardNode, PlainRecord } from '../../../../shared/board/model.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { textOf } from '../../../locales/index.ts';
+import { addToast } from '../../../ui/index.ts';
+import type { ShownBoard } from '../../board/shownPicture.ts';
+import { sourceOfNode } from '../source/sourcePicture.ts';
+import { openTool } from './openTool.ts';
+
+/** Opens the page of a tool for a picture of the board, with the settings that were chosen beside it. */
+export async function openToolWith(
+  board: ShownBoard,
+  node: BoardNode | null,
+  tool: string,
+  settings?: PlainRecord,
+): Promise<void> {
+  try {
+    const source = node && (await sourceOfNode(board, node));
+    openTool(tool, { boardId: board.board.boardId, ...(source && { source }), ...(settings && { settings }) });
+  } catch (error) {
+    console.warn('[ai] a picture could not be prepared:', messageOf(error));
+    addToast({ type: 'error', message: textOf('aiTools:source.missing') });
+  }
+}

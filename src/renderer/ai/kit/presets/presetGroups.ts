@@ -1,0 +1,39 @@
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { PresetDetail, PresetFeature, PresetGroup } from '../../../../shared/presets/presetCatalog.ts';
+import { hasDesktopBridge, invokeMain } from '../../../bridge/index.ts';
+import { type Loaded, useLoaded } from '../../../platform/useLoaded.ts';
+import type { SavedStyle } from '../../tools/savedStyle.ts';
+
+const loads = new Map<PresetFeature, Promise<readonly PresetGroup[]>>();
+
+/** Loaded once for all pages of the window. A failed load is repeated by the next call. */
+export function loadPresetGroups(feature: PresetFeature): Promise<readonly PresetGroup[]> {
+  const known = loads.get(feature) ?? readGroups(feature);
+  loads.set(feature, known);
+  known.catch(() => loads.delete(feature));
+  return known;
+}
+
+async function readGroups(feature: PresetFeature): Promise<readonly PresetGroup[]> {
+  if (!hasDesktopBridge()) throw codedError('ipc_unavailable');
+  const answer = await invokeMain('preset-library:list-for-page', feature);
+  if (!answer.success) throw codedError(answer.error || 'preset_library_load_failed');
+  if (!answer.groups.some(({ presets }) => presets.length)) throw codedError('preset_library_empty');
+  return answer.groups;
+}
+
+export function usePresetGroups(feature: PresetFeature): [Loaded<readonly PresetGroup[]>, () => Promise<void>] {
+  return useLoaded(() => loadPresetGroups(feature));
+}
+
+/** With the prompt, which lists leave out. */
+export async function readPreset(id: string): Promise<PresetDetail> {
+  const answer = await invokeMain('preset-library:detail', id);
+  if (!answer.success) throw codedError(answer.code ?? answer.error);
+  return answer.preset;
+}
+
+/** Adds the prompt to a style that was chosen from a list. */
+export async function completeStyle(style: SavedStyle): Promise<SavedStyle> {
+  return style.promptText ? style : { ...style, promptText: (await readPreset(style.id)).promptText };
+}

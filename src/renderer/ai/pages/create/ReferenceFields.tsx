@@ -1,0 +1,62 @@
+import { ImagePlus, X } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton, TextField } from '../../../ui/index.ts';
+import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
+import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
+import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
+import { type CreateReference, MOST_REFERENCES } from '../../tools/create.ts';
+import styles from './TextToImagePage.module.css';
+
+interface ReferenceFieldsProps {
+  boardId: string | null;
+  references: readonly CreateReference[];
+  onChange: (references: CreateReference[]) => void;
+}
+
+/** Pictures beside the prompt, each with what the model should take from it. */
+export function ReferenceFields({ boardId, references, onChange }: ReferenceFieldsProps) {
+  const { t } = useTranslation('textToImage');
+  const [isPicking, setPicking] = useState(false);
+  return (
+    <fieldset className={styles.references}>
+      <legend>{t('references')}</legend>
+      {references.map((reference) => (
+        <div key={reference.assetId} className={styles.reference}>
+          <span>
+            <Thumbnail assets={assetsOfBoard(boardId)} assetId={reference.assetId} />
+          </span>
+          <TextField
+            aria-label={t('referencePrompt')}
+            placeholder={t('referencePrompt')}
+            value={reference.refPrompt}
+            onChange={(refPrompt) =>
+              onChange(references.map((other) => (other === reference ? { ...reference, refPrompt } : other)))
+            }
+          />
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t('removeReference')}
+            onClick={() => onChange(references.filter((other) => other !== reference))}
+          />
+        </div>
+      ))}
+      {references.length < MOST_REFERENCES && (
+        <button type="button" className={styles.add} onClick={() => setPicking(true)}>
+          <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
+          {t('addReference')}
+        </button>
+      )}
+      {isPicking && (
+        <SourcePicker
+          boardId={boardId}
+          onClose={() => setPicking(false)}
+          onPick={({ assetId, name: label }) =>
+            onChange([...references.filter((other) => other.assetId !== assetId), { assetId, label, refPrompt: '' }])
+          }
+        />
+      )}
+    </fieldset>
+  );
+}
