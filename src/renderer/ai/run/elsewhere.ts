@@ -63,7 +63,7 @@ export function createElsewhere(options: ElsewhereOptions) {
         return await finishOnce(job, scope.userId);
       } catch (error) {
         console.warn('[ai] a result could not be placed:', job.id, messageOf(error));
-        // The next start tries again.
+        // The next change of the jobs, or the next start, tries again.
         if (delay === null) return;
         await wait(delay);
         if (!isAccountScopeCurrent(scope)) return;

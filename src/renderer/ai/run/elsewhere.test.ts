@@ -1,0 +1,87 @@
+// @vitest-environment node
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RendererJob } from '../../../shared/channels/job.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import type { DraftDatabase } from '../../platform/drafts/draftDatabase.ts';
+import { createDrafts } from '../../platform/drafts/drafts.ts';
+import { type FinishedRun, registerDestination } from './destinations.ts';
+import { createElsewhere, type SavedRun } from './elsewhere.ts';
+import { createJobs } from './jobs.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1_000;
+const job = { id: 'job', ownerUserId: 'u', tempTaskId: 'run_1', status: 'success', assetId: 'a', meta: {} };
+const run: SavedRun = {
+  jobId: 'job',
+  tempTaskId: 'run_1',
+  generation: { tool: 'stylise', settings: {}, source: null },
+  destination: { kind: 'feature', name: 'test-layer', target: { stack: 's' }, boardId: null },
+};
+
+beforeEach(() => setCurrentAccount({ userId: 'u', sessionIncarnation: 1 }));
+afterEach(() => setCurrentAccount({ userId: null, sessionIncarnation: 0 }));
+
+function openComputer() {
+  const saved = new Map<string, string>();
+  const database: DraftDatabase = {
+    read: async (key) => saved.get(key.join()),
+    write: async (key, content) => void saved.set(key.join(), content),
+    remove: async (key) => void saved.delete(key.join()),
+    removeAllOf: async () => saved.clear(),
+  };
+  const acknowledged = vi.fn(async () => ({ success: true, reason: '' }));
+  /** A window of this computer, also after a crash of the last one. */
+  const openWindow = async (changes: Partial<RendererJob> = {}, now = Date.now()) => {
+    const listed = [{ ...job, createdAt: new Date().toISOString(), ...changes }];
+    const invoke = async (channel: string) => (channel === 'job:list' ? listed : acknowledged());
+    const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
+    const drafts = createDrafts('ai-run', database);
+    const options = { jobs, drafts, invoke: invoke as unknown as InvokeMain, wait: async () => {}, now: () => now };
+    const elsewhere = createElsewhere(options);
+    jobs.store.subscribe(elsewhere.settle);
+    await jobs.readList();
+    return { jobs, drafts };
+  };
+  return { openWindow, acknowledged, drafts: createDrafts('ai-run', database) };
+}
+
+test('places a result once, although placing and acknowledging fail at first', async () => {
+  const { openWindow, acknowledged, drafts } = openComputer();
+  await drafts.of('job').write(run);
+  const place = vi.fn(async (_run: FinishedRun) => 'placed' as const);
+  place.mockRejectedValueOnce(new Error('the layer store is busy'));
+  acknowledged.mockRejectedValue(new Error('offline'));
+
+  const first = await openWindow();
+  // The feature registers after the jobs were listed.
+  registerDestination({ name: 'test-layer', place });
+  first.jobs.noteAccepted('other');
+  await vi.waitFor(() => expect(acknowledged).toHaveBeenCalled());
+
+  acknowledged.mockResolvedValue({ success: true, reason: '' });
+  const { jobs } = await openWindow();
+  await vi.waitFor(() => expect(jobs.get('job')).toBeNull());
+  expect(
+    place.mock.calls.map(
+      ([
+        {
+          target,
+          job: { assetId },
+        },
+      ]) => [target, assetId],
+    ),
+  ).toEqual([
+    [{ stack: 's' }, 'a'],
+    [{ stack: 's' }, 'a'],
+  ]);
+  await vi.waitFor(async () => expect(await drafts.of('job').read()).toBeFalsy());
+});
+
+test('leaves runs of another computer alone for a week', async () => {
+  const { openWindow, acknowledged } = openComputer();
+  await openWindow({}, Date.now() + 6 * DAY_MS);
+  await new Promise((resume) => setTimeout(resume));
+  expect(acknowledged).not.toHaveBeenCalled();
+  const { jobs } = await openWindow({}, Date.now() + 8 * DAY_MS);
+  await vi.waitFor(() => expect(jobs.get('job')).toBeNull());
+});
