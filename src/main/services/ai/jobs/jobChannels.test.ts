@@ -106,6 +106,14 @@ it('lets go of a picture without proof once its stored board does not speak of t
   expect([acked, jobs.row('done')?.ack]).toEqual([['done'], 1]);
 });
 
+it('lets go of a picture that was only made for the history', async () => {
+  const { handleJobUpdateLifecycle } = createJobAcknowledgement(host);
+  const row = { id: 'boardless', type: 'upscale', userId: USER, status: 'success', assetId: 'picture' };
+  jobs.lifecycle.upsertLocalJobCache(row, 'test');
+  const request = { ...OF_USER, jobId: 'boardless', ack: true, discarded: true };
+  expect(await handleJobUpdateLifecycle(request)).toMatchObject({ success: true });
+});
+
 it('lists what still runs and what nobody let go of, and takes the server at its word', async () => {
   const at = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
   const local = { type: 'upscale', userId: USER, boardId: 'board' };
