@@ -22,6 +22,8 @@ type LoadWindow = () => Promise<{ default: ComponentType }>;
 const WINDOWS: Partial<Record<WindowRole, LoadWindow>> = {
   main: async () => ({ default: (await import('./MainWindow.tsx')).MainWindow }),
   library: async () => ({ default: (await import('../library/window/LibraryWindow.tsx')).LibraryWindow }),
+  pageDocument: async () => ({ default: (await import('./documentWindow/PageWindow.tsx')).PageWindow }),
+  slideDocument: async () => ({ default: (await import('./documentWindow/SlideWindow.tsx')).SlideWindow }),
   vrBuilder: async () => ({ default: (await import('../vr/builder/VrBuilderApp.tsx')).VrBuilderApp }),
 };
 

@@ -6,7 +6,7 @@ import type {
   LibraryItemCounts,
   LibraryItemPage,
 } from '../library/libraryRecords.ts';
-import type { Call, Refusal, Unbuilt } from './form.ts';
+import type { Call, Refusal } from './form.ts';
 import type { OfAccount } from './projectAnswers.ts';
 
 type Failure<Code extends string = string> = { success: false; error?: Code };
@@ -115,6 +115,25 @@ export interface ProjectCatalogRow {
 
 export type LibraryTab = 'projectMaterials';
 
+export type PageDocumentAction = 'open' | 'pdf';
+
+interface DocumentRefusal<Code extends string> {
+  success: false;
+  error: Code;
+}
+
+interface SlidePlace {
+  space: 'personal' | 'team';
+  boardId: string;
+  title?: string;
+}
+
+export type OpenSlideDocument =
+  /** "check" opens no window: it only says whether the slides are free. */
+  | (SlidePlace & { documentId: string; action?: 'check' })
+  /** Makes slides of a file in the library. */
+  | (SlidePlace & { action: 'library'; libraryItemId: string; fileName: string });
+
 /** Calls are rejected with "not_authenticated", "not_found" or "not_authorized". */
 export interface LibraryCalls {
   'open-library-window': Call<
@@ -153,9 +172,20 @@ export interface LibraryCalls {
     SaveLibraryItemAnswer
   >;
   'library:open-project': Call<LibraryProjectLink, { success: true } | Failure>;
-  'library:open-page-document': Unbuilt;
-  'library:page-document-ready': Unbuilt;
-  'library:open-slide-document': Unbuilt;
+  'library:open-page-document': Call<
+    { boardId: string; pageId: string; action?: PageDocumentAction; title?: string },
+    { success: true; reused: boolean } | DocumentRefusal<'auth_required' | 'invalid_page'>
+  >;
+  /** From the window of a page. Returns what somebody wanted while it was loading. */
+  'library:page-document-ready': Call<void, { action: PageDocumentAction | null }>;
+  'library:open-slide-document': Call<
+    OpenSlideDocument,
+    | { success: true; reused: boolean }
+    | { success: true; free: true }
+    | DocumentRefusal<'auth_required' | 'invalid_slide' | 'open_elsewhere' | 'open_here'>
+  >;
+  /** From a document window that has saved its document. */
+  'library:close-document': Call<void, void>;
   'library:project-catalog': Call<void, { success: true; userId: string; rows: ProjectCatalogRow[] } | Failure>;
   'library:take-pending-tab': Call<void, LibraryTab | null>;
 }
@@ -170,7 +200,8 @@ export interface LibraryEvents {
   'library:add-to-canvas': LibraryItemForBoard;
   'library:add-to-canvas-result': BoardCanvasTransferResult;
   'library:open-project-request': LibraryProjectLink;
-  'library:page-document-action': unknown;
+  'library:page-document-action': { action: PageDocumentAction };
+  'library:document-close-request': undefined;
   'library:project-catalog-request': { requestId: string };
   'library:select-tab': { tab: LibraryTab };
 }

@@ -42,6 +42,7 @@ type ItemChannel = Exclude<
   | 'library:open-page-document'
   | 'library:page-document-ready'
   | 'library:open-slide-document'
+  | 'library:close-document'
 >;
 
 export type LibraryOperations = {

@@ -1,12 +1,12 @@
 /** The library as the rest of the program meets it. What works on items is loaded when a window first asks for one. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
-import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type AppChannels, sendEvent } from '../../bridge/channels.ts';
-import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
 import { getDb } from '../../db/index.ts';
 import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionProvider.ts';
+import { drawingDocuments } from '../drawing/drawingDocuments.ts';
 import { createBoardCanvasTransferRelay } from './boardCanvasTransferRelay.ts';
+import { createDocumentWindows } from './documentWindows.ts';
 import type { LibraryOperations } from './libraryCoordinator.ts';
 import { createLibraryWindowKeeper } from './libraryWindow.ts';
 import { createProjectCatalog, projectKindOf } from './projectCatalog.ts';
@@ -52,6 +52,13 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
     getMainWindow,
     currentUser,
   });
+  const documents = createDocumentWindows({
+    windows: desktop.windows,
+    developmentServer,
+    getMainWindow,
+    currentUser,
+    editHolderOf: async (request) => (await drawingDocuments()).editHolderOf({ ...request }),
+  });
   let opened: Promise<LibraryOperations> | null = null;
 
   async function open(): Promise<LibraryOperations> {
@@ -84,8 +91,6 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
     migrate: async () => (await import('./olderLibrary.ts')).importOlderLibrary(getDb()),
 
     register(channels: AppChannels): void {
-      const { OPEN_PAGE_DOCUMENT, PAGE_DOCUMENT_READY, OPEN_SLIDE_DOCUMENT } = IPC_CHANNELS.LIBRARY;
-      answerUnavailable(channels, 'library', [OPEN_PAGE_DOCUMENT, PAGE_DOCUMENT_READY, OPEN_SLIDE_DOCUMENT]);
       for (const name of ITEM_CHANNELS) {
         channels.handle(name, async (argument, event) => {
           opened ??= open();
@@ -97,6 +102,12 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
       );
 
       channels.handle('open-library-window', (options) => window.openLibraryWindow(options));
+      channels.handle('library:open-page-document', (request) => documents.openPageDocument(request));
+      channels.handle('library:page-document-ready', (_nothing, { sender }) => documents.pageDocumentReady(sender));
+      channels.handle('library:open-slide-document', (request, { sender }) =>
+        documents.openSlideDocument(request, sender),
+      );
+      channels.handle('library:close-document', (_nothing, { sender }) => documents.closeDocument(sender));
       channels.handle('library:take-pending-tab', () => window.takePendingLibraryTab());
       channels.handle('library:open-project', (link) => {
         requireUser();

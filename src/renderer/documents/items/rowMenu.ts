@@ -1,4 +1,4 @@
-import { Copy, FolderInput, Frame, PencilLine, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
+import { AppWindow, Copy, FolderInput, Frame, PencilLine, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
 import { i18n } from '../../locales/index.ts';
 import type { MenuGroup } from '../../ui/index.ts';
 import { copyTargetsOf } from './CopyItemDialog.tsx';
@@ -9,7 +9,7 @@ type DocumentAction = Exclude<RowActionId, 'download'>;
 /** The menu of a page or sheet in a list. The screen must have loaded the texts of "pages". */
 export function documentMenu(
   { boardId, canEdit }: { boardId: string; canEdit: boolean },
-  run: Readonly<Record<DocumentAction, () => void>>,
+  { openWindow, ...run }: Readonly<Record<DocumentAction, () => void>> & { openWindow?: () => void },
 ): MenuGroup[] {
   const offered = offeredRowActions({
     kind: 'document',
@@ -28,10 +28,14 @@ export function documentMenu(
     place: { label: i18n.t('pages:placeOnBoard'), icon: Frame },
     remove: { label: i18n.t('pages:remove'), icon: Trash2, danger: true },
   };
-  const groups: DocumentAction[][] = [['open'], ['rename', 'duplicate', 'copyTo', 'place'], ['remove']];
-  return groups.map((ids) => ({
-    entries: ids.map((id) => offered.includes(id) && { ...labels[id], run: run[id] }),
-  }));
+  const entriesOf = (...ids: DocumentAction[]) =>
+    ids.map((id) => offered.includes(id) && { ...labels[id], run: run[id] });
+  const inWindow = openWindow && { label: i18n.t('common:documentWindow.open'), icon: AppWindow, run: openWindow };
+  return [
+    { entries: [...entriesOf('open'), inWindow] },
+    { entries: entriesOf('rename', 'duplicate', 'copyTo', 'place') },
+    { entries: entriesOf('remove') },
+  ];
 }
 
 /** Says who edits a document, below its name. */

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { openPageWindow } from '../../documents/items/documentWindows.ts';
 import { documentMenu, editorRemark } from '../../documents/items/rowMenu.ts';
 import { placeOnBoard } from '../../documents/pages/card/noteCards.ts';
 import { PageNameField } from '../../documents/pages/list/PageNameField.tsx';
@@ -29,6 +30,7 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
       { boardId, canEdit },
       {
         open: () => openPage('pages', { id: boardId, page: page.id }),
+        openWindow: () => void openPageWindow(boardId, page),
         rename: () => setRenaming(page.id),
         duplicate: () => void copyPage(page),
         copyTo: () => setCopying(page),

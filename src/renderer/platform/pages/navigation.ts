@@ -36,6 +36,11 @@ export function placeOf(hash: string): Place {
   return { route: route || HOME, params: Object.fromEntries(new URLSearchParams(query)) };
 }
 
+/** A window of its own for one document has no other pages to go back to. */
+export function isDocumentWindow(): boolean {
+  return /^(?:page|slide)-document$/.test(new URLSearchParams(location.search).get('mode') ?? '');
+}
+
 export function usePlace(): Place {
   const hash = useSyncExternalStore(subscribe, () => location.hash);
   return placeOf(hash);

@@ -1,9 +1,10 @@
-import { Copy, FolderInput, Frame, PencilLine, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
+import { AppWindow, Copy, FolderInput, Frame, PencilLine, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { addToast, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
 import { CopyItemDialog, copyTargetsOf } from '../../items/CopyItemDialog.tsx';
+import { openSlideWindow } from '../../items/documentWindows.ts';
 import { offeredRowActions, type RowActionId } from '../../items/rowActions.ts';
 import { placeSlidesOnBoard } from '../board/slideCards.ts';
 import { describeSlideError } from '../errorWords.ts';
@@ -48,7 +49,12 @@ export function useSlideMenu(boardId: string, reload: () => Promise<void>) {
     const open = () => openSlides(boardId, row.id);
     const remove = () => void deleteSlides(boardId, row).then((isGone) => (isGone ? reload() : undefined));
     return [
-      { entries: [entry('open', { label: t('common:boardList.open'), icon: SquareArrowOutUpRight, run: open })] },
+      {
+        entries: [
+          entry('open', { label: t('common:boardList.open'), icon: SquareArrowOutUpRight, run: open }),
+          { label: t('common:documentWindow.open'), icon: AppWindow, run: () => void openSlideWindow(boardId, row) },
+        ],
+      },
       {
         entries: [
           entry('rename', { label: t('rename'), icon: PencilLine, run: () => setRenaming(row.id) }),

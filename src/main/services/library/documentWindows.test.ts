@@ -1,0 +1,111 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { WindowOptions } from '../../../desktop/contract.ts';
+import { createFakeWindow } from '../window/fakeWindow.ts';
+import { createDocumentWindows } from './documentWindows.ts';
+
+type Fake = ReturnType<typeof createFakeWindow> & { id: number; focused: number; query: Record<string, string> };
+
+const SLIDES = { space: 'personal', boardId: 'board_1', documentId: 'drawing_1' };
+const PAGE = { boardId: 'board_1', pageId: 'page_1' };
+
+let opened: Fake[];
+let holder: number | null;
+let now: number;
+let user: string | null;
+let documents: ReturnType<typeof createDocumentWindows>;
+
+function create(_options: WindowOptions) {
+  const id = opened.length + 1;
+  const fake: Fake = Object.assign(createFakeWindow(), { id, focused: 0, query: {} });
+  const load = async (_file: string, query: Record<string, string>) => {
+    fake.query = query;
+    fake.page.url = `http://app.localhost/?mode=${query.mode}`;
+  };
+  Object.assign(fake.page, { id, load });
+  Object.assign(fake.window, {
+    focus: () => {
+      fake.focused += 1;
+    },
+  });
+  opened.push(fake);
+  return fake.window;
+}
+const pageOf = (index: number) => opened[index]?.window.page as never;
+
+beforeEach(() => {
+  opened = [];
+  holder = null;
+  now = 0;
+  user = 'mina';
+  documents = createDocumentWindows({
+    windows: {
+      create,
+      all: () => opened.map(({ window }) => window),
+      fromPage: (page) => opened.find(({ window }) => window.page === page)?.window ?? null,
+    },
+    developmentServer: null,
+    getMainWindow: () => null,
+    currentUser: () => user,
+    editHolderOf: async () => holder,
+    now: () => now,
+  });
+});
+
+test('opens a page once, and keeps a wanted PDF until the page is ready', () => {
+  expect(documents.openPageDocument({ ...PAGE, title: ' Offer ' })).toEqual({ success: true, reused: false });
+  expect(opened[0]?.query).toEqual({ ...PAGE, action: 'open', title: 'Offer', mode: 'page-document' });
+  expect(documents.openPageDocument({ ...PAGE, action: 'pdf' })).toEqual({ success: true, reused: true });
+  documents.openPageDocument(PAGE);
+  expect(documents.pageDocumentReady(pageOf(0))).toEqual({ action: 'pdf' });
+  expect(documents.pageDocumentReady(pageOf(0))).toEqual({ action: null });
+  documents.openPageDocument({ ...PAGE, action: 'pdf' });
+  expect(opened[0]?.sent).toEqual([{ channel: 'library:page-document-action', payload: { action: 'pdf' } }]);
+  expect(documents.openPageDocument({ ...PAGE, boardId: 'board_2' })).toEqual({ success: true, reused: false });
+});
+
+test('edits slides in one window only', async () => {
+  const open = (action?: string) => documents.openSlideDocument({ ...SLIDES, action }, pageOf(0));
+  expect(await open('check')).toEqual({ success: true, free: true });
+  expect(await Promise.all([open(), open()])).toEqual([
+    { success: true, reused: false },
+    { success: true, reused: true },
+  ]);
+  expect(await open('check')).toEqual({ success: false, error: 'open_elsewhere' });
+  // The window has moved on to other slides.
+  now = 15_000;
+  expect(await open()).toEqual({ success: true, reused: false });
+  expect(opened).toHaveLength(2);
+  // The first window holds them, not the one that was opened for them.
+  holder = 1;
+  expect(await open('check')).toEqual({ success: false, error: 'open_here' });
+  const { focused = 0 } = opened[0] ?? {};
+  expect(await open()).toEqual({ success: false, error: 'open_elsewhere' });
+  expect(opened[0]?.focused).toBe(focused + 1);
+});
+
+test('saves before it closes, and lets a page go that does not answer', () => {
+  documents.openPageDocument(PAGE);
+  documents.openPageDocument({ ...PAGE, pageId: 'page_2' });
+  const [first, second] = opened.map(({ window }) => window);
+  first?.close();
+  expect([first?.destroyed, opened[0]?.sent.at(-1)?.channel]).toEqual([false, 'library:document-close-request']);
+  documents.closeDocument(pageOf(0));
+  expect(first?.destroyed).toBe(true);
+  second?.close();
+  now = 11_000;
+  second?.close();
+  expect(second?.destroyed).toBe(true);
+});
+
+test('refuses ids that could lead elsewhere, and visitors', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const open = (request: object) => documents.openSlideDocument({ ...SLIDES, ...request }, pageOf(0));
+  const file = { action: 'library', libraryItemId: 'item_1' };
+  expect(documents.openPageDocument({ ...PAGE, pageId: '../page' })).toEqual({ success: false, error: 'invalid_page' });
+  for (const request of [{ documentId: 'page_1' }, { ...file, fileName: 'a.docx' }, { ...file, fileName: 'a/b.pdf' }]) {
+    expect(await open(request)).toEqual({ success: false, error: 'invalid_slide' });
+  }
+  expect(await open({ ...file, fileName: ' Deck.PPTX ' })).toEqual({ success: true, reused: false });
+  user = null;
+  expect(await open({})).toEqual({ success: false, error: 'auth_required' });
+});

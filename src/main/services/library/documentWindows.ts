@@ -1,0 +1,230 @@
+/**
+ * Windows that show one page or one set of slides, beside the main window. Slides are edited in one window only, so the
+ * window that has them is brought to the front instead of opening another one.
+ */
+import type { AppWindow, Desktop, Page } from '../../../desktop/contract.ts';
+import type { LibraryCalls, PageDocumentAction } from '../../../shared/channels/library.ts';
+import { PAGE_FILES } from '../../../shared/constants/pageFiles.ts';
+import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { installDevToolsShortcut } from '../../bootstrap/devTools.ts';
+import { sendEvent } from '../../bridge/channels.ts';
+import { rendererWindowWebPreferences } from '../../security/rendererBridgePolicy.ts';
+import { closeOnAccountChange } from '../window/accountFollow.ts';
+
+export interface DocumentWindowParts {
+  windows: Pick<Desktop['windows'], 'all' | 'create' | 'fromPage'>;
+  developmentServer: string | null;
+  getMainWindow: () => AppWindow | null;
+  currentUser: () => string | null;
+  /** The id of the window page that edits the slides. */
+  editHolderOf: (request: object) => Promise<number | null>;
+  now?: () => number;
+}
+
+interface Opened {
+  window: AppWindow;
+  userId: string;
+}
+
+interface OpenedPage extends Opened {
+  boardId: string;
+  isReady: boolean;
+  pending: PageDocumentAction | null;
+}
+
+interface OpenedSlides extends Opened {
+  openedAt: number;
+}
+
+type SlidesAnswer = LibraryCalls['library:open-slide-document']['answer'];
+
+const PAGE_WINDOW = { width: 980, height: 1000, minWidth: 640, minHeight: 480 };
+const SLIDE_WINDOW = { width: 1280, height: 860, minWidth: 800, minHeight: 560 };
+/** A new window needs some time until it edits its slides. */
+const OPENING_MS = 15_000;
+/** A page that doesn't answer can be closed by asking again. */
+const CLOSE_PATIENCE_MS = 10_000;
+const LONGEST_TITLE = 120;
+const LONGEST_FILE_NAME = 255;
+
+const PLAIN_ID = /^[\w-]{1,200}$/;
+const SLIDES_ID = /^drawing_[\w-]{1,200}$/;
+const SLIDE_SOURCE = /^[^/\u0000-\u001f]{1,250}\.(?:pdf|pptx?)$/i;
+
+export function createDocumentWindows({
+  windows,
+  developmentServer,
+  getMainWindow,
+  currentUser,
+  editHolderOf,
+  now = Date.now,
+}: DocumentWindowParts) {
+  const pages = new Map<string, OpenedPage>();
+  const slides = new Map<string, OpenedSlides>();
+
+  function create(
+    role: 'pageDocument' | 'slideDocument',
+    userId: string,
+    { title, ...query }: Record<string, string>,
+  ): AppWindow {
+    const parent = getMainWindow();
+    const isPage = role === 'pageDocument';
+    const window = windows.create({
+      ...(isPage ? PAGE_WINDOW : SLIDE_WINDOW),
+      ...rendererWindowWebPreferences(role),
+      title: title || 'Tarvexbrd',
+      backgroundColor: '#F7F4EE',
+      ...(parent && { parent }),
+    });
+    installDevToolsShortcut(window);
+    closeOnAccountChange(window, { userId });
+    saveBeforeClose(window);
+    const address = { ...query, ...(title && { title }), mode: isPage ? 'page-document' : 'slide-document' };
+    window.page.load(developmentServer ?? PAGE_FILES.app, address).catch((error: unknown) => {
+      if (!window.destroyed) console.warn('[library] a document window failed to load:', messageOf(error));
+    });
+    return window;
+  }
+
+  /** The page saves its document, and then asks for the window to be closed. */
+  function saveBeforeClose(window: AppWindow): void {
+    let askedAt: number | null = null;
+    window.on('close', (request) => {
+      if (askedAt !== null && now() - askedAt > CLOSE_PATIENCE_MS) return;
+      request.prevent();
+      askedAt ??= now();
+      sendEvent(window.page, 'library:document-close-request');
+    });
+  }
+
+  function remember<Entry extends Opened>(map: Map<string, Entry>, key: string, entry: Entry): void {
+    map.set(key, entry);
+    entry.window.once('closed', () => {
+      if (map.get(key) === entry) map.delete(key);
+    });
+  }
+
+  function openNewSlides(key: string, userId: string, query: Record<string, string>): SlidesAnswer {
+    remember(slides, key, { window: create('slideDocument', userId, query), userId, openedAt: now() });
+    return { success: true, reused: false };
+  }
+
+  const isOpening = ({ openedAt }: OpenedSlides) => now() - openedAt < OPENING_MS;
+
+  function focusHolder(holder: number): void {
+    const window = windows.all().find(({ page, destroyed }) => !destroyed && page.id === holder);
+    if (window) bringForward(window);
+  }
+
+  return {
+    openPageDocument(request: unknown): LibraryCalls['library:open-page-document']['answer'] {
+      const userId = currentUser();
+      if (!userId) return { success: false, error: 'auth_required' };
+      const { boardId, pageId, action: wanted, title } = recordOf(request);
+      const action: PageDocumentAction = wanted === 'pdf' ? 'pdf' : 'open';
+      if (!isId(boardId) || !isId(pageId)) return { success: false, error: 'invalid_page' };
+      const opened = liveEntry(pages, pageId);
+      if (opened?.userId === userId && opened.boardId === boardId) {
+        bringForward(opened.window);
+        if (opened.isReady) sendEvent(opened.window.page, 'library:page-document-action', { action });
+        else if (action === 'pdf' || !opened.pending) opened.pending = action;
+        return { success: true, reused: true };
+      }
+      opened?.window.close();
+      const window = create('pageDocument', userId, { boardId, pageId, action, title: titleOf(title) });
+      remember(pages, pageId, { window, userId, boardId, isReady: false, pending: null });
+      return { success: true, reused: false };
+    },
+
+    /** Returns the action that was wanted while the page was loading. */
+    pageDocumentReady(sender: Page): { action: PageDocumentAction | null } {
+      const opened = [...pages.values()].find(({ window }) => !window.destroyed && window.page === sender);
+      if (!opened) return { action: null };
+      const { pending: action } = opened;
+      Object.assign(opened, { isReady: true, pending: null });
+      return { action };
+    },
+
+    async openSlideDocument(request: unknown, sender: Page): Promise<SlidesAnswer> {
+      const userId = currentUser();
+      if (!userId) return { success: false, error: 'auth_required' };
+      const { space: wantedSpace, boardId, documentId, action, title, libraryItemId, fileName } = recordOf(request);
+      const space = wantedSpace === 'team' ? 'team' : 'personal';
+      if (!isId(boardId)) return { success: false, error: 'invalid_slide' };
+      const query = { space, boardId, title: titleOf(title) };
+
+      if (action === 'library') {
+        const name = textOf(fileName).trim().slice(0, LONGEST_FILE_NAME);
+        if (!isId(libraryItemId) || !SLIDE_SOURCE.test(name)) return { success: false, error: 'invalid_slide' };
+        const key = [space, boardId, 'library', libraryItemId].join(':');
+        const opened = liveEntry(slides, key);
+        if (opened?.userId !== userId || !isOpening(opened)) {
+          return openNewSlides(key, userId, { ...query, libraryItemId, fileName: name });
+        }
+        bringForward(opened.window);
+        return { success: true, reused: true };
+      }
+
+      if (typeof documentId !== 'string' || !SLIDES_ID.test(documentId)) {
+        return { success: false, error: 'invalid_slide' };
+      }
+      const documentSpace: DrawingSpace = space === 'team' ? { kind: 'team', boardId } : { kind: 'personal' };
+      const holder = await editHolderOf({ id: documentId, documentSpace, expectedAccountUserId: userId });
+      // From here on nothing waits: two requests at once must not open two windows.
+      const key = [space, boardId, documentId].join(':');
+      const opened = liveEntry(slides, key);
+      const isOwn = opened?.userId === userId;
+
+      if (action === 'check') {
+        if (holder === null && opened && isOwn && isOpening(opened)) {
+          bringForward(opened.window);
+          return { success: false, error: 'open_elsewhere' };
+        }
+        if (holder === null) return { success: true, free: true };
+        // Two screens of one window can both edit, and the one that saves later would win.
+        if (holder === sender.id) return { success: false, error: 'open_here' };
+        focusHolder(holder);
+        return { success: false, error: 'open_elsewhere' };
+      }
+      if (opened && !isOwn) opened.window.close();
+      if (opened && isOwn) {
+        if (holder === opened.window.page.id || (holder === null && isOpening(opened))) {
+          bringForward(opened.window);
+          return { success: true, reused: true };
+        }
+        // That window shows other slides by now.
+        slides.delete(key);
+      }
+      if (holder !== null) {
+        focusHolder(holder);
+        return { success: false, error: 'open_elsewhere' };
+      }
+      return openNewSlides(key, userId, { ...query, documentId });
+    },
+
+    /** Only a document window may close itself in this way: it has saved its document. */
+    closeDocument(sender: Page): void {
+      if (/[?&]mode=(?:page|slide)-document/.test(sender.url)) windows.fromPage(sender)?.destroy();
+    },
+  };
+}
+
+function liveEntry<Entry extends Opened>(map: ReadonlyMap<string, Entry>, key: string): Entry | null {
+  const entry = map.get(key);
+  return entry && !entry.window.destroyed ? entry : null;
+}
+
+function bringForward(window: AppWindow): void {
+  if (window.minimized) window.restore();
+  window.focus();
+}
+
+function isId(value: unknown): value is string {
+  return typeof value === 'string' && PLAIN_ID.test(value);
+}
+
+function titleOf(value: unknown): string {
+  return textOf(value).trim().slice(0, LONGEST_TITLE);
+}

@@ -1,0 +1,78 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain, useMainEvent } from '../../bridge/index.ts';
+import { windowClose } from '../../platform/closing/index.ts';
+import { usePlace } from '../../platform/pages/navigation.ts';
+import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
+import { useSession } from '../../platform/session/session.ts';
+import { projects } from '../../project/index.ts';
+import { readProjectsOnce } from '../../project/readProjects.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { confirm } from '../../ui/index.ts';
+import styles from './DocumentWindow.module.css';
+
+/** A window with one document, and without the frame of the main window. It closes with its account. */
+export function DocumentWindow({
+  route,
+  boardId,
+  children,
+}: {
+  route: PageRoute;
+  boardId: string;
+  children: ReactNode;
+}) {
+  const session = useSession();
+  const userId = session.status === 'signed-in' ? session.user.id : null;
+  const [hasRights, setRights] = useState(false);
+  useSavingBeforeClose();
+  useOtherPages(route, boardId);
+  useEffect(() => {
+    if (userId) void readProjectsOnce().then(() => setRights(true));
+  }, [userId]);
+  return <div className={styles.window}>{userId && hasRights && children}</div>;
+}
+
+function useSavingBeforeClose(): void {
+  const { t } = useTranslation();
+  useEffect(() => {
+    // The main window takes this one along when it closes, and somebody has to go there first.
+    const save = () => void windowClose.flush().catch(() => {}); // The document shows that it isn't saved.
+    addEventListener('blur', save);
+    return () => removeEventListener('blur', save);
+  }, []);
+  useMainEvent('library:document-close-request', async () => {
+    const isSaved = await windowClose.flush().then(
+      () => true,
+      (error: unknown) => {
+        console.warn('[document-window] not saved:', codeOf(error) ?? messageOf(error));
+        return false;
+      },
+    );
+    const question = {
+      title: t('documentWindow.unsaved'),
+      message: t('documentWindow.unsavedDetail'),
+      confirmLabel: t('documentWindow.closeAnyway'),
+      danger: true,
+    };
+    if (isSaved || (await confirm(question))) void invokeMain('library:close-document');
+  });
+}
+
+/** Links to the project or its boards open them in the main window. */
+function useOtherPages(route: PageRoute, boardId: string): void {
+  const place = usePlace();
+  const isElsewhere = place.route !== route;
+  useEffect(() => {
+    if (!isElsewhere) return;
+    const found = findBoard(projects.store.getState().projects, boardId);
+    const link = { projectId: found?.project.id ?? boardId, boardId, kind: 'personal' } as const;
+    void invokeMain('library:open-project', link).then(() => invokeMain('library:close-document'));
+  }, [isElsewhere, boardId]);
+}
+
+/** Shows what the address of the window names, until somebody opens another document in it. */
+export function startAt(link: string, title: string | null): void {
+  if (!location.hash) history.replaceState(null, '', link);
+  if (title) document.title = title;
+}

@@ -1,0 +1,62 @@
+import { lazy, Suspense, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { invokeMain, useMainEvent } from '../../bridge/index.ts';
+import { PageDetail } from '../../documents/pages/detail/PageDetail.tsx';
+import { leavePage, savePdf, titleOf } from '../../documents/pages/pageCommands.ts';
+import { pages } from '../../documents/pages/state/index.ts';
+import { pageLink, usePlace } from '../../platform/pages/navigation.ts';
+import { useCanEditProjectItems } from '../../project/access/editRights.ts';
+import styles from './DocumentWindow.module.css';
+import { DocumentWindow, startAt } from './DocumentWindow.tsx';
+
+const PagePaper = lazy(() => import('../../documents/pages/export/PagePaper.tsx'));
+
+const query = new URLSearchParams(location.search);
+const boardId = query.get('boardId') ?? '';
+startAt(pageLink('pages', { id: boardId, page: query.get('pageId') ?? '' }), query.get('title'));
+
+export function PageWindow() {
+  const { route, params } = usePlace();
+  return (
+    <DocumentWindow route="pages" boardId={boardId}>
+      {route === 'pages' && params.page && <LonePage key={params.page} pageId={params.page} />}
+    </DocumentWindow>
+  );
+}
+
+function LonePage({ pageId }: { pageId: string }) {
+  const canEdit = useCanEditProjectItems(boardId);
+  const [isWanted, setWanted] = useState(query.get('action') === 'pdf');
+  useMainEvent('library:page-document-action', ({ action }) => action === 'pdf' && setWanted(true));
+  useEffect(() => {
+    pages.store.setState({ activeBoardId: boardId });
+    void pages.lists.loadPages(boardId);
+    void pages.detail.openPage(pageId);
+    void invokeMain('library:page-document-ready').then(({ action }) => action === 'pdf' && setWanted(true));
+    return () => void leavePage();
+  }, [pageId]);
+  return (
+    <main className={styles.page}>
+      <PageDetail pageId={pageId} boardId={boardId} canEdit={canEdit} />
+      {isWanted && <PdfOfPage pageId={pageId} onDone={() => setWanted(false)} />}
+    </main>
+  );
+}
+
+/** Waits until the page has been read. */
+function PdfOfPage({ pageId, onDone }: { pageId: string; onDone: () => void }) {
+  const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
+  const { detailLoading, detailError } = useStore(pages.store);
+  if (!page || detailLoading || detailError) return null;
+  const title = titleOf(page);
+  return (
+    <Suspense fallback={null}>
+      <PagePaper
+        title={title}
+        blocks={pages.detail.blocks()}
+        boardId={boardId}
+        onDocument={(html) => void savePdf(html, title).finally(onDone)}
+      />
+    </Suspense>
+  );
+}

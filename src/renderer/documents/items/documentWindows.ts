@@ -1,0 +1,34 @@
+/** Opens a document in a window of its own, beside the main window. */
+import type { PageDocumentAction } from '../../../shared/channels/library.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { drawingSpaceOf } from '../slides/session/drawingCalls.ts';
+
+interface Named {
+  id: string;
+  title: string;
+}
+
+export function openPageWindow(boardId: string, { id: pageId, title }: Named, action?: PageDocumentAction) {
+  return attempt(() => invokeMain('library:open-page-document', { boardId, pageId, title, ...(action && { action }) }));
+}
+
+export function openSlideWindow(boardId: string, { id: documentId, title }: Named) {
+  const { kind: space } = drawingSpaceOf(boardId);
+  return attempt(() => invokeMain('library:open-slide-document', { space, boardId, documentId, title }));
+}
+
+async function attempt(open: () => Promise<{ success: true } | { success: false; error: string }>): Promise<void> {
+  const answer = await open().catch((error: unknown) => ({
+    success: false as const,
+    error: codeOf(error) ?? messageOf(error),
+  }));
+  if (answer.success) return;
+  // The other window has come to the front.
+  const isElsewhere = answer.error === 'open_elsewhere';
+  if (!isElsewhere) console.warn('[documents] a window could not be opened:', answer.error);
+  const message = i18n.t(isElsewhere ? 'common:documentWindow.openElsewhere' : 'common:documentWindow.openFailed');
+  addToast({ type: isElsewhere ? 'info' : 'error', message });
+}
