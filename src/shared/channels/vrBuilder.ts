@@ -77,11 +77,11 @@ interface OfVrProject {
 /** A file, as its bytes or as the path that a dialog of this program answered. */
 type VrFileInput = { fileBytesOrPath: string | Uint8Array; fileName?: string };
 
-export type VrMediaKind = 'image' | 'video' | 'floorplan';
+export type VrMediaKind = 'image' | 'video' | 'audio' | 'floorplan';
 
 interface StoredMedia {
   kind: VrMediaKind;
-  mediaType: 'image' | 'video';
+  mediaType: 'image' | 'video' | 'audio';
 }
 
 export interface VrImportedMedia extends VrMediaAssetRef, StoredMedia {}

@@ -27,6 +27,7 @@ import { InfoWindow } from './overlays/InfoWindow.tsx';
 import { LeadForm, type SubmitLead } from './overlays/LeadForm.tsx';
 import { ViewerOverlays } from './overlays/ViewerOverlays.tsx';
 import type { PanoramaController, ViewAngles } from './panorama/panoramaController.ts';
+import { SceneSound } from './SceneSound.tsx';
 import styles from './TourViewer.module.css';
 import { usePanorama, useSceneImage } from './useSceneImage.ts';
 import { VIEWER_TEXTS, type ViewerLanguage } from './viewerTexts.ts';
@@ -75,6 +76,7 @@ export function TourViewer(props: TourViewerProps) {
   const [sceneOption, setSceneOption] = useState<{ sceneId: string; optionId: string } | null>(null);
   const [info, setInfo] = useState<VrInfoHotspot | null>(null);
   const [isLeadOpen, setLeadOpen] = useState(false);
+  const [isMuted, setMuted] = useState(false);
   const [hasStarted, setStarted] = useState(editing !== undefined || !viewer.startPageEnabled);
   const pressed = useRef<{ x: number; y: number } | null>(null);
   const hasIntroduced = useRef(editing !== undefined || !viewer.introAnimation || prefersLessMotion());
@@ -199,6 +201,8 @@ export function TourViewer(props: TourViewerProps) {
               setChoice(next);
             }}
             onScene={openScene}
+            isMuted={isMuted}
+            onMute={setMuted}
             onLead={submitLead ? () => setLeadOpen(true) : null}
             onFullscreen={() => {
               if (document.fullscreenElement) void document.exitFullscreen();
@@ -206,6 +210,7 @@ export function TourViewer(props: TourViewerProps) {
             }}
           />
         )}
+        {hasStarted && !editing && <SceneSound asset={scene?.audioAsset} isMuted={isMuted} />}
         {!hasStarted && (
           <div className={styles.start}>
             <h1>{viewer.viewerTitle || tour.title}</h1>

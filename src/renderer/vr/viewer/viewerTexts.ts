@@ -13,6 +13,8 @@ export interface ViewerTexts {
   zoomOut: string;
   rotate: string;
   fullscreen: string;
+  soundOn: string;
+  soundOff: string;
   options: string;
   noImage: string;
   imageFailed: string;
@@ -49,6 +51,8 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
     zoomOut: '축소',
     rotate: '자동 회전',
     fullscreen: '전체 화면',
+    soundOn: '소리 켜기',
+    soundOff: '소리 끄기',
     options: '옵션',
     noImage: '이 장면에는 아직 파노라마가 없습니다.',
     imageFailed: '파노라마를 불러오지 못했습니다.',
@@ -81,6 +85,8 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
     zoomOut: 'Zoom out',
     rotate: 'Rotate automatically',
     fullscreen: 'Full screen',
+    soundOn: 'Turn sound on',
+    soundOff: 'Turn sound off',
     options: 'Options',
     noImage: 'This scene has no panorama yet.',
     imageFailed: 'Couldn’t load the panorama.',

@@ -27,12 +27,15 @@ it('keeps a plan small and upright', async () => {
   expect(await sharp(stored.buffer).metadata()).toMatchObject({ width: 1500, height: 1000 });
 });
 
-it('keeps the media of a hotspot as they are', async () => {
-  const bytes = Buffer.from('moving pictures');
-  const { asset } = await importMedia({ kind: 'video', bytes, fileName: 'Tour.MOV' });
-  expect(asset).toMatchObject({ fileName: 'Tour.MOV', ext: 'mov', mimeType: 'video/quicktime', width: null });
-  const { buffer } = await runVrAccountOperation(() => getAssetFileUrl({ assetId: asset.assetId }));
-  expect(buffer.equals(bytes)).toBe(true);
+it.each([
+  ['video', 'Tour.MOV', 'mov', 'video/quicktime'],
+  ['audio', 'Rain.mp3', 'mp3', 'audio/mpeg'],
+])('keeps a file of the kind %s as it is', async (kind, fileName, ext, mimeType) => {
+  const bytes = Buffer.from('media');
+  const { asset } = await importMedia({ kind, bytes, fileName });
+  expect(asset).toMatchObject({ fileName, ext, mimeType, width: null });
+  const stored = await runVrAccountOperation(() => getAssetFileUrl({ assetId: asset.assetId }));
+  expect(stored).toMatchObject({ mimeType, buffer: bytes });
 });
 
 it.each<[request: { kind: string; size?: number; [member: string]: unknown }, code: string]>([
@@ -42,6 +45,7 @@ it.each<[request: { kind: string; size?: number; [member: string]: unknown }, co
   [{ kind: 'video', bytes: [1], fileName: 'film.avi' }, 'vr_info_video_type_unsupported'],
   [{ kind: 'video', size: 200 * MEBIBYTE + 1 }, 'vr_info_video_file_too_large'],
   [{ kind: 'floorplan', size: 50 * MEBIBYTE + 1 }, 'vr_floorplan_file_too_large'],
+  [{ kind: 'audio', bytes: [1], fileName: 'song.ogg' }, 'vr_audio_type_unsupported'],
   [{ kind: 'image', filePath: 'relative.jpg' }, 'vr_external_path_invalid'],
 ])('refuses %j with its own code', async ({ size, ...request }, code) => {
   const bytes = size && { bytes: new Uint8Array(size) };

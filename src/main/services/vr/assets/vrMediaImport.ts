@@ -13,6 +13,7 @@ import {
 import type { VrImageRef, VrScene } from '../../../../shared/vr/model.ts';
 import { getDefaultTypeId, normalizeVrProject } from '../../../../shared/vr/project.ts';
 import { createVrScene } from '../../../../shared/vr/scenes.ts';
+import { VR_ASSET_KIND_AUDIO } from '../../../../shared/vr/vrAssetReferenceModel.ts';
 import { bytesOf } from '../../../utils/byteSlices.ts';
 import { createDurableFiles } from '../../../utils/durableFiles.ts';
 import { loadImageLibrary } from '../../file/assets/images/imageLibrary.ts';
@@ -49,6 +50,16 @@ const MEDIA = {
       size: 'vr_info_video_file_too_large',
     },
   },
+  [VR_ASSET_KIND_AUDIO]: {
+    extensions: ['mp3', 'm4a', 'wav'],
+    defaultName: 'sound.mp3',
+    maxBytes: 50 * MEBIBYTE,
+    codes: {
+      missing: 'vr_audio_file_required',
+      type: 'vr_audio_type_unsupported',
+      size: 'vr_audio_file_too_large',
+    },
+  },
   [VR_FLOORPLAN_MEDIA_KIND]: {
     extensions: ['jpg', 'jpeg', 'png', 'webp'],
     defaultName: 'floorplan.png',
@@ -71,6 +82,9 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   m4v: 'video/mp4',
   webm: 'video/webm',
   mov: 'video/quicktime',
+  mp3: 'audio/mpeg',
+  m4a: 'audio/mp4',
+  wav: 'audio/wav',
 };
 
 const durableFiles = createDurableFiles(files);
@@ -150,7 +164,7 @@ async function readInput(kind: MediaKind, input: string | Uint8Array | null): Pr
 }
 
 async function storeMedia(
-  kind: 'image' | 'video',
+  kind: Exclude<MediaKind, 'floorplan'>,
   bytes: Uint8Array,
   fileName: string,
   extension: string,

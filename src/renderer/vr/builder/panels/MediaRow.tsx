@@ -7,7 +7,7 @@ import { chooseMedia } from '../tour/importFiles.ts';
 import styles from './SettingsPanel.module.css';
 
 export interface MediaRowProps {
-  kind: 'image' | 'video';
+  kind: 'image' | 'video' | 'audio';
   media: VrAssetRef | null | undefined;
   onChange: (media: VrMediaAssetRef | null) => void;
 }

@@ -1,4 +1,4 @@
-import { Plus, Trash2 } from 'lucide-react';
+import { ChevronDown, ChevronUp, Plus, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { ROLE_LIMITS } from '../../../../shared/vr/optionSets.ts';
 import {
@@ -9,7 +9,7 @@ import {
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { Button, confirm, IconButton, TextField } from '../../../ui/index.ts';
 import { ChoiceField, Section } from '../fields.tsx';
-import { removeOptionSet } from '../tour/tourEdits.ts';
+import { moveOptionSet, removeOptionSet } from '../tour/tourEdits.ts';
 import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SettingsPanel.module.css';
@@ -62,12 +62,28 @@ export function OptionsPanel() {
               onChange={(name) => patch(set.id, { name }, `set ${set.id}`)}
             />
             {place > 0 && (
-              <IconButton
-                icon={Trash2}
-                size="sm"
-                label={t('options.delete', { name: set.name })}
-                onClick={() => void remove(set)}
-              />
+              <>
+                <IconButton
+                  icon={ChevronUp}
+                  size="sm"
+                  label={t('options.moveUp', { name: set.name })}
+                  disabled={place === 1}
+                  onClick={() => edit(moveOptionSet(set.id, -1))}
+                />
+                <IconButton
+                  icon={ChevronDown}
+                  size="sm"
+                  label={t('options.moveDown', { name: set.name })}
+                  disabled={place === sets.length - 1}
+                  onClick={() => edit(moveOptionSet(set.id, 1))}
+                />
+                <IconButton
+                  icon={Trash2}
+                  size="sm"
+                  label={t('options.delete', { name: set.name })}
+                  onClick={() => void remove(set)}
+                />
+              </>
             )}
           </div>
           {place === 0 ? (

@@ -127,6 +127,14 @@ export function ScenePanel() {
           onChange={(nadirPatch) => edit(patchScene(sceneId, { nadirPatch }))}
         />
       </Section>
+      <Section title={t('scene.sound')}>
+        <p className={styles.note}>{t('scene.soundNote')}</p>
+        <MediaRow
+          kind="audio"
+          media={scene.audioAsset}
+          onChange={(audioAsset) => edit(patchScene(sceneId, { audioAsset }))}
+        />
+      </Section>
       <Section title={t('scene.options')}>
         <p className={styles.note}>{t('scene.optionsNote')}</p>
         {individualOptions.map((option, place) => (

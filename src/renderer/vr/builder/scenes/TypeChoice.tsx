@@ -1,11 +1,11 @@
-import { Combine, Pencil, Plus, Trash2 } from 'lucide-react';
+import { ChevronDown, ChevronUp, Combine, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { createId } from '../../../../shared/vr/values.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { confirm, type MenuAnchor, PointMenu, Select } from '../../../ui/index.ts';
 import { MoreButton } from '../../../ui/rowControls.tsx';
-import { patchType, removeType } from '../tour/tourEdits.ts';
+import { moveType, patchType, removeType } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { MergeDialog } from './MergeDialog.tsx';
 import styles from './SceneList.module.css';
@@ -18,7 +18,8 @@ export function TypeChoice() {
   const [isNaming, setNaming] = useState(false);
   const [isMerging, setMerging] = useState(false);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
-  const active = types.find(({ id }) => id === typeId);
+  const place = types.findIndex(({ id }) => id === typeId);
+  const active = types[place];
 
   const create = () => {
     const type = {
@@ -74,6 +75,12 @@ export function TypeChoice() {
               { label: t('types.create'), icon: Plus, run: create },
               { label: t('types.merge'), icon: Combine, run: () => setMerging(true) },
               { label: t('types.rename'), icon: Pencil, run: () => setNaming(true) },
+              place > 0 && { label: t('types.moveUp'), icon: ChevronUp, run: () => edit(moveType(typeId, -1)) },
+              place < types.length - 1 && {
+                label: t('types.moveDown'),
+                icon: ChevronDown,
+                run: () => edit(moveType(typeId, 1)),
+              },
             ],
           },
           {

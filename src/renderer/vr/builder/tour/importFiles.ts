@@ -13,6 +13,7 @@ export const PICTURES = '.jpg,.jpeg,.png,.webp';
 const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
   image: `${PICTURES},.gif`,
   video: '.mp4,.webm,.mov',
+  audio: '.mp3,.m4a,.wav',
   floorplan: PICTURES,
 };
 

@@ -184,6 +184,11 @@ export function patchType(typeId: string, patch: Partial<VrType>): TourEdit {
   });
 }
 
+/** `places` is negative to move it up. */
+export function moveType(typeId: string, places: number): TourEdit {
+  return (project) => ({ ...project, types: moved(project.types, typeId, places) });
+}
+
 /** With its scenes and plans. The last type stays. */
 export function removeType(typeId: string): TourEdit {
   return (project) => {
@@ -200,6 +205,20 @@ export function removeType(typeId: string): TourEdit {
       floorplans: project.floorplans.filter((floorplan) => floorplan.typeId !== typeId),
     };
   };
+}
+
+/** The base set stays the first: scenes fall back on its panoramas. */
+export function moveOptionSet(setId: string, places: number): TourEdit {
+  return (project) => {
+    const [base, ...others] = project.globalOptionSets;
+    return base ? { ...project, globalOptionSets: [base, ...moved(others, setId, places)] } : project;
+  };
+}
+
+function moved<Item extends { id: string }>(items: readonly Item[], id: string, places: number): Item[] {
+  const place = items.findIndex((item) => item.id === id);
+  const item = items[place];
+  return item && items[place + places] ? items.toSpliced(place, 1).toSpliced(place + places, 0, item) : [...items];
 }
 
 /** With its pictures in every scene. The base set stays. */

@@ -1,4 +1,14 @@
-import { ChevronLeft, ChevronRight, type LucideIcon, Maximize, Minus, Plus, RotateCw } from 'lucide-react';
+import {
+  ChevronLeft,
+  ChevronRight,
+  type LucideIcon,
+  Maximize,
+  Minus,
+  Plus,
+  RotateCw,
+  Volume2,
+  VolumeX,
+} from 'lucide-react';
 import type { CSSProperties } from 'react';
 import type { VrControlsDesign } from '../../../../shared/vr/model.ts';
 import type { PanoramaController } from '../panorama/panoramaController.ts';
@@ -13,13 +23,15 @@ export interface ViewControlsProps {
   onRotate: () => void;
   /** Null where the tour does not offer it. */
   onFullscreen: (() => void) | null;
+  /** Null for a scene without sound. */
+  sound: { isMuted: boolean; onMute: (isMuted: boolean) => void } | null;
   showMoves: boolean;
 }
 
 const TURN = Math.PI / 6;
 
 export function ViewControls(props: ViewControlsProps) {
-  const { panorama, design, texts, isRotating, onRotate, onFullscreen, showMoves } = props;
+  const { panorama, design, texts, isRotating, onRotate, onFullscreen, sound, showMoves } = props;
   const button = (Icon: LucideIcon, label: string, run: () => void, pressed?: boolean) => (
     <button type="button" aria-label={label} title={label} aria-pressed={pressed} onClick={run}>
       <Icon size={18 * design.iconScale} strokeWidth={1.8} aria-hidden />
@@ -37,6 +49,10 @@ export function ViewControls(props: ViewControlsProps) {
           {button(RotateCw, texts.rotate, onRotate, isRotating)}
         </>
       )}
+      {sound &&
+        button(sound.isMuted ? VolumeX : Volume2, sound.isMuted ? texts.soundOn : texts.soundOff, () =>
+          sound.onMute(!sound.isMuted),
+        )}
       {onFullscreen && button(Maximize, texts.fullscreen, onFullscreen)}
     </div>
   );

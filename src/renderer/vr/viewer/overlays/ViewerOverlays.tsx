@@ -28,6 +28,8 @@ export interface ViewerOverlaysProps {
   onOverlayMove: ((key: VrOverlayKey, position: VrOverlayPosition) => void) | undefined;
   onChoice: (choice: OptionChoice) => void;
   onScene: (sceneId: string) => void;
+  isMuted: boolean;
+  onMute: (isMuted: boolean) => void;
   onLead: (() => void) | null;
   onFullscreen: () => void;
 }
@@ -85,7 +87,8 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
   const floorplan =
     tour.floorplans.find(({ id }) => id === scene?.floorplanPos?.floorplanId) ??
     tour.floorplans.find((plan) => plan.typeId === typeId);
-  const hasControls = viewer.showViewControls || viewer.showFullscreen;
+  const hasSound = Boolean(scene?.audioAsset?.assetId);
+  const hasControls = viewer.showViewControls || viewer.showFullscreen || hasSound;
   const place = (key: VrOverlayKey, content: React.ReactNode) =>
     content && (
       <Overlay key={key} overlayKey={key} position={positions[key]} onMove={onOverlayMove}>
@@ -105,6 +108,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
             isRotating={isRotating}
             onRotate={() => setRotating(!isRotating)}
             onFullscreen={viewer.showFullscreen ? props.onFullscreen : null}
+            sound={hasSound ? { isMuted: props.isMuted, onMute: props.onMute } : null}
             showMoves={viewer.showViewControls}
           />
         ),

@@ -1,0 +1,28 @@
+import { useEffect, useRef } from 'react';
+import type { VrAssetRef } from '../../../shared/vr/model.ts';
+import { useVrAssetUrl } from './assets.tsx';
+
+export interface SceneSoundProps {
+  asset: VrAssetRef | null | undefined;
+  isMuted: boolean;
+}
+
+/** Plays the sound of a scene in a loop. It goes on without a break when the next scene has the same one. */
+export function SceneSound({ asset, isMuted }: SceneSoundProps) {
+  const url = useVrAssetUrl(asset);
+  const audio = useRef<HTMLAudioElement>(null);
+
+  useEffect(() => {
+    const element = audio.current;
+    if (!element || !url) return;
+    const waiting = new AbortController();
+    const play = () => element.play().then(() => waiting.abort());
+    // Browsers refuse to play sound before the visitor has pressed something on the page.
+    const { signal } = waiting;
+    for (const event of ['click', 'keydown']) addEventListener(event, () => play().catch(() => undefined), { signal });
+    play().catch(() => undefined);
+    return () => waiting.abort();
+  }, [url]);
+
+  return url && <audio ref={audio} src={url} loop muted={isMuted} />;
+}
