@@ -4,6 +4,8 @@ import { createStudio } from '../ai/drawing/studio.ts';
 import type { Preset } from './catalogue.ts';
 
 const SIZE = { width: 480, height: 320 };
+/** New pictures carry their prompt at the lower edge. */
+const CAPTION = 40;
 const SCENES = {
   interior: 'A living room with a grey sofa, an armchair, a lamp, a picture and a window',
   architecture: 'Exterior of a modern house with large windows and a garden',
@@ -33,8 +35,10 @@ export async function picturesOf(cloud: Cloud, { id, category, prompt }: Preset)
 }
 
 async function imagine(prompt: string): Promise<Uint8Array> {
-  const drawn = await studio.ask('draw', { kind: 'imagine', prompt, size: SIZE, seed: 7, references: [] });
-  return drawn.result.bytes;
+  const size = { ...SIZE, height: SIZE.height + CAPTION };
+  const drawn = await studio.ask('draw', { kind: 'imagine', prompt, size, seed: 7, references: [] });
+  const { default: sharp } = await import('sharp');
+  return sharp(drawn.result.bytes).extract({ left: 0, top: 0, ...SIZE }).png().toBuffer();
 }
 
 function keep(cloud: Cloud, name: string, draw: () => Promise<Uint8Array>): Promise<string> {

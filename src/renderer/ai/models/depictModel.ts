@@ -2,6 +2,7 @@
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { storePicture } from '../run/storePicture.ts';
 import { readModel } from './modelFiles.ts';
 import { createModelScene } from './modelScene.ts';
 import { readModelObject } from './readModelObject.ts';
@@ -15,13 +16,23 @@ export async function depictModel(job: RendererJob): Promise<string | null> {
   try {
     if (!modelId || !ownerUserId) throw codedError('model_missing');
     const { bytes } = await readModel(modelId, boardId ?? '');
-    const still = await drawStill(bytes);
-    const base64Data = new Uint8Array(await still.arrayBuffer()).toBase64();
-    return (await invokeMain('asset:save', { expectedUserId: ownerUserId, base64Data, mimeType: 'image/png' })).assetId;
+    const thumbnailAssetId = await storePicture(await drawStill(bytes), { boardId, feature: 'threed' });
+    await showInTeamHistory(job, thumbnailAssetId);
+    return thumbnailAssetId;
   } catch (error) {
     console.warn('[ai] a model has no picture of its own:', messageOf(error));
     return job.thumbnailAssetId ?? sourceAssetId;
   }
+}
+
+/** The server draws no models, so the team's history waits for this picture. */
+async function showInTeamHistory(job: RendererJob, thumbnailAssetId: string): Promise<void> {
+  const { organizationId, historyId, ownerUserId } = job;
+  if (!organizationId || !historyId || !ownerUserId) return;
+  const update = { organizationId, historyId, thumbnailAssetId, expectedUserId: ownerUserId };
+  await invokeMain('history:update-by-id', update).catch((error) =>
+    console.warn('[ai] the history shows no picture of a model:', messageOf(error)),
+  );
 }
 
 async function drawStill(bytes: Uint8Array<ArrayBuffer>): Promise<Blob> {

@@ -26,7 +26,7 @@ export function readStyliseSettings(settings: PlainRecord): StyliseSettings {
 
 function readStyle({ style, presetId }: PlainRecord): SavedStyle | null {
   const { id, label, category, promptText } = recordOf(style);
-  if (textOf(promptText)) {
+  if (textOf(id) || textOf(promptText)) {
     return { id: textOf(id), label: textOf(label), category: textOf(category), promptText: textOf(promptText) };
   }
   return textOf(presetId) ? findBuiltInStyle(textOf(presetId)) : null;
