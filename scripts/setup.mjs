@@ -22,6 +22,7 @@ const DEBIAN_PACKAGES = {
   fonts: ['fonts-noto-cjk'],
   display: ['xvfb', 'openbox', 'xdotool'],
   dialogs: ['zenity'],
+  office: ['libreoffice-impress', 'libreoffice-writer', 'libreoffice-calc'],
 };
 
 /** The environment in which the project's own Node and tools come first. */
@@ -75,6 +76,7 @@ async function installSystemPackages(forTests) {
     ...(hasKoreanFont() ? [] : DEBIAN_PACKAGES.fonts),
     ...(found('zenity') ? [] : DEBIAN_PACKAGES.dialogs),
     ...(forTests && !['Xvfb', 'openbox', 'xdotool'].every(found) ? DEBIAN_PACKAGES.display : []),
+    ...(forTests && !['loimpress', 'lowriter', 'localc'].every(found) ? DEBIAN_PACKAGES.office : []),
   ];
   if (missing.length === 0) return;
   if (process.getuid?.() !== 0 || !found('apt-get')) {
