@@ -23,7 +23,7 @@ export default defineConfig({
     target: 'chrome130',
     sourcemap: false,
     modulePreload: { polyfill: false },
-    chunkSizeWarningLimit: 4096,
+    chunkSizeWarningLimit: 8192,
     rolldownOptions: {
       input: ['index', 'splash', 'closePrompt'].map((page) => resolve(pages, `${page}.html`)),
       checks: { moduleLevelDirective: false },
