@@ -8,11 +8,12 @@ const OFFICE_PROCESS_ARGUMENT = '--tarvexbrd-office=';
 if (process.argv.some((argument) => argument.startsWith(OFFICE_PROCESS_ARGUMENT))) {
   const value = process.env[OFFICE_DESKTOP_FLAG];
   const allowed = resolveOfficeDesktopEnabled({ value, packaged: PROGRAM.packaged, platform: process.platform });
-  // No editor stands beside this program yet, so there is nothing to start.
-  process.exit(allowed ? 2 : 0);
+  if (!allowed) process.exit(0);
+  const { startOfficeProcess } = await import('./services/office/editor/startOfficeProcess.ts');
+  await startOfficeProcess();
+} else {
+  // Keeps the compiled code, which halves the time until the splash from the second start on.
+  enableCompileCache();
+  const { startProgram } = await import('./startProgram.ts');
+  await startProgram();
 }
-
-// Keeps the compiled code, which halves the time until the splash from the second start on.
-enableCompileCache();
-const { startProgram } = await import('./startProgram.ts');
-await startProgram();

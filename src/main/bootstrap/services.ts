@@ -26,6 +26,8 @@ import { createFileService } from '../services/file/fileService.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
+import { createOfficeApi } from '../services/office/officeFileApi.ts';
+import { createOfficeFilesService } from '../services/office/officeFilesService.ts';
 import * as itemCopyService from '../services/pages/itemCopyService.ts';
 import * as itemTrashService from '../services/pages/itemTrashService.ts';
 import * as pagesService from '../services/pages/pagesService.ts';
@@ -101,6 +103,9 @@ export function createProgramServices({
   bindProjectNeighbours(sharingNeighbours);
   bindProjectNeighbours(reviewNeighbours);
   bindProjectNeighbours(teamNeighbours);
+  bindProjectNeighbours({
+    prepareOfficeFileCopies: (copy) => createOfficeApi().post('/api/office-files/copy-set', copy),
+  });
   const fileService = createFileService(desktop, getMainWindow);
   const libraryService = createLibraryService({ desktop, developmentServer, getMainWindow });
 
@@ -159,6 +164,7 @@ export function createProgramServices({
         projectService,
         pagesService,
         sheetsService,
+        officeFilesService: createOfficeFilesService({ desktop }),
         itemTrashService,
         itemCopyService,
         signupSurveyService,

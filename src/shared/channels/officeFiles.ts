@@ -70,7 +70,12 @@ export type OfficeFileState = {
 /** How the user ends the editing: by closing the editor, or with a button, if the editor doesn't tell when it closes. */
 export type OfficeEditing = 'editor' | 'button';
 
-export type OfficeFailure = { success: false; error: string };
+export type OfficeFailure = {
+  success: false;
+  error: string;
+  /** Why a file is not supported: it has a password, is damaged, or is not what its name says. */
+  reason?: 'encrypted' | 'damaged' | 'type';
+};
 type Answer<Success = object> = ({ success: true } & Success) | OfficeFailure;
 type OfFile = { fileId: string };
 type OfBoard = { boardId: string };

@@ -68,7 +68,7 @@ export function createMobilePhotoPlacements(parts?: PlacementParts) {
   };
 }
 
-function createPlacements<Entry>(
+export function createPlacements<Entry>(
   kind: Omit<typeof NOTES, 'read'> & { read: (entry: LooseRecord) => Entry | null },
   {
     openAccount = getUserScopedDataContext,

@@ -1,0 +1,274 @@
+/**
+ * The editor's side of being laid over a board window. It offers the editor bundle a hook before the bundle makes its window.
+ * If anything is missing, the editor opens an ordinary window, and the board is told so.
+ */
+import type { Rect } from '../../../../desktop/contract.ts';
+import type { OfficeEmbedCommand } from '../../../../shared/channels/officeFiles.ts';
+import { type EditorMessage, ownerFromArgv, readBoardMessage } from './embedMessages.ts';
+import type { EditorKind } from './officeProcess.ts';
+
+export const EMBED_HOOK = '__tarvexbrdHwpEmbed';
+const STANDALONE_SIZE = { width: 1280, height: 900 };
+
+/** The board places the window, so the user can't. */
+export const EDITOR_WINDOW_OPTIONS = Object.freeze({
+  ...{ show: false, frame: false, titleBarStyle: 'default', titleBarOverlay: false, thickFrame: false },
+  ...{ hasShadow: false, minWidth: 0, minHeight: 0, skipTaskbar: true, resizable: false, movable: false },
+  ...{ minimizable: false, maximizable: false, fullscreenable: false },
+});
+
+const HYPHENATED = { save: 'save', saveAs: 'save-as', exportPdf: 'export-pdf', print: 'print' } as const;
+/** How each editor's own File menu calls the commands. */
+const COMMAND_EDITORS: Record<EditorKind, { channel: string; words: Record<OfficeEmbedCommand, string> }> = {
+  hwp: { channel: 'hwp:file-command', words: { save: 'save', saveAs: 'saveAs', exportPdf: 'pdf', print: 'print' } },
+  docs: { channel: 'menu:command', words: HYPHENATED },
+  sheets: { channel: 'menu:action', words: HYPHENATED },
+  slides: { channel: 'slides:menu', words: HYPHENATED },
+};
+
+/** Calls of the system that know windows of other processes. */
+export interface NativeWindows {
+  isWindow(handle: number): boolean;
+  setOwner(handle: number, owner: number): void;
+  ownerOf(handle: number): number;
+}
+
+/** The editor's window, as its bundle hands it over. */
+export interface EditorWindow {
+  readonly destroyed: boolean;
+  readonly visible: boolean;
+  readonly handle: number;
+  removeMenu(): void;
+  onClose(listener: (request: { prevent(): void }) => void): void;
+  setBounds(bounds: Rect): void;
+  resizeAndCenter(size: { width: number; height: number }): void;
+  /** Without the focus unless told otherwise. */
+  show(options: { focus: boolean }): void;
+  hide(): void;
+  focus(): void;
+  destroy(): void;
+  /** Gives it a taskbar button, and lets the user move and resize it. */
+  release(): void;
+  /** To its page, or for Hangul on the process's own channels as if the page had sent it. */
+  send(channel: string, word: string): void;
+}
+
+export interface EditorHooks {
+  /** Resolves true when the document may close. */
+  requestClose(parent: EditorWindow | null): Promise<boolean>;
+  needsPrompt?: () => boolean | Promise<boolean>;
+  keepMenu?: boolean;
+}
+
+export interface ParentPipe {
+  readonly connected?: boolean;
+  send?: ((message: EditorMessage) => unknown) | undefined;
+  on(event: 'message', listener: (message: unknown) => void): unknown;
+  on(event: 'disconnect', listener: () => void): unknown;
+}
+
+export interface EditorEmbedOptions {
+  kind: EditorKind;
+  argv?: readonly string[];
+  processRef?: ParentPipe;
+  platform?: NodeJS.Platform;
+  readBundle?: () => string;
+  loadNative?: () => NativeWindows | null;
+  target?: object;
+}
+
+/** True when the hook was set. */
+export function setupEditorEmbed({
+  kind,
+  argv = process.argv,
+  processRef = process as ParentPipe,
+  platform = process.platform,
+  readBundle = () => '',
+  loadNative = () => null,
+  target = globalThis,
+}: EditorEmbedOptions): boolean {
+  const owner = ownerFromArgv(argv);
+  if (owner === null || !processRef.send) return false;
+  const native = platform === 'win32' ? nativeFor(owner, readBundle, loadNative) : null;
+  if (!native) {
+    tell(processRef, { type: 'ready', embedded: false });
+    return false;
+  }
+  const { attach } = createEmbeddedEditor({ kind, owner, native, processRef });
+  Object.assign(target, { [EMBED_HOOK]: Object.freeze({ windowOptions: EDITOR_WINDOW_OPTIONS, attach }) });
+  return true;
+}
+
+function nativeFor(owner: number, readBundle: () => string, loadNative: () => NativeWindows | null) {
+  try {
+    const native = readBundle().includes(EMBED_HOOK) ? loadNative() : null;
+    return native?.isWindow(owner) ? native : null;
+  } catch {
+    return null; // An ordinary window always works.
+  }
+}
+
+function tell(pipe: ParentPipe, message: EditorMessage): void {
+  try {
+    pipe.send?.(message);
+  } catch {
+    // The board has gone; its end of the pipe says so, too.
+  }
+}
+
+function createEmbeddedEditor({
+  kind,
+  owner,
+  native,
+  processRef,
+}: {
+  kind: EditorKind;
+  owner: number;
+  native: NativeWindows;
+  processRef: ParentPipe;
+}) {
+  let window: EditorWindow | null = null;
+  let hooks: EditorHooks | null = null;
+  let bounds: Rect | null = null;
+  let wantsVisible = false;
+  let wasShown = false;
+  let mayClose = false;
+  let isClosing = false;
+  let wantsClose = false;
+  let boardGone = false;
+  let wasKept = false;
+  let standalone = false;
+
+  processRef.on('message', onMessage);
+  processRef.on('disconnect', () => {
+    boardGone = true;
+    if (!window) return;
+    if (wasKept) becomeStandalone();
+    else void close();
+  });
+
+  const liveWindow = () => (window && !window.destroyed ? window : null);
+
+  function isBoardGone(): boolean {
+    try {
+      return boardGone || !native.isWindow(owner);
+    } catch {
+      return true;
+    }
+  }
+
+  function attach(given: EditorWindow | null | undefined, givenHooks: EditorHooks | null | undefined): void {
+    if (window || !given || typeof givenHooks?.requestClose !== 'function') return;
+    window = given;
+    hooks = givenHooks;
+    if (hooks.keepMenu !== true) given.removeMenu();
+    given.onClose((request) => {
+      if (mayClose) return;
+      request.prevent();
+      void close();
+    });
+    const isOwned = takeOwner(given);
+    tell(processRef, { type: 'ready', embedded: isOwned });
+    if (!isOwned || boardGone) becomeStandalone();
+    else if (wantsClose) void close();
+  }
+
+  function takeOwner({ handle }: EditorWindow): boolean {
+    try {
+      native.setOwner(handle, owner);
+      return native.ownerOf(handle) === owner;
+    } catch {
+      return false;
+    }
+  }
+
+  function onMessage(received: unknown): void {
+    const message = readBoardMessage(received);
+    if (!message) return;
+    if (standalone) {
+      if (message.type === 'close') tell(processRef, { type: 'close-result', ok: false });
+      return;
+    }
+    switch (message.type) {
+      case 'command':
+        run(message.name);
+        return;
+      case 'close':
+        wantsClose = true;
+        if (window) void close();
+        return;
+      case 'bounds':
+        bounds = message.bounds;
+        apply();
+        return;
+      case 'visible':
+        wantsVisible = message.visible;
+        if (wantsVisible) wasKept = false;
+        apply();
+    }
+  }
+
+  function apply(): void {
+    const shown = liveWindow();
+    if (!shown || standalone) return;
+    if (!wantsVisible || !bounds) {
+      if (shown.visible) shown.hide();
+      return;
+    }
+    shown.setBounds(bounds);
+    if (!shown.visible) shown.show({ focus: !wasShown });
+    wasShown = true;
+  }
+
+  async function close(): Promise<void> {
+    if (isClosing) return;
+    isClosing = true;
+    try {
+      const isClosed = await askToClose();
+      if (!isClosed) wasKept = true;
+      mayClose = isClosed;
+      tell(processRef, { type: 'close-result', ok: isClosed });
+      if (isClosed) liveWindow()?.destroy();
+      else if (isBoardGone()) becomeStandalone();
+    } finally {
+      isClosing = false;
+    }
+  }
+
+  async function askToClose(): Promise<boolean> {
+    if (!liveWindow()) return true;
+    const asks = await Promise.resolve(hooks?.needsPrompt?.()).catch(() => false);
+    const hidden = liveWindow();
+    // The question is asked next to the document that it is about.
+    if (asks === true && hidden && !hidden.visible) {
+      if (isBoardGone() || !bounds) becomeStandalone();
+      else {
+        hidden.setBounds(bounds);
+        hidden.show({ focus: false });
+      }
+    }
+    const shown = liveWindow();
+    if (!shown) return true;
+    return (await hooks?.requestClose(shown.visible ? shown : null).catch(() => false)) === true;
+  }
+
+  function run(name: OfficeEmbedCommand): void {
+    const shown = liveWindow();
+    if (!shown?.visible || isClosing) return;
+    const { channel, words } = COMMAND_EDITORS[kind];
+    // The dialogs that follow appear in front of it.
+    shown.focus();
+    shown.send(channel, words[name]);
+  }
+
+  function becomeStandalone(): void {
+    const released = liveWindow();
+    if (standalone || !released) return;
+    standalone = true;
+    released.release();
+    if (!bounds) released.resizeAndCenter(STANDALONE_SIZE);
+    released.show({ focus: true });
+  }
+
+  return { attach };
+}

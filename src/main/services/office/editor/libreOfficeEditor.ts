@@ -1,0 +1,92 @@
+/** Edits a file in the LibreOffice of this computer: one process and one profile for each file. */
+import type { ChildProcess } from 'node:child_process';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { findLibreOffice } from '../../file/presentations/libreOffice.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import type { EditorKind } from './officeProcess.ts';
+
+/** Its parts are installed one by one. It reads no Hangul files of today. */
+const MODULES: Partial<Record<EditorKind, string>> = { docs: 'swriter', sheets: 'scalc', slides: 'simpress' };
+const LOOK_MS = 500;
+const START_LIMIT_MS = 30_000;
+/** A save may replace the lock file. */
+const LOOKS_WITHOUT_LOCK = 4;
+
+const COMMON = '/org.openoffice.Office.Common';
+/** Files come from anybody, so no macro may run. Files are saved in their own format, without questions. */
+const SETTINGS = [
+  [`${COMMON}/Security/Scripting`, 'DisableMacrosExecution', 'true'],
+  [`${COMMON}/Save/Document`, 'WarnAlienFormat', 'false'],
+  [`${COMMON}/Misc`, 'ShowTipOfTheDay', 'false'],
+  [`${COMMON}/Misc`, 'FirstRun', 'false'],
+  ['/org.openoffice.Setup/Product', 'ooSetupLastVersion', '99.9'],
+];
+
+export async function findLibreOfficeFor(kind: EditorKind): Promise<string | null> {
+  const module = MODULES[kind];
+  const program = module && (await findLibreOffice());
+  if (!program) return null;
+  // On macOS all parts are one program.
+  if (process.platform === 'darwin') return program;
+  const folder = path.dirname(await files.realpath(program));
+  const names = process.platform === 'win32' ? [`${module}.exe`] : [module];
+  return names.some((name) => files.existsSync(path.join(folder, name))) ? program : null;
+}
+
+/** Creates the profile and returns the arguments that open the file. */
+export async function prepareLibreOffice(profile: string, filePath: string): Promise<string[]> {
+  const settings = path.join(profile, 'user', 'registrymodifications.xcu');
+  if (!(await files.exists(settings))) await files.writeFile(settings, settingsXml(profile));
+  const quietly = ['--norestore', '--nologo', '--nofirststartwizard'];
+  return [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, filePath];
+}
+
+function settingsXml(profile: string): string {
+  // The clean-up of profiles keeps whatever it finds in such a folder.
+  const recovery = files.toFileUrl(path.join(profile, 'recovery-autosave'));
+  const backup = ["/org.openoffice.Office.Paths/Paths/org.openoffice.Office.Paths:NamedPath['Backup']", 'WritePath'];
+  const items = [...SETTINGS, [...backup, recovery]].map(
+    ([place, name, value]) =>
+      `<item oor:path="${place}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,
+  );
+  const names = 'xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema"';
+  return `<?xml version="1.0" encoding="UTF-8"?>\n<oor:items ${names}>\n${items.join('\n')}\n</oor:items>\n`;
+}
+
+/**
+ * Waits until the document is open. `exited` settles when the user has closed it: LibreOffice itself may go on with its start
+ * window, but it removes its lock file.
+ */
+export async function followLibreOffice(
+  child: Pick<ChildProcess, 'once'>,
+  filePath: string,
+): Promise<{ exited: Promise<void> }> {
+  const lock = path.join(path.dirname(filePath), `.~lock.${path.basename(filePath)}#`);
+  let hasEnded = false;
+  const ended = new Promise<void>((resolve) => {
+    const end = () => {
+      hasEnded = true;
+      resolve();
+    };
+    child.once('exit', end);
+    child.once('error', end);
+  });
+  const deadline = Date.now() + START_LIMIT_MS;
+  // A password is asked for before the document opens.
+  while (!(await files.exists(lock)) && Date.now() < deadline) {
+    await Promise.race([wait(LOOK_MS), ended]);
+    if (hasEnded) throw codedError('office_editor_failed');
+  }
+  return { exited: Promise.race([ended, untilUnlocked(lock, () => hasEnded)]) };
+}
+
+async function untilUnlocked(lock: string, hasEnded: () => boolean): Promise<void> {
+  let missing = 0;
+  for (let wasOpen = false; !hasEnded() && missing < LOOKS_WITHOUT_LOCK; await wait(LOOK_MS)) {
+    const isOpen = await files.exists(lock);
+    wasOpen ||= isOpen;
+    missing = wasOpen && !isOpen ? missing + 1 : 0;
+  }
+}

@@ -1,0 +1,94 @@
+/** Opens a file on this computer in the best editor there is, each time in a process of its own. */
+import { type ChildProcess, spawn as spawnProcess } from 'node:child_process';
+import path from 'node:path';
+import type { Application, AppWindow, Shell } from '../../../../desktop/contract.ts';
+import type { OfficeEditing } from '../../../../shared/channels/officeFiles.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { type BoardEmbed, createBoardEmbed, ownerArg, type WindowCalls } from './boardEmbed.ts';
+import { findLibreOfficeFor, followLibreOffice, prepareLibreOffice } from './libreOfficeEditor.ts';
+import {
+  type EditorKind,
+  findEditorBundle,
+  OFFICE_ARG,
+  officeChildEnv,
+  officeKindForFile,
+  officeRoot,
+  officeUserDataDir,
+} from './officeProcess.ts';
+
+export interface OpenFileOptions {
+  app: Pick<Application, 'packaged' | 'resourcesPath' | 'folder'>;
+  shell: Pick<Shell, 'openPath'>;
+  filePath: string;
+  /** The board window to lay the editor over. Works where `windowCalls` can handle the system's windows. */
+  owner?: AppWindow | null;
+  windowCalls?: WindowCalls | null;
+  spawn?: typeof spawnProcess;
+  root?: string;
+  findLibreOffice?: typeof findLibreOfficeFor;
+}
+
+export type OpenedEditor =
+  | { ok: false; error: string }
+  | {
+      ok: true;
+      kind: EditorKind;
+      editing: OfficeEditing;
+      /** Settles when the editing is over. With a button, `finish` says so. */
+      exited: Promise<void>;
+      finish: () => void;
+      /** Null for programs that keep their own profile. */
+      profileDir: string | null;
+      embed: BoardEmbed | null;
+    };
+
+export async function openFileInOffice(options: OpenFileOptions): Promise<OpenedEditor> {
+  const { app, shell, filePath, spawn = spawnProcess, root = officeRoot(app) } = options;
+  const kind = officeKindForFile(filePath);
+  if (!kind) return { ok: false, error: 'office_unsupported_file' };
+  if (!path.isAbsolute(filePath) || !(await files.exists(filePath))) return { ok: false, error: 'office_file_missing' };
+  const profileDir = officeUserDataDir(app, kind, filePath);
+  if (findEditorBundle(root, kind)) return openBundle({ ...options, spawn }, kind, profileDir);
+
+  const libreOffice = await (options.findLibreOffice ?? findLibreOfficeFor)(kind);
+  if (libreOffice) {
+    const args = await prepareLibreOffice(profileDir, filePath);
+    const child = start(spawn, libreOffice, args);
+    const { exited } = await followLibreOffice(child, filePath);
+    return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed: null };
+  }
+
+  const failure = await shell.openPath(filePath);
+  if (failure) return { ok: false, error: 'office_not_built' };
+  const { promise: exited, resolve: finish } = Promise.withResolvers<void>();
+  return { ok: true, kind, editing: 'button', exited, finish, profileDir: null, embed: null };
+}
+
+/** The program's own executable, started again as the host of an editor. */
+function openBundle(
+  { filePath, owner, windowCalls, spawn }: OpenFileOptions & { spawn: typeof spawnProcess },
+  kind: EditorKind,
+  profileDir: string,
+): OpenedEditor {
+  const handle = owner && !owner.destroyed ? (windowCalls?.windowHandle(owner) ?? null) : null;
+  const [, program = ''] = process.argv;
+  const args = [...process.execArgv, program, `${OFFICE_ARG}${kind}`, ...(handle ? [ownerArg(handle)] : []), filePath];
+  const child = start(spawn, process.execPath, args, { pipe: handle !== null });
+  const exited = new Promise<void>((resolve) => {
+    child.once('exit', () => resolve());
+    child.once('error', () => resolve());
+  });
+  const embed = owner && handle && windowCalls ? createBoardEmbed({ child, ownerWindow: owner, windowCalls }) : null;
+  return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed };
+}
+
+/** It goes on when this program quits: the user may have unsaved text in it. */
+function start(spawn: typeof spawnProcess, program: string, args: string[], { pipe = false } = {}): ChildProcess {
+  const child = spawn(program, args, {
+    env: officeChildEnv(),
+    detached: true,
+    stdio: pipe ? ['ignore', 'ignore', 'ignore', 'ipc'] : 'ignore',
+  });
+  child.unref();
+  return child;
+}

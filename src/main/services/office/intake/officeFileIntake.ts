@@ -1,0 +1,153 @@
+/** How a new office file comes onto a board. Every way ends in `create`, which checks the content and uploads version 1. */
+import { randomBytes } from 'node:crypto';
+import type { Dialogs } from '../../../../desktop/contract.ts';
+import type {
+  ConvertedSheet,
+  OfficeFailure,
+  OfficeFileRecord,
+  OfficeFilesCalls,
+} from '../../../../shared/channels/officeFiles.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import {
+  isLegacySheetName,
+  OFFICE_BOARD_ID,
+  OFFICE_MAX_BYTES,
+  OFFICE_MAX_NAME,
+  safeTitle,
+  titleOfLegacySheet,
+  titleOfOfficeName,
+} from '../../../../shared/office/officeFiles.ts';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import type { httpFetch } from '../../../utils/http.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import type { OfficeApi } from '../officeFileApi.ts';
+import type { ReadPreview } from '../officeFilePreview.ts';
+import { uploadVersion } from '../officeFileUpload.ts';
+import { noteBlocksForHwpx, notePictures } from './noteBlocks.ts';
+import { inspectOfficeFile } from './officeKind.ts';
+
+/** Null for names that are no older spreadsheet. */
+export type ConvertLegacySheet = (sheet: {
+  name: string;
+  bytes: Uint8Array;
+  title: string;
+}) => Promise<{ bytes: Uint8Array; converted: ConvertedSheet } | null>;
+
+export interface IntakeParts {
+  dialogs: Pick<Dialogs, 'open'>;
+  api: OfficeApi;
+  fetchImpl: typeof httpFetch;
+  readPreview: ReadPreview;
+  convertSheet: ConvertLegacySheet;
+}
+
+type Created = { success: true; file: OfficeFileRecord; converted?: ConvertedSheet };
+type Answer<Channel extends keyof OfficeFilesCalls> = Promise<OfficeFilesCalls[Channel]['answer']>;
+
+const PICK_FILTERS = new Map([
+  ['document', { name: '한글·Word 문서', extensions: ['hwpx', 'hwp', 'docx'] }],
+  ['sheet', { name: '엑셀·CSV·ODS 파일', extensions: ['xlsx', 'xls', 'xlsm', 'ods', 'csv'] }],
+  ['slides', { name: 'PowerPoint 파일', extensions: ['pptx'] }],
+]);
+const EMPTY_PAGE: readonly PageBlock[] = [{ type: 'paragraph', props: {}, content: [], children: [] }];
+
+export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, convertSheet }: IntakeParts) {
+  async function create(boardId: string, givenName: string, given: Uint8Array): Promise<Created | OfficeFailure> {
+    const sheetTitle = titleOfLegacySheet(givenName);
+    const sheet = await convertSheet({ name: givenName, bytes: given, title: sheetTitle });
+    const name = sheet ? `${sheetTitle}.xlsx` : givenName;
+    const bytes = sheet?.bytes ?? given;
+    const inspected = inspectOfficeFile(name, bytes);
+    if ('refused' in inspected) return { ...refusal('office_unsupported_file'), reason: inspected.refused };
+    const file = await uploadVersion({
+      api,
+      fetchImpl,
+      mode: 'create',
+      fileId: `office_${randomBytes(12).toString('hex')}`,
+      kind: inspected.kind,
+      bytes,
+      extra: { boardId, title: titleOfOfficeName(name) },
+      readPreview,
+    });
+    return { success: true, file, ...(sheet && { converted: sheet.converted }) };
+  }
+
+  async function createWritten(boardId: string, name: string, write: () => Promise<Uint8Array>) {
+    let bytes: Uint8Array;
+    try {
+      bytes = await write();
+    } catch (error) {
+      console.error('[office-files] a new document could not be written:', messageOf(error));
+      return refusal('office_file_write_failed');
+    }
+    return create(boardId, name, bytes);
+  }
+
+  return {
+    async importFile({ boardId, accept = 'document' }: LooseRecord): Answer<'office-files:import'> {
+      const filter = PICK_FILTERS.get(String(accept));
+      if (!isBoardId(boardId) || !filter) return invalid();
+      const [path] = await dialogs.open({ filters: [filter] });
+      if (!path) return refusal('cancelled');
+      const extension = files.extname(path).slice(1).toLowerCase();
+      if (!filter.extensions.includes(extension)) return refusal('office_unsupported_file');
+      const status = await files.stat(path);
+      if (!status.isFile() || !isSize(status.size)) return refusal('office_file_too_large');
+      return create(boardId, files.basename(path), await files.readFile(path));
+    },
+
+    async importBytes({ boardId, name, bytes }: LooseRecord): Answer<'office-files:import-bytes'> {
+      if (!isBoardId(boardId) || !isName(name) || !(bytes instanceof Uint8Array)) return invalid();
+      if (!isSize(bytes.length)) return refusal('office_file_too_large');
+      return create(boardId, name, bytes);
+    },
+
+    async createHwpx({ boardId, title, blocks, pictures }: LooseRecord): Answer<'office-files:create-hwpx'> {
+      if (!isBoardId(boardId) || !isName(title)) return invalid();
+      const isEmpty = blocks === undefined || blocks === null;
+      const vetted = notePictures(isEmpty ? null : pictures);
+      const note = vetted && (isEmpty ? { blocks: [], skipped: 0 } : noteBlocksForHwpx(blocks, vetted));
+      if (!note) return invalid();
+      const name = safeTitle(title);
+      const created = await createWritten(boardId, `${name}.hwpx`, async () => {
+        const { writeHwpx } = await import('../../../../../server/shared/officeFormats/hwpxWrite.ts');
+        return writeHwpx({ title: name, blocks: note.blocks, pictures: vetted });
+      });
+      return created.success && note.skipped ? { ...created, skipped: note.skipped } : created;
+    },
+
+    async createDocx({ boardId, title }: LooseRecord): Answer<'office-files:create-docx'> {
+      if (!isBoardId(boardId) || !isName(title)) return invalid();
+      const name = safeTitle(title);
+      return createWritten(boardId, `${name}.docx`, async () => {
+        const { writeDocx } = await import('../../../../../server/shared/officeFormats/docxWrite.ts');
+        return writeDocx({ title: name, blocks: EMPTY_PAGE });
+      });
+    },
+  };
+}
+
+/** While nothing can convert them, older spreadsheets are refused with a message of their own. */
+export const refuseLegacySheet: ConvertLegacySheet = async ({ name }) => {
+  if (isLegacySheetName(name)) throw Object.assign(new Error('office_not_built'), { code: 'office_not_built' });
+  return null;
+};
+
+function isBoardId(value: unknown): value is string {
+  return typeof value === 'string' && OFFICE_BOARD_ID.test(value);
+}
+
+function isName(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= OFFICE_MAX_NAME;
+}
+
+function isSize(bytes: number): boolean {
+  return bytes >= 1 && bytes <= OFFICE_MAX_BYTES;
+}
+
+function refusal(error: string): OfficeFailure {
+  return { success: false, error };
+}
+
+const invalid = () => refusal('office_file_input_invalid');

@@ -1,0 +1,59 @@
+/** Tells what an office file is by its content. A name alone would let any file reach an editor. */
+import { type OfficeFileKind, officeKindOfName } from '../../../../shared/office/officeFiles.ts';
+import { listParts, readPart, readPartStart } from '../zipParts.ts';
+
+/** Why a file was refused, for a message that helps. */
+export type RefusedReason = 'encrypted' | 'damaged' | 'type';
+
+const ZIP = Buffer.from([0x50, 0x4b, 0x03, 0x04]);
+const COMPOUND = Buffer.from([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]);
+const HWP_3 = Buffer.from('HWP Document File', 'latin1');
+const HWP_5_STREAM = Buffer.from('FileHeader', 'utf16le');
+const PROTECTED_PACKAGE = Buffer.from('EncryptedPackage', 'utf16le');
+
+const MAIN_PARTS = { docx: 'word/document.xml', xlsx: 'xl/workbook.xml', pptx: 'ppt/presentation.xml' } as const;
+const HWPX_TYPE = 'application/hwp+zip';
+const MAX_TYPE_BYTES = 64;
+
+export function officeKind(name: string, bytes: Uint8Array): OfficeFileKind | null {
+  const inspected = inspectOfficeFile(name, bytes);
+  return 'kind' in inspected ? inspected.kind : null;
+}
+
+export function inspectOfficeFile(
+  name: string,
+  bytes: Uint8Array,
+): { kind: OfficeFileKind } | { refused: RefusedReason } {
+  const kind = officeKindOfName(name);
+  const content = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  if (!kind) return { refused: 'type' };
+  const isCompound = startsWith(content, COMPOUND);
+  if (kind === 'hwp') {
+    const isHangul = (isCompound && content.includes(HWP_5_STREAM)) || startsWith(content, HWP_3);
+    return isHangul ? { kind } : { refused: 'type' };
+  }
+  if (isCompound) {
+    const isProtected = content.includes(PROTECTED_PACKAGE);
+    // Word asks for the password by itself; nothing else here can open protected files.
+    if (kind === 'docx' && isProtected) return { kind };
+    return { refused: isProtected ? 'encrypted' : 'type' };
+  }
+  if (!startsWith(content, ZIP)) return { refused: 'type' };
+  const parts = listParts(bytes);
+  if (!parts) return { refused: 'damaged' };
+  if (kind === 'hwpx') {
+    const mimetype = parts.find((part) => part.name === 'mimetype');
+    const type = mimetype && readPart(bytes, mimetype, MAX_TYPE_BYTES);
+    return type && Buffer.from(type).toString('utf8').trim() === HWPX_TYPE ? { kind } : { refused: 'type' };
+  }
+  if (!parts.some((part) => part.name === MAIN_PARTS[kind])) return { refused: 'type' };
+  // The formats forbid document types; an entity bomb needs one.
+  const hasEntities = parts.some(
+    (part) => /\.(xml|rels)$/i.test(part.name) && readPartStart(bytes, part).includes('<!DOCTYPE'),
+  );
+  return hasEntities ? { refused: 'damaged' } : { kind };
+}
+
+function startsWith(bytes: Buffer, signature: Buffer): boolean {
+  return bytes.subarray(0, signature.length).equals(signature);
+}

@@ -1,0 +1,100 @@
+/** The routes that move the bytes of office files or make versions of them. */
+import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
+import { type CodedError, codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { httpFetch } from '../../utils/http.ts';
+
+/** The server copies bytes on its side, up to 40 files in one request. */
+const COPY_TIMEOUT_MS = 270_000;
+const TIMEOUT_MS = 60_000;
+
+const TIMEOUTS = new Map([
+  ['/api/office-files/upload-url', TIMEOUT_MS],
+  ['/api/office-files/create', TIMEOUT_MS],
+  ['/api/office-files/commit', TIMEOUT_MS],
+  ['/api/office-files/download', TIMEOUT_MS],
+  ['/api/office-files/copy', COPY_TIMEOUT_MS],
+  ['/api/office-files/copy-set', COPY_TIMEOUT_MS],
+]);
+const ADDRESS_SETTINGS = ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'TARVEXBRD_PAID_API_BASE_URL'];
+
+export interface OfficeApi {
+  /** Answers the parsed response. Failures are coded errors; `currentVersion` comes with a version conflict. */
+  post(path: string, body: object): Promise<LooseRecord>;
+}
+
+/** Where the bytes of a file go, with the headers that the request must carry. */
+export interface UploadTarget {
+  url?: unknown;
+  headers?: unknown;
+}
+
+export interface OfficeApiParts {
+  fetchImpl?: typeof httpFetch;
+  env?: NodeJS.ProcessEnv;
+  getAccessToken?: () => string;
+}
+
+export function createOfficeApi({
+  fetchImpl = httpFetch,
+  env = process.env,
+  getAccessToken = currentAccessToken,
+}: OfficeApiParts = {}): OfficeApi {
+  return {
+    async post(path, body) {
+      const timeout = TIMEOUTS.get(path);
+      const baseUrl = resolveBaseUrl(env);
+      if (timeout === undefined || !baseUrl) throw officeError('office_file_api_unavailable');
+      const token = getAccessToken();
+      try {
+        const response = await fetchImpl(baseUrl + path, {
+          method: 'POST',
+          headers: {
+            authorization: `Bearer ${token}`,
+            'content-type': 'application/json',
+            accept: 'application/json',
+          },
+          body: JSON.stringify(body),
+          signal: AbortSignal.timeout(timeout),
+        });
+        const answer = recordOf(await response.json().catch(rejectTimeout));
+        if (response.ok && answer.success === true) return answer;
+        const code = typeof answer.error === 'string' ? answer.error : `office_file_http_${response.status}`;
+        throw officeError(code, { currentVersion: recordOf(answer.details).currentVersion });
+      } catch (error) {
+        if (codeOf(error)?.includes('_')) throw error;
+        throw officeError(isTimeout(error) ? 'office_file_timeout' : 'office_file_transport_failed', { cause: error });
+      }
+    },
+  };
+}
+
+export function resolveBaseUrl(env: NodeJS.ProcessEnv): string | null {
+  const addresses = ADDRESS_SETTINGS.map((name) => env[name]?.trim() ?? '');
+  return addresses.find((address) => /^https?:\/\//i.test(address))?.replace(/\/+$/, '') ?? null;
+}
+
+export function officeError(code: string, fields: LooseRecord = {}): CodedError {
+  return codedError(code, fields);
+}
+
+export function recordOfFile(answer: LooseRecord): OfficeFileRecord {
+  return recordOf(answer.file) as unknown as OfficeFileRecord;
+}
+
+function currentAccessToken(): string {
+  const token = authSessionProvider.getCurrentSession()?.access_token;
+  if (!token || !authSessionProvider.isCurrentSessionUsable()) throw officeError('auth_required');
+  return token;
+}
+
+/** A body that isn't JSON counts as none, but one that never came is a time-out. */
+function rejectTimeout(error: unknown): null {
+  if (isTimeout(error)) throw error;
+  return null;
+}
+
+function isTimeout(error: unknown): boolean {
+  return ['TimeoutError', 'AbortError'].includes((error as Error | null)?.name ?? '');
+}

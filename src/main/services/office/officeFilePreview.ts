@@ -1,0 +1,43 @@
+/** The picture that a card shows of an office file, taken from the file itself. */
+import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
+import { listParts, readPart } from './zipParts.ts';
+
+export const PREVIEW_MAX_BYTES = 2 * 1024 * 1024;
+
+const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+const PICTURE_NAMES: Partial<Record<OfficeFileKind, RegExp>> = {
+  hwpx: /^preview\/prvimage\.png$/i,
+  pptx: /^docprops\/thumbnail\.(png|jpe?g)$/i,
+};
+
+export interface PreviewDrawers {
+  /** Draws the first sheet of an xlsx. */
+  sheetPreview?: (bytes: Uint8Array) => Promise<Uint8Array | null>;
+  jpegToPng?: (jpeg: Uint8Array) => Promise<Uint8Array>;
+}
+
+export type ReadPreview = (kind: OfficeFileKind, bytes: Uint8Array) => Promise<Uint8Array | null>;
+
+/** PNG bytes, or null when there is no picture or it cannot be used. Never fails: the file matters more. */
+export async function readOfficeFilePreview(
+  kind: OfficeFileKind,
+  bytes: Uint8Array,
+  { sheetPreview, jpegToPng }: PreviewDrawers = {},
+): Promise<Uint8Array | null> {
+  try {
+    if (kind === 'xlsx') return pngOrNull((await sheetPreview?.(bytes)) ?? null);
+    const name = PICTURE_NAMES[kind];
+    const part = name && listParts(bytes)?.find((entry) => name.test(entry.name));
+    const picture = part && readPart(bytes, part, PREVIEW_MAX_BYTES);
+    if (!picture) return null;
+    return pngOrNull(/\.png$/i.test(part.name) ? picture : ((await jpegToPng?.(picture)) ?? null));
+  } catch (error) {
+    console.warn('[office-files] no card picture:', error);
+    return null;
+  }
+}
+
+function pngOrNull(picture: Uint8Array | null): Uint8Array | null {
+  const isPng = picture && PNG.equals(picture.subarray(0, PNG.length));
+  return isPng && picture.length <= PREVIEW_MAX_BYTES ? picture : null;
+}

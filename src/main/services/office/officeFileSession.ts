@@ -1,0 +1,268 @@
+/**
+ * One office file that is open in an editor. The editor saves a working copy on this computer and knows nothing of the
+ * server; the session uploads each save as a new version while it holds the file's edit lease. The copy is deleted only when
+ * the server has exactly its bytes.
+ */
+import { randomUUID } from 'node:crypto';
+import type { OfficeFileRecord, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { isOfficeFileKind, type OfficeFileKind } from '../../../shared/office/officeFiles.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
+import { sha256Of } from '../../utils/contentHash.ts';
+import type { httpFetch } from '../../utils/http.ts';
+import { type OfficeApi, officeError, recordOfFile } from './officeFileApi.ts';
+import type { ReadPreview } from './officeFilePreview.ts';
+import type { OfficeLease, OfficeLeases } from './officeFileRepository.ts';
+import { uploadVersion } from './officeFileUpload.ts';
+
+export const POLL_MS = 2_000;
+export const RENEW_MS = 10_000;
+
+/** After these, nothing is uploaded any more until the file is opened again. */
+const STOP_ERRORS = new Set([
+  'office_file_edit_lease_lost',
+  'office_file_version_conflict',
+  'office_file_edit_forbidden',
+  'office_file_not_found',
+  'personal_storage_quota_exceeded',
+  'team_storage_quota_exceeded',
+  'project_write_account_changed',
+]);
+
+/** The working copy. */
+export interface CopyFiles {
+  readonly copyPath: string;
+  stat(path: string): Promise<{ size: number; mtimeMs: number } | null>;
+  readFile(path: string): Promise<Uint8Array>;
+  writeCopy(bytes: Uint8Array): Promise<unknown>;
+  removeCopy(): Promise<unknown>;
+  /** Remembers that the server has a copy with this fingerprint. After a crash, others are found by it. */
+  noteSaved(sha256: string): Promise<unknown>;
+}
+
+export interface OfficeFileSessionParts {
+  fileId: string;
+  api: OfficeApi;
+  leases: Pick<OfficeLeases, 'acquire' | 'renew' | 'release'>;
+  files: CopyFiles;
+  /** Starts the editor; `exited` settles when it has closed. */
+  editor: { open(path: string): Promise<{ exited: Promise<unknown> }> };
+  fetchImpl: typeof httpFetch;
+  sessionId?: string;
+  onState: (state: OfficeFileState) => void;
+  readPreview?: ReadPreview;
+  /** False once somebody else is signed in. Otherwise the next user would save the file. */
+  isAccountCurrent?: () => boolean;
+}
+
+export type OfficeFileSession = ReturnType<typeof createOfficeFileSession>;
+
+type Step = OfficeFileState extends infer State ? Omit<State, 'fileId' | 'version' | 'readOnly' | 'stopped'> : never;
+
+export function createOfficeFileSession({
+  fileId,
+  api,
+  leases,
+  files,
+  editor,
+  fetchImpl,
+  sessionId = randomUUID(),
+  onState,
+  readPreview,
+  isAccountCurrent = () => true,
+}: OfficeFileSessionParts) {
+  let kind: OfficeFileKind;
+  let lease: OfficeLease | null = null;
+  let version = 0;
+  /** Of the bytes that the server has as `version`. */
+  let savedSha = '';
+  /** Of the upload that was sent last. Its answer may have been lost. */
+  let sentSha = '';
+  /** Size and time of the copy that was looked at last, and of the one seen at the last poll. */
+  let lookedAt: string | null = null;
+  let pending: string | null = null;
+  let stopped: string | null = null;
+  let finished: Promise<boolean> | null = null;
+  let timers: NodeJS.Timeout[] = [];
+  let tasks: Promise<unknown> = Promise.resolve();
+
+  function queue(task: () => Promise<void>): Promise<void> {
+    const run = tasks.then(task);
+    tasks = run.catch((error) => console.error('[office-files] a task of an open file failed:', error));
+    return run;
+  }
+
+  function report(step: Step): void {
+    onState({ fileId, version, readOnly: lease === null, stopped, ...step } as OfficeFileState);
+  }
+
+  function endTimers(): void {
+    for (const timer of timers) clearInterval(timer);
+    timers = [];
+  }
+
+  function stop(code: string): void {
+    if (stopped) return;
+    stopped = code;
+    endTimers();
+    report({ error: code });
+  }
+
+  async function keyOfCopy(): Promise<string | null> {
+    const status = await files.stat(files.copyPath);
+    return status && `${status.size}:${status.mtimeMs}`;
+  }
+
+  async function save(): Promise<void> {
+    if (!lease || stopped) return;
+    if (!isAccountCurrent()) return stop('project_write_account_changed');
+    const key = await keyOfCopy();
+    if (key === null) return;
+    // The editor may still be writing: the copy must stay the same for one poll.
+    if (key !== pending) {
+      pending = key;
+      return;
+    }
+    if (key === lookedAt) return;
+    try {
+      const bytes = await files.readFile(files.copyPath);
+      if (bytes.length === 0) return;
+      lookedAt = key;
+      const sha = await sha256Of(bytes);
+      if (sha === savedSha) return;
+      report({ saving: true });
+      const saved = await commit(bytes, sha, lease);
+      savedSha = sha;
+      version = saved.version;
+      await files.noteSaved(sha);
+      report({ saved: true });
+    } catch (error) {
+      lookedAt = null;
+      const code = codeOf(error) ?? 'office_file_upload_failed';
+      if (STOP_ERRORS.has(code)) stop(code);
+      else report({ error: code });
+    }
+  }
+
+  async function commit(bytes: Uint8Array, sha: string, { leaseToken }: OfficeLease): Promise<OfficeFileRecord> {
+    const earlier = sentSha;
+    const upload = () =>
+      uploadVersion({
+        api,
+        fetchImpl,
+        mode: 'commit',
+        fileId,
+        kind,
+        bytes,
+        extra: { holderSessionId: sessionId, leaseToken, expectedVersion: version },
+        ...(readPreview && { readPreview }),
+      });
+    sentSha = sha;
+    try {
+      return await upload();
+    } catch (error) {
+      if (codeOf(error) !== 'office_file_version_conflict') throw error;
+      // An upload whose answer was lost is a version of ours, not of somebody else.
+      const current = recordOfFile(await api.post('/api/office-files/download', { fileId }));
+      if (current.sha256 === sha) return current;
+      if (!earlier || current.sha256 !== earlier) throw error;
+      version = current.version;
+      savedSha = earlier;
+      return upload();
+    }
+  }
+
+  async function renew(): Promise<void> {
+    if (!lease || stopped) return;
+    if (!isAccountCurrent()) return stop('project_write_account_changed');
+    const renewed = await leases.renew(fileId, sessionId, lease.leaseToken).catch(() => null);
+    if (!renewed?.ok) stop('office_file_edit_lease_lost');
+  }
+
+  /** Answers whether the server has everything that was saved. */
+  function finish({ appQuit }: { appQuit: boolean }): Promise<boolean> {
+    finished ??= queue(async () => {
+      pending = null;
+      await save();
+      await save();
+    })
+      .catch(() => {}) // `save` has reported it, and the copy is kept.
+      .then(async () => {
+        endTimers();
+        const held = lease;
+        lease = null;
+        // It expires by itself.
+        if (held) await leases.release(fileId, sessionId, held.leaseToken).catch(() => {});
+        const isUploaded = await isSaved();
+        const isKept = appQuit || !isUploaded;
+        if (!isKept) await files.removeCopy().catch(() => {});
+        report({ closed: true, keptCopy: isKept ? files.copyPath : null, ...(appQuit && { appQuit }) });
+        return isUploaded;
+      });
+    return finished;
+  }
+
+  async function isSaved(): Promise<boolean> {
+    if (!(await files.stat(files.copyPath).catch(() => ({})))) return true;
+    const bytes = await files.readFile(files.copyPath).catch(() => null);
+    return bytes !== null && (await sha256Of(bytes)) === savedSha;
+  }
+
+  return {
+    sessionId,
+
+    /** `prepare` gets the server's record before the copy is written, to choose its path. */
+    async open({ prepare }: { prepare?: (file: OfficeFileRecord) => void } = {}) {
+      const { file, bytes } = await downloadCurrent({ api, fetchImpl, fileId, prepare });
+      kind = file.kind;
+      version = file.version;
+      savedSha = file.sha256;
+      await files.writeCopy(bytes);
+      await files.noteSaved(savedSha);
+      const answer = await leases.acquire(fileId, sessionId).catch(() => null);
+      lease = answer?.leaseToken ? answer : null;
+      lookedAt = await keyOfCopy();
+      pending = lookedAt;
+      let opened: { exited: Promise<unknown> };
+      try {
+        opened = await editor.open(files.copyPath);
+      } catch (error) {
+        if (lease) await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {});
+        await files.removeCopy().catch(() => {});
+        throw error;
+      }
+      if (lease) {
+        timers = [setInterval(() => void queue(save), POLL_MS), setInterval(() => void queue(renew), RENEW_MS)];
+      }
+      const exited = () => finish({ appQuit: false });
+      opened.exited.then(exited, exited);
+      report({ opened: true });
+      return { fileId, version, readOnly: lease === null };
+    },
+
+    /** The program quits, and the editor keeps running. */
+    closeForQuit: () => finish({ appQuit: true }),
+  };
+}
+
+/** The newest version on the server, checked against its record. */
+export async function downloadCurrent({
+  api,
+  fetchImpl,
+  fileId,
+  prepare,
+}: Pick<OfficeFileSessionParts, 'api' | 'fetchImpl' | 'fileId'> & {
+  prepare?: ((file: OfficeFileRecord) => void) | undefined;
+}): Promise<{ file: OfficeFileRecord; bytes: Uint8Array<ArrayBuffer> }> {
+  const failed = () => officeError('office_file_download_failed');
+  const answer = await api.post('/api/office-files/download', { fileId });
+  const file = recordOfFile(answer);
+  const { url } = recordOf(answer.download);
+  if (file.id !== fileId || !isOfficeFileKind(file.kind) || typeof url !== 'string') throw failed();
+  prepare?.(file);
+  const response = await fetchImpl(url);
+  if (!response.ok) throw failed();
+  const bytes = new Uint8Array(await response.arrayBuffer());
+  if (bytes.length !== file.sizeBytes || (await sha256Of(bytes)) !== file.sha256) throw failed();
+  return { file, bytes };
+}

@@ -1,0 +1,61 @@
+/** Stores one version of an office file: first its bytes, then the record that names them. */
+import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
+import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
+import { sha256Of } from '../../utils/contentHash.ts';
+import type { httpFetch } from '../../utils/http.ts';
+import { type OfficeApi, officeError, recordOfFile } from './officeFileApi.ts';
+import { type ReadPreview, readOfficeFilePreview } from './officeFilePreview.ts';
+
+const ALREADY_STORED = 412;
+/** The server may have done what we asked, although no answer came. */
+const UNCERTAIN: readonly (string | null)[] = ['office_file_timeout', 'office_file_transport_failed'];
+
+export interface VersionUpload {
+  api: OfficeApi;
+  fetchImpl: typeof httpFetch;
+  mode: 'create' | 'commit';
+  fileId: string;
+  kind: OfficeFileKind;
+  bytes: Uint8Array;
+  /** What only the one or the other mode needs. */
+  extra: LooseRecord;
+  readPreview?: ReadPreview;
+}
+
+export async function uploadVersion(upload: VersionUpload): Promise<OfficeFileRecord> {
+  const { api, fetchImpl, mode, fileId, kind, bytes, extra, readPreview = readOfficeFilePreview } = upload;
+  const preview = await readPreview(kind, bytes);
+  const body = {
+    fileId,
+    kind,
+    sha256: await sha256Of(bytes),
+    sizeBytes: bytes.length,
+    ...extra,
+    ...(preview && { previewSha256: await sha256Of(preview), previewBytes: preview.length }),
+  };
+  const puts = recordOf((await api.post('/api/office-files/upload-url', body)).puts);
+  await putObject(fetchImpl, puts.file, bytes);
+  if (preview) await putObject(fetchImpl, puts.preview, preview);
+  const record = () => api.post(`/api/office-files/${mode}`, body);
+  const answer = await record().catch((error) => {
+    // The same request again finds the file that it made. Without it, the file would be there without a card.
+    if (mode === 'create' && UNCERTAIN.includes(codeOf(error))) return record();
+    throw error;
+  });
+  return recordOfFile(answer);
+}
+
+export async function putObject(fetchImpl: typeof httpFetch, target: unknown, bytes: Uint8Array): Promise<void> {
+  const { url, headers } = recordOf(target);
+  if (typeof url !== 'string' || !url) throw officeError('office_file_upload_failed');
+  const response = await fetchImpl(url, {
+    method: 'PUT',
+    headers: recordOf(headers) as Record<string, string>,
+    body: bytes as Uint8Array<ArrayBuffer>,
+  });
+  await response.body?.cancel();
+  // The same bytes were stored before.
+  if (!response.ok && response.status !== ALREADY_STORED) throw officeError('office_file_upload_failed');
+}

@@ -1,0 +1,282 @@
+/** The windows' way to office files. Every answer is a record; no handler throws. */
+import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
+import type { OfficeFailure, OfficeFilesCalls } from '../../../shared/channels/officeFiles.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import {
+  cleanTitle,
+  isOfficeFileId,
+  isOfficeFileKind,
+  OFFICE_BOARD_ID,
+  OFFICE_MAX_NAME,
+  safeTitle,
+} from '../../../shared/office/officeFiles.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { cutText } from '../../../shared/records/texts.ts';
+import type { AppChannels } from '../../bridge/channels.ts';
+import { httpFetch } from '../../utils/http.ts';
+import { loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import type { WindowCalls } from './editor/boardEmbed.ts';
+import { EDITOR_COMMANDS, readAreaRect } from './editor/embedMessages.ts';
+import type { openFileInOffice } from './editor/openFileInOffice.ts';
+import { logCleanup, SWEEP_DELAY_MS, sweepLogLines, sweepOfficeProfiles } from './editor/profileCleanup.ts';
+import { type ConvertLegacySheet, createOfficeFileIntake, refuseLegacySheet } from './intake/officeFileIntake.ts';
+import { createOfficeApi, recordOfFile } from './officeFileApi.ts';
+import { PREVIEW_MAX_BYTES, type PreviewDrawers, readOfficeFilePreview } from './officeFilePreview.ts';
+import { officeFileRepository } from './officeFileRepository.ts';
+import { downloadCurrent } from './officeFileSession.ts';
+import { createOpenOfficeFiles } from './openOfficeFiles.ts';
+import { holdQuitForOfficeFiles } from './quitWithOpenFiles.ts';
+
+export interface OfficeFilesParts {
+  desktop: Pick<Desktop, 'application' | 'dialogs' | 'shell' | 'windows'>;
+  /** Converts XLS, XLSM, ODS and CSV to XLSX. */
+  convertSheet?: ConvertLegacySheet;
+  sheetPreview?: PreviewDrawers['sheetPreview'];
+  openEditor?: typeof openFileInOffice;
+  windowCalls?: WindowCalls | null;
+  fetchImpl?: typeof httpFetch;
+  repository?: typeof officeFileRepository;
+}
+
+type Channel = keyof OfficeFilesCalls;
+type Answer<Name extends Channel> = Promise<OfficeFilesCalls[Name]['answer']>;
+type Operations = { [Name in Channel]: (request: LooseRecord, sender: Page) => Answer<Name> };
+
+const MAX_BOARDS = 500;
+const MAX_ROWS = 200;
+const MAX_PLACED = 20;
+const INVALID: OfficeFailure = Object.freeze({ success: false, error: 'office_file_input_invalid' });
+const OWN_MESSAGE = /^office_[a-z_]+$/;
+
+export function createOfficeFilesService({
+  desktop,
+  convertSheet = refuseLegacySheet,
+  sheetPreview,
+  openEditor,
+  windowCalls = null,
+  fetchImpl = httpFetch,
+  repository = officeFileRepository,
+}: OfficeFilesParts) {
+  const { application, dialogs, windows } = desktop;
+  const api = createOfficeApi({ fetchImpl });
+  const readPreview = (...[kind, bytes]: Parameters<typeof readOfficeFilePreview>) =>
+    readOfficeFilePreview(kind, bytes, { jpegToPng, ...(sheetPreview && { sheetPreview }) });
+  const intake = createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, convertSheet });
+  const { leases } = repository;
+  const openFiles = createOpenOfficeFiles({
+    desktop,
+    leases,
+    fetchImpl,
+    readPreview,
+    windowCalls,
+    ...(openEditor && { openEditor }),
+  });
+
+  function requireEmbed(fileId: unknown, sender: Page) {
+    const laid = openFiles.embedOf(textOf(fileId), sender);
+    if (!laid) throw codedError('office_file_not_open');
+    return laid;
+  }
+
+  /** Before any dialog: the address to read from expires while one is open. */
+  async function readCurrent(fileId: string, isWanted?: (boardId: string, kind: string) => boolean) {
+    try {
+      const isRefused = () => codedError('office_file_download_failed');
+      return await downloadCurrent({
+        api,
+        fetchImpl,
+        fileId,
+        prepare({ boardId, kind }) {
+          if (isWanted && !isWanted(boardId, kind)) throw isRefused();
+        },
+      });
+    } catch (error) {
+      if (codeOf(error) === 'office_file_download_failed') return null;
+      throw error;
+    }
+  }
+
+  async function listOfHome(
+    list: 'listExcel' | 'listHomeDocs',
+    { boardIds, before = null, limit = MAX_ROWS }: LooseRecord,
+  ) {
+    const cursor = recordOf(before);
+    const isCursor =
+      before === null ||
+      (isOfficeFileId(cursor.id) &&
+        typeof cursor.updatedAt === 'string' &&
+        !Number.isNaN(Date.parse(cursor.updatedAt)));
+    const isLimit = Number.isSafeInteger(limit) && Number(limit) >= 1 && Number(limit) <= MAX_ROWS;
+    if (!isListOf(boardIds, isBoardId) || boardIds.length > MAX_BOARDS || !isCursor || !isLimit) return INVALID;
+    const page = {
+      before: before === null ? null : (cursor as { id: string; updatedAt: string }),
+      limit: Number(limit),
+    };
+    return { success: true as const, ...(await repository[list]([...new Set(boardIds)], page)) };
+  }
+
+  const operations: Operations = {
+    'office-files:import': intake.importFile,
+    'office-files:import-bytes': intake.importBytes,
+    'office-files:create-hwpx': intake.createHwpx,
+    'office-files:create-docx': intake.createDocx,
+
+    async 'office-files:open'({ fileId, embed = false }, page) {
+      if (!isOfficeFileId(fileId) || typeof embed !== 'boolean') return INVALID;
+      return openFiles.openFile(fileId, { page, embed });
+    },
+    async 'office-files:finish'({ fileId }) {
+      if (!isOfficeFileId(fileId)) return INVALID;
+      await openFiles.finish(fileId);
+      return { success: true };
+    },
+    async 'office-files:embed-bounds'({ fileId, rect }, sender) {
+      const area = readAreaRect(rect);
+      if (!isOfficeFileId(fileId) || area === undefined) return INVALID;
+      requireEmbed(fileId, sender).embed.setRect(area);
+      return { success: true };
+    },
+    async 'office-files:embed-command'({ fileId, name }, sender) {
+      const command = EDITOR_COMMANDS.find((known) => known === name);
+      if (!isOfficeFileId(fileId) || !command) return INVALID;
+      return { success: true, sent: requireEmbed(fileId, sender).embed.command(command) };
+    },
+    async 'office-files:embed-close'({ fileId }, sender) {
+      if (!isOfficeFileId(fileId)) return INVALID;
+      if (!openFiles.isLaidOver(fileId)) return { success: true, ok: true };
+      return { success: true, ok: await requireEmbed(fileId, sender).embed.close() };
+    },
+
+    async 'office-files:preview'({ fileId }) {
+      if (!isOfficeFileId(fileId)) return INVALID;
+      const answer = await api.post('/api/office-files/download', { fileId });
+      const { previewUrl } = recordOf(answer.download);
+      const file = recordOfFile(answer);
+      const picture = typeof previewUrl === 'string' ? await fetchPicture(fetchImpl, previewUrl) : null;
+      const previewDataUrl = picture && `data:image/png;base64,${Buffer.from(picture).toString('base64')}`;
+      return { success: true, file, previewDataUrl };
+    },
+
+    async 'office-files:pending-placements'({ boardId }) {
+      if (!isBoardId(boardId)) return INVALID;
+      return { success: true, files: await repository.placements.pending(boardId) };
+    },
+    async 'office-files:mark-placed'({ boardId, fileIds, cardRemoved }) {
+      const isList = isListOf(fileIds, isOfficeFileId) && fileIds.length >= 1 && fileIds.length <= MAX_PLACED;
+      if (!isBoardId(boardId) || !isList) return INVALID;
+      return { success: true, placed: await repository.placements.markPlaced(boardId, fileIds, cardRemoved) };
+    },
+
+    async 'office-files:list'({ boardId }) {
+      return isBoardId(boardId) ? { success: true, ...(await repository.list(boardId)) } : INVALID;
+    },
+    'office-files:list-excel': (request) => listOfHome('listExcel', request),
+    'office-files:list-home-docs': (request) => listOfHome('listHomeDocs', request),
+
+    async 'office-files:rename'({ fileId, title }) {
+      if (!isOfficeFileId(fileId) || !isTitle(title)) return INVALID;
+      return { success: true, file: await repository.rename(fileId, cleanTitle(title)) };
+    },
+
+    async 'office-files:download'({ fileId }, sender) {
+      if (!isOfficeFileId(fileId)) return INVALID;
+      const current = await readCurrent(fileId);
+      if (!current) return refusal('office_file_download_failed');
+      const { title, kind } = current.file;
+      const path = await dialogs.save({
+        window: windows.fromPage(sender),
+        defaultPath: `${safeTitle(title)}.${kind}`,
+        filters: [{ name: kind.toUpperCase(), extensions: [kind] }],
+      });
+      if (!path) return refusal('cancelled');
+      await files.writeFile(path, current.bytes);
+      return { success: true };
+    },
+
+    async 'office-files:read'({ fileId, boardId }) {
+      if (!isOfficeFileId(fileId) || !isBoardId(boardId)) return INVALID;
+      // A card may name any file; one of another board may be read by other people.
+      const current = await readCurrent(fileId, (owner, kind) => owner === boardId && kind === 'pptx');
+      if (!current) return refusal('office_file_download_failed');
+      const { file, bytes } = current;
+      return { success: true, name: `${safeTitle(file.title)}.${file.kind}`, kind: file.kind, bytes };
+    },
+
+    async 'office-files:delete'({ fileId }, sender) {
+      if (!isOfficeFileId(fileId)) return INVALID;
+      const openHere = await openFiles.closeForDelete(fileId, sender);
+      if (openHere) return refusal(openHere);
+      await repository.remove(fileId);
+      return { success: true };
+    },
+
+    async 'office-files:copy'({ fileId, targetBoardId, title = null }) {
+      if (!isOfficeFileId(fileId) || !isBoardId(targetBoardId) || (title !== null && !isTitle(title))) return INVALID;
+      const name = title === null ? {} : { title: cleanTitle(title) };
+      const copied = recordOf(
+        (await api.post('/api/office-files/copy', { fileId, boardId: targetBoardId, ...name })).file,
+      );
+      const { id, kind } = copied;
+      if (!isOfficeFileId(id) || id === fileId || !isOfficeFileKind(kind)) return refusal('office_file_copy_failed');
+      return { success: true, file: { id, boardId: targetBoardId, title: cutText(textOf(copied.title), 200), kind } };
+    },
+  };
+
+  async function answer(name: Channel, request: unknown, { sender }: ChannelEvent): Promise<object> {
+    try {
+      return await operations[name](recordOf(request), sender);
+    } catch (error) {
+      const code = codeOf(error);
+      const message = messageOf(error);
+      console.error('[office-files] IPC handler failed:', code ?? message);
+      return refusal(code ?? (OWN_MESSAGE.test(message) ? message : 'office_file_failed'));
+    }
+  }
+
+  async function sweepProfiles(): Promise<void> {
+    try {
+      const results = await sweepOfficeProfiles({ app: application, liveDirs: openFiles.liveProfiles });
+      await logCleanup(sweepLogLines(results));
+    } catch (error) {
+      await logCleanup([`sweep failed error=${codeOf(error) ?? ''} ${messageOf(error).slice(0, 200)}`]);
+    }
+  }
+
+  return {
+    register(channels: AppChannels): void {
+      for (const name of Object.keys(operations) as Channel[]) {
+        channels.handle(name, (request, event) => answer(name, request, event) as never);
+      }
+      holdQuitForOfficeFiles({ application, dialogs, openFiles });
+      setTimeout(() => void sweepProfiles(), SWEEP_DELAY_MS).unref();
+    },
+  };
+}
+
+async function fetchPicture(fetchImpl: typeof httpFetch, url: string): Promise<ArrayBuffer | null> {
+  const response = await fetchImpl(url);
+  const picture = response.ok ? await response.arrayBuffer() : null;
+  return picture && picture.byteLength <= PREVIEW_MAX_BYTES ? picture : null;
+}
+
+async function jpegToPng(jpeg: Uint8Array): Promise<Uint8Array> {
+  const sharp = await loadImageLibrary();
+  return sharp(jpeg).png().toBuffer();
+}
+
+function isBoardId(value: unknown): value is string {
+  return typeof value === 'string' && OFFICE_BOARD_ID.test(value);
+}
+
+function isTitle(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= OFFICE_MAX_NAME && cleanTitle(value) !== '';
+}
+
+function isListOf<Item>(value: unknown, isItem: (item: unknown) => item is Item): value is Item[] {
+  return Array.isArray(value) && value.every(isItem);
+}
+
+function refusal(error: string): OfficeFailure {
+  return { success: false, error };
+}

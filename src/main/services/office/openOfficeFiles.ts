@@ -1,0 +1,210 @@
+/** The office files that are open in editors on this computer, each at most once. */
+import { randomUUID } from 'node:crypto';
+import type { Desktop, Page } from '../../../desktop/contract.ts';
+import type { OfficeEditing, OfficeFileState, OfficeOpenAnswer } from '../../../shared/channels/officeFiles.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { type OfficeFileKind, safeTitle } from '../../../shared/office/officeFiles.ts';
+import { sendEvent } from '../../bridge/channels.ts';
+import { createAccountGuard } from '../../supabase/auth/accountGuard.ts';
+import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import type { httpFetch } from '../../utils/http.ts';
+import type { BoardEmbed, WindowCalls } from './editor/boardEmbed.ts';
+import { type OpenedEditor, openFileInOffice } from './editor/openFileInOffice.ts';
+import { exitLogLine, logCleanup, removeProfileAfterExit } from './editor/profileCleanup.ts';
+import { createOfficeApi, type OfficeApi, officeError } from './officeFileApi.ts';
+import type { ReadPreview } from './officeFilePreview.ts';
+import type { OfficeLeases } from './officeFileRepository.ts';
+import { createOfficeFileSession, type OfficeFileSession } from './officeFileSession.ts';
+import { findUnsavedCopies, workingCopy } from './workingCopies.ts';
+
+/** For the last save of a file. */
+const SAVE_MS = 15_000;
+/** For the user's answer to the question about unsaved text. */
+const ANSWER_MS = 10 * 60_000;
+
+export interface OpenFilesParts {
+  desktop: Pick<Desktop, 'application' | 'shell' | 'windows'>;
+  leases: OfficeLeases;
+  fetchImpl: typeof httpFetch;
+  readPreview: ReadPreview;
+  openEditor?: typeof openFileInOffice;
+  /** Absent where no editor can be laid over a window. */
+  windowCalls?: WindowCalls | null;
+  createApi?: (getAccessToken: () => string) => OfficeApi;
+}
+
+interface OpenFile {
+  session: OfficeFileSession;
+  /** Settles once the last save is made and the lease is back. */
+  completed: Promise<void>;
+  title: string;
+  kind: OfficeFileKind | null;
+  editor: (OpenedEditor & { ok: true }) | null;
+  embed: BoardEmbed | null;
+}
+
+export type OpenOfficeFiles = ReturnType<typeof createOpenOfficeFiles>;
+
+export function createOpenOfficeFiles({
+  desktop,
+  leases,
+  fetchImpl,
+  readPreview,
+  openEditor = openFileInOffice,
+  windowCalls = null,
+  createApi = (getAccessToken) => createOfficeApi({ fetchImpl, getAccessToken }),
+}: OpenFilesParts) {
+  const open = new Map<string, OpenFile>();
+  const liveProfiles = new Set<string>();
+
+  async function openFile(fileId: string, { page, embed }: { page: Page; embed: boolean }): Promise<OfficeOpenAnswer> {
+    const known = open.get(fileId);
+    if (known) return { success: true, alreadyOpen: true, ...laidOver(known, page) };
+
+    const account = createAccountGuard({ accountChanged: () => codedError('project_write_account_changed') });
+    const api = createApi(() => {
+      account.assertCurrent();
+      const token = authSessionProvider.getCurrentSession()?.access_token;
+      if (!token || !authSessionProvider.isCurrentSessionUsable()) throw officeError('auth_required');
+      return token;
+    });
+    const sessionId = randomUUID();
+    const completed = Promise.withResolvers<void>();
+    const copy = workingCopy(fileId, sessionId);
+    const session = createOfficeFileSession({
+      fileId,
+      sessionId,
+      api,
+      leases,
+      files: copy,
+      fetchImpl,
+      readPreview,
+      isAccountCurrent: account.isCurrent,
+      editor: { open: (filePath) => startEditor(filePath) },
+      onState: (state) => onState(state),
+    });
+    const file: OpenFile = { session, completed: completed.promise, title: '', kind: null, editor: null, embed: null };
+    open.set(fileId, file);
+
+    async function startEditor(filePath: string) {
+      const owner = embed ? desktop.windows.fromPage(page) : null;
+      const { application: app, shell } = desktop;
+      const opened = await openEditor({ app, shell, filePath, owner, windowCalls });
+      if (!opened.ok) throw codedError(opened.error);
+      file.editor = opened;
+      file.embed = opened.embed;
+      if (opened.profileDir) liveProfiles.add(opened.profileDir);
+      return opened;
+    }
+
+    function onState(state: OfficeFileState): void {
+      if ('closed' in state) {
+        open.delete(fileId);
+        file.embed?.dispose();
+        const profileDir = file.editor?.profileDir;
+        if (profileDir && !state.appQuit) void removeProfile(profileDir);
+        completed.resolve();
+      }
+      if (!page.destroyed) sendEvent(page, 'office-files:state', state);
+    }
+
+    try {
+      const older = await findUnsavedCopies(fileId);
+      const opened = await session.open({
+        prepare(record) {
+          file.title = safeTitle(record.title);
+          file.kind = record.kind;
+          copy.name(`${file.title}.${record.kind}`);
+        },
+      });
+      const editing: OfficeEditing = file.editor?.editing ?? 'editor';
+      const answer = { success: true as const, ...opened, editing, ...(older && { olderCopies: older }) };
+      if (!file.embed) return answer;
+      if ((await file.embed.ready) && open.get(fileId) === file) return { ...answer, ...laidOver(file, page) };
+      file.embed.dispose();
+      file.embed = null;
+      return answer;
+    } catch (error) {
+      open.delete(fileId);
+      completed.resolve();
+      throw error;
+    }
+  }
+
+  async function removeProfile(profileDir: string): Promise<void> {
+    liveProfiles.delete(profileDir);
+    const { application: app } = desktop;
+    const result = await removeProfileAfterExit({ app, profileDir, liveDirs: liveProfiles }).catch((error) => ({
+      remove: false as const,
+      reason: 'failed',
+      error,
+    }));
+    await logCleanup([exitLogLine(profileDir, result)]);
+  }
+
+  /** Uploads what the user has saved, and lets the editors go on. "kept": some of it is only on this computer. */
+  async function closeAllForQuit(): Promise<'closed' | 'uploaded' | 'kept'> {
+    for (const { embed, completed } of [...open.values()]) {
+      if (embed && (await within(embed.close(), ANSWER_MS, false))) await within(completed, SAVE_MS, undefined);
+    }
+    const left = [...open.values()];
+    if (left.length === 0) return 'closed';
+    const uploaded = await within(Promise.all(left.map(({ session }) => session.closeForQuit())), SAVE_MS, [false]);
+    return uploaded.every(Boolean) ? 'uploaded' : 'kept';
+  }
+
+  return {
+    openFile,
+    liveProfiles: liveProfiles as ReadonlySet<string>,
+    isAnyOpen: () => open.size > 0,
+    closeAllForQuit,
+
+    /** For editors that don't tell when they close. */
+    async finish(fileId: string): Promise<void> {
+      const file = open.get(fileId);
+      if (!file) throw codedError('office_file_not_open');
+      file.editor?.finish();
+      await within(file.completed, SAVE_MS, undefined);
+    },
+
+    /** The document that is laid over this page's window. */
+    embedOf(fileId: string, page: Page): { embed: BoardEmbed; kind: OfficeFileKind | null } | null {
+      const file = open.get(fileId);
+      return file?.embed && file.embed.ownerPage === page ? { embed: file.embed, kind: file.kind } : null;
+    },
+
+    isLaidOver: (fileId: string) => Boolean(open.get(fileId)?.embed),
+
+    /** Null when the file is closed now; otherwise why it is not. */
+    async closeForDelete(fileId: string, page: Page): Promise<string | null> {
+      const file = open.get(fileId);
+      if (!file) return null;
+      if (!file.embed || file.embed.ownerPage !== page) return 'office_file_open_here';
+      const lease = await leases.status(fileId);
+      const isElsewhere = lease.success === true && lease.locked === true && lease.heldByCurrentUser !== true;
+      if (isElsewhere) return 'office_file_edit_locked';
+      if (!(await file.embed.close())) return 'cancelled';
+      await within(file.completed, SAVE_MS, undefined);
+      return open.has(fileId) ? 'office_file_delete_failed' : null;
+    },
+  };
+}
+
+function laidOver({ embed, title, kind }: OpenFile, page: Page) {
+  return embed && kind && embed.ownerPage === page ? { embedded: true as const, title, kind } : {};
+}
+
+async function within<Result, Late>(work: Promise<Result>, ms: number, late: Late): Promise<Result | Late> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<Late>((resolve) => {
+    timer = setTimeout(() => resolve(late), ms);
+  });
+  try {
+    return await Promise.race([work, limit]);
+  } catch (error) {
+    console.warn('[office-files] an open file could not be closed:', messageOf(error));
+    return late;
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,60 @@
+/** Holds a quit until the last saves of open office files are uploaded, and tells the user where later saves go. */
+import type { Desktop } from '../../../desktop/contract.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { OpenOfficeFiles } from './openOfficeFiles.ts';
+import { officeEditFolder } from './workingCopies.ts';
+
+const NOTICES = {
+  ko: {
+    uploaded: '열려 있는 문서 창의 저장한 내용을 프로젝트에 올렸습니다.',
+    kept: '열려 있는 문서 창의 저장한 내용을 모두 올리지는 못했습니다. 올리지 못한 내용은 이 컴퓨터에 남아 있습니다.',
+    detail: '앱을 닫은 뒤 문서 창에서 저장한 내용은 올라가지 않고 이 폴더에만 남습니다.',
+    close: '확인',
+  },
+  en: {
+    uploaded: 'What you saved in the open document windows was uploaded to the project.',
+    kept: 'Not everything you saved in the open document windows could be uploaded. The rest is kept on this computer.',
+    detail: 'Anything saved in those windows after the app closes is not uploaded and stays only in this folder.',
+    close: 'OK',
+  },
+};
+
+export function holdQuitForOfficeFiles({
+  application,
+  dialogs,
+  openFiles,
+}: Pick<Desktop, 'application' | 'dialogs'> & {
+  openFiles: Pick<OpenOfficeFiles, 'isAnyOpen' | 'closeAllForQuit'>;
+}): void {
+  let isClosing = false;
+  let mayQuit = false;
+
+  async function closeThenQuit(): Promise<void> {
+    try {
+      const left = await openFiles.closeAllForQuit();
+      if (left !== 'closed') await tell(left);
+    } catch (error) {
+      console.error('[office-files] open files could not be closed:', messageOf(error));
+    }
+    // Only this time: the user can still keep a window open, and go on with other files.
+    mayQuit = true;
+    application.quit();
+    mayQuit = false;
+    isClosing = false;
+  }
+
+  async function tell(left: 'uploaded' | 'kept'): Promise<void> {
+    const { locale } = application;
+    const texts = NOTICES[!locale || locale.toLowerCase().startsWith('ko') ? 'ko' : 'en'];
+    const detail = `${texts.detail}\n${officeEditFolder()}`;
+    await dialogs.message({ type: 'info', message: texts[left], detail, buttons: [texts.close] });
+  }
+
+  application.on('before-quit', (quit) => {
+    if (mayQuit || !openFiles.isAnyOpen()) return;
+    quit.prevent();
+    if (isClosing) return;
+    isClosing = true;
+    void closeThenQuit();
+  });
+}
