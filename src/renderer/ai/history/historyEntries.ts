@@ -1,8 +1,10 @@
 /** What can be done with a generation of the past. */
-import type { Size } from '../../../shared/board/model.ts';
+import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { admitDocuments } from '../../board/clipboard/clipboardDocuments.ts';
 import { changeSettings, generateDock } from '../board/generateDock.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
 import { placeInView } from '../board/places.ts';
@@ -12,7 +14,10 @@ const LONGEST_SIDE = 360;
 
 /** Its words stand in the dock again, to be changed or sent as they are. False for one that has none. */
 export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
-  const { userPrompt, engineModelId } = (await getHistoryDisplayEntryById(entry.id)) ?? {};
+  // Only entries of teams are listed with their prompt.
+  const { userPrompt, engineModelId } = entry.prompt
+    ? { userPrompt: entry.prompt, engineModelId: entry.engineId }
+    : ((await getHistoryDisplayEntryById(entry.id)) ?? {});
   if (!userPrompt) return false;
   changeSettings({ prompt: userPrompt, ...(engineModelId && { model: engineModelId }) });
   generateDock.setState({ isOpen: true });
@@ -33,30 +38,30 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
   const natural: Size = await measurePicture(address);
   const { rect, parentId } = placeInView(canvas, `${natural.width}:${natural.height}`);
   const id = `media_${crypto.randomUUID()}`;
-  const added = canvas.edit([
-    {
-      type: 'nodes.add',
-      nodes: [
-        {
-          id,
-          type: 'mediaNode',
-          position: { x: Math.round(rect.x), y: Math.round(rect.y) },
-          style: fittedSize(natural, LONGEST_SIDE),
-          data: {
-            isGhost: false,
-            assetId,
-            mimeType: entry.resultMime ?? 'image/png',
-            historyId: entry.id,
-            ...natural,
-            ...(pictureId !== assetId && { assetType: 'model_3d', thumbnailAssetId: pictureId }),
-            ...(entry.displayLabel && { label: entry.displayLabel }),
-            locked: false,
-          },
-          ...(parentId && { parentId }),
-        },
-      ],
+  const node: BoardNode = {
+    id,
+    type: 'mediaNode',
+    position: { x: Math.round(rect.x), y: Math.round(rect.y) },
+    style: fittedSize(natural, LONGEST_SIDE),
+    data: {
+      isGhost: false,
+      assetId,
+      mimeType: entry.resultMime ?? 'image/png',
+      historyId: entry.id,
+      ...natural,
+      ...(pictureId !== assetId && { assetType: 'model_3d', thumbnailAssetId: pictureId }),
+      ...(entry.displayLabel && { label: entry.displayLabel }),
+      locked: false,
     },
-  ]);
+    ...(parentId && { parentId }),
+  };
+  const targetBoardId = canvas.board.boardId;
+  // People from outside the team only read the pictures of their own board, so this one must become a picture of it.
+  const isReadable =
+    !namesTeamBoard(targetBoardId) ||
+    (await admitDocuments({ boardId: entry.boardId ?? '', scope: null }, { nodes: [node], targetBoardId }));
+  if (!isReadable) return false;
+  const added = canvas.edit([{ type: 'nodes.add', nodes: [node] }]);
   if (added.ok) canvas.select({ nodes: [id] });
   return added.ok;
 }

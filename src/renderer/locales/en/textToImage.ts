@@ -21,6 +21,7 @@ const textToImage: English<typeof korean> = {
   removeReference: 'Remove reference',
   addSelected: 'Use selected image',
   history: 'Created images',
+  teamHistory: 'Made by the team',
   openPage: 'Open full screen',
   putOnBoard: 'Add to board',
   reuse: 'Reuse prompt',

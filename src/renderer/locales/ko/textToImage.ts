@@ -18,6 +18,7 @@ const textToImage = {
   removeReference: '참고 이미지 제거',
   addSelected: '선택한 이미지 사용',
   history: '만든 이미지',
+  teamHistory: '팀이 만든 이미지',
   openPage: '크게 열기',
   putOnBoard: '보드에 놓기',
   reuse: '설명 다시 사용',

@@ -1,0 +1,115 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import type { TeamHistoryCursor, TeamHistoryDetailItem, TeamHistoryPage } from '../../../shared/history/teamHistory.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { projects, teams } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { HistoryGrid } from './HistoryGrid.tsx';
+import type { HistoryListState } from './historyList.ts';
+
+interface TeamHistoryListProps {
+  canvas: BoardCanvasCore;
+  organizationId: string;
+  pickLabel: string;
+  onPick: (entry: HistoryEntry) => Promise<void>;
+  onEmpty: () => void;
+}
+
+/** What all members of a team have generated on its boards. */
+export function TeamHistoryList({ canvas, organizationId, ...choice }: TeamHistoryListProps) {
+  const { t } = useTranslation('team');
+  const list = useTeamHistory(organizationId, canvas);
+  const team = useStore(teams.store, ({ membership }) =>
+    membership.organizations.find((each) => each.organizationId === organizationId),
+  );
+  return (
+    <HistoryGrid
+      {...choice}
+      list={list}
+      authorOf={({ userId }) =>
+        team?.members.find((member) => member.userId === userId)?.displayName ?? t('usage.somebody')
+      }
+      // Through the board where it was made, or through this one if that board was deleted.
+      assetsOf={({ boardId }) =>
+        findBoard(projects.store.getState().projects, boardId) ? assetsOfBoard(boardId) : canvas.assets
+      }
+    />
+  );
+}
+
+const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
+
+function useTeamHistory(organizationId: string, { board }: BoardCanvasCore) {
+  const [state, setState] = useState(NOTHING);
+  const cursor = useRef<TeamHistoryCursor | null>(null);
+  /** Results of colleagues arrive on the board without an event of their own. */
+  const resultCount = useStore(
+    board.store,
+    ({ content }) => content.nodes.filter(({ data }) => data.historyId && !data.isGhost).length,
+  );
+
+  const read = useCallback(
+    async (from: TeamHistoryCursor | null): Promise<void> => {
+      const scope = captureAccountScope();
+      try {
+        const answer = await invokeMain('history:query', { organizationId, cursor: from });
+        if (!isAccountScopeCurrent(scope)) return;
+        const page = answer as TeamHistoryPage<TeamHistoryDetailItem>;
+        const read = page.items.map(entryOf);
+        setState((before) => {
+          const [first, second] = from ? [before.entries, read] : [read, before.entries];
+          const known = new Set(first.map(({ id }) => id));
+          const entries = [...first, ...second.filter(({ id }) => !known.has(id))];
+          const isEnd = from !== null || entries.length === read.length;
+          if (isEnd) cursor.current = page.nextCursor;
+          return { status: 'ready', entries, hasMore: cursor.current !== null };
+        });
+      } catch (error) {
+        console.warn('[History] the list of the team could not be read:', error);
+        setState((before) => (before.entries.length ? before : { ...NOTHING, status: 'failed' }));
+      }
+    },
+    [organizationId],
+  );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new result on the board is in the history as well
+  useEffect(() => void read(null), [read, resultCount]);
+  return {
+    ...state,
+    reload() {
+      setState(NOTHING);
+      void read(null);
+    },
+    more: () => void read(cursor.current),
+  };
+}
+
+/** In the form of the account's own entries, so that the same tiles show them. */
+function entryOf({ recipe, result, ...item }: TeamHistoryDetailItem): HistoryEntry {
+  return {
+    id: item.historyId,
+    type: item.type,
+    status: item.status,
+    createdAt: item.createdAt,
+    userId: item.actorUserId,
+    boardId: item.boardId,
+    displayLabel: item.displayLabel,
+    resultAssetId: result?.assetId ?? null,
+    resultMime: result?.mimeType ?? null,
+    previewAssetId: textOf(recipe?.thumbnailAssetId) || null,
+    sourceAssetId: textOf(recipe?.sourceAssetId) || null,
+    engineId: textOf(recipe?.model) || null,
+    prompt: textOf(recipe?.prompt) || null,
+    options: recipe ?? {},
+    connectedNodes: [],
+    edges: [],
+    hasLocalHistory: true,
+    adminNote: '',
+    isFavorite: false,
+  };
+}
