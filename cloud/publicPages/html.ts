@@ -3,7 +3,7 @@ export type Language = 'ko' | 'en';
 
 const STYLE = `
   body { margin: 0; font: 16px/1.6 system-ui, 'Apple SD Gothic Neo', 'Malgun Gothic', sans-serif; color: #1c1c1a; background: #f6f5f2 }
-  main { box-sizing: border-box; max-width: 760px; margin: 0 auto; padding: 48px 20px; overflow-wrap: anywhere }
+  main { box-sizing: border-box; max-width: 760px; margin: 0 auto; padding: 48px 20px; overflow-wrap: anywhere; word-break: keep-all }
   main.notice { min-height: 100vh; display: flex; flex-direction: column; justify-content: center; text-align: center; max-width: 480px }
   h1 { margin: 0 0 8px; font-size: 24px; line-height: 1.3; font-weight: 600 }
   h2 { margin: 40px 0 12px; font-size: 18px; font-weight: 600 }
@@ -13,7 +13,7 @@ const STYLE = `
   input { width: 180px; padding: 0 14px; border: 1px solid #b9b7b0; background: #fff; text-align: center; letter-spacing: .2em }
   button { padding: 0 20px; border: 0; background: #1c1c1a; color: #fff; cursor: pointer }
   :focus-visible { outline: 2px solid #2f6fed; outline-offset: 2px }
-  [role=alert] { color: #b3261e }
+  [role=alert] { margin-top: 16px; color: #b3261e }
   dl.totals { display: flex; gap: 40px; margin: 24px 0 0 }
   dl.totals div { display: flex; flex-direction: column-reverse }
   dl.totals dd { margin: 0; font-size: 32px; line-height: 1.2; font-variant-numeric: tabular-nums }

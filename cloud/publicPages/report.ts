@@ -74,12 +74,14 @@ export async function reportPage({ database }: Cloud, page: PublicPage, language
 function leadItem({ fields, reservation_at: reservationAt, created_at: createdAt }: Lead, language: Language): string {
   const names: Readonly<Record<string, string>> = VR_TEXTS[language].formFields;
   const entries = Object.entries(fields).map(([key, value]) => [names[key] ?? key, value] as const);
-  if (reservationAt) entries.push([TEXTS[language].reservation, timeText(reservationAt)]);
+  if (reservationAt) entries.push([TEXTS[language].reservation, timeText(reservationAt, language)]);
   const rows = entries.map(([name, value]) => `<dt>${escapeHtml(name)}</dt><dd>${escapeHtml(value)}</dd>`).join('');
-  return `<li>${timeText(createdAt)}<dl>${rows}</dl></li>`;
+  return `<li>${timeText(createdAt, language)}<dl>${rows}</dl></li>`;
 }
 
-/** The visitor's time zone is not known here. */
-function timeText(time: Date): string {
-  return `${time.toISOString().slice(0, 16).replace('T', ' ')} UTC`;
+/** The page has no script that could ask for the reader's time zone. */
+function timeText(time: Date, language: Language): string {
+  const timeZone = language === 'ko' ? 'Asia/Seoul' : 'UTC';
+  const parts = { year: 'numeric', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const;
+  return new Intl.DateTimeFormat(language, { ...parts, timeZone, timeZoneName: 'short' }).format(time);
 }

@@ -27,7 +27,10 @@ export async function tourPage(
   const page = viewer
     .replace(/(["'])\.?\/assets\//g, '$1/static/assets/')
     // With functions: a title may contain "$'", which would be expanded.
-    .replace(/<title>.*?<\/title>/, () => `<title>${title}</title><meta property="og:title" content="${title}">`);
+    .replace(
+      /<title>.*?<\/title>/,
+      () => `<title>${title}</title><meta property="og:title" content="${title}"><link rel="icon" href="data:,">`,
+    );
   const start = page.search(/<script/i);
   return {
     html: page.slice(0, start) + inline + page.slice(start),

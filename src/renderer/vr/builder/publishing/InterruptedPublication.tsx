@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Dialog } from '../../../ui/index.ts';
+import styles from './Publishing.module.css';
 import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
 
 /** Offered when the builder opens, before anything else: until it is finished, nothing new can be published. */
@@ -15,7 +16,9 @@ export function InterruptedPublication() {
   if (!isShown) return null;
   return (
     <Dialog open title={t('title')} onClose={close}>
-      <Recovery onDone={close} onLater={close} />
+      <div className={styles.body}>
+        <Recovery onDone={close} onLater={close} />
+      </div>
     </Dialog>
   );
 }

@@ -6,6 +6,7 @@ import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Button, Dialog, ListState, Message, Progress } from '../../../ui/index.ts';
 import { PublishForm } from './PublishForm.tsx';
+import styles from './Publishing.module.css';
 import { cancelPublication, dismissPublication, publication } from './publication.ts';
 import { copyLink, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
@@ -100,22 +101,24 @@ export function PublishDialog({
   }
   return (
     <Dialog open title={t('title')} onClose={close} width={480}>
-      <ListState
-        status={loaded.status}
-        failure={t('loadFailed')}
-        onRetry={() => void reload()}
-        isEmpty={false}
-        empty={null}
-      >
-        {loaded.status === 'ready' &&
-          (loaded.value.isInterrupted ? (
-            <Recovery onDone={() => void reload()} onLater={close} />
-          ) : Object.keys(project.scenes).length === 0 ? (
-            <Message title={t('empty')} />
-          ) : (
-            <PublishForm project={project} {...loaded.value} onManage={onManage} />
-          ))}
-      </ListState>
+      <div className={styles.body}>
+        <ListState
+          status={loaded.status}
+          failure={t('loadFailed')}
+          onRetry={() => void reload()}
+          isEmpty={false}
+          empty={null}
+        >
+          {loaded.status === 'ready' &&
+            (loaded.value.isInterrupted ? (
+              <Recovery onDone={() => void reload()} onLater={close} />
+            ) : Object.keys(project.scenes).length === 0 ? (
+              <Message title={t('empty')} />
+            ) : (
+              <PublishForm project={project} {...loaded.value} onManage={onManage} />
+            ))}
+        </ListState>
+      </div>
     </Dialog>
   );
 }

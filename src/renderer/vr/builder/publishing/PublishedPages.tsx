@@ -76,43 +76,45 @@ export function PublishedPages({
           onChange={(value) => value && setOwner(value)}
         />
       )}
-      <ListState
-        status={isOther ? 'loading' : pages.status}
-        failure={t('pages.failed')}
-        onRetry={() => void reload()}
-        isEmpty={items.length === 0}
-        empty={<Message title={t('pages.empty')} detail={t('pages.emptyDetail')} />}
-      >
-        <ul className={styles.pages}>
-          {items.map((page) => (
-            <li key={page.id}>
-              <div className={styles.page}>
-                <p className={styles.name} title={page.title}>
-                  {page.title || page.slug}
-                </p>
-                <p className={styles.hint} title={page.url}>
-                  {page.url.replace(/^https?:\/\//, '')}
-                </p>
-                <p className={styles.facts}>
-                  <PageState page={page} />
-                  <span>{t('pages.visits', { count: page.visits })}</span>
-                  {page.leads > 0 && <span>{t('pages.leads', { count: page.leads })}</span>}
-                </p>
-              </div>
-              <div className={styles.controls}>
-                <IconButton icon={ExternalLink} label={t('open')} onClick={() => openLink(page.url)} />
-                <IconButton icon={Copy} label={t('copyLink')} onClick={() => void copyLink(page.url)} />
-                <MoreButton
-                  label={t('pages.more', { name: page.title || page.slug })}
-                  isOpen={menu?.page.id === page.id}
-                  onOpen={(anchor) => setMenu({ page, anchor })}
-                  onClose={() => setMenu(null)}
-                />
-              </div>
-            </li>
-          ))}
-        </ul>
-      </ListState>
+      <div className={styles.body}>
+        <ListState
+          status={isOther ? 'loading' : pages.status}
+          failure={t('pages.failed')}
+          onRetry={() => void reload()}
+          isEmpty={items.length === 0}
+          empty={<Message title={t('pages.empty')} detail={t('pages.emptyDetail')} />}
+        >
+          <ul className={styles.pages}>
+            {items.map((page) => (
+              <li key={page.id}>
+                <div className={styles.page}>
+                  <p className={styles.name} title={page.title}>
+                    {page.title || page.slug}
+                  </p>
+                  <p className={styles.hint} title={page.url}>
+                    {page.url.replace(/^https?:\/\//, '')}
+                  </p>
+                  <p className={styles.facts}>
+                    <PageState page={page} />
+                    <span>{t('pages.visits', { count: page.visits })}</span>
+                    {page.leads > 0 && <span>{t('pages.leads', { count: page.leads })}</span>}
+                  </p>
+                </div>
+                <div className={styles.controls}>
+                  <IconButton icon={ExternalLink} label={t('open')} onClick={() => openLink(page.url)} />
+                  <IconButton icon={Copy} label={t('copyLink')} onClick={() => void copyLink(page.url)} />
+                  <MoreButton
+                    label={t('pages.more', { name: page.title || page.slug })}
+                    isOpen={menu?.page.id === page.id}
+                    onOpen={(anchor) => setMenu({ page, anchor })}
+                    onClose={() => setMenu(null)}
+                  />
+                </div>
+              </li>
+            ))}
+          </ul>
+        </ListState>
+      </div>
       <PointMenu
         anchor={menu?.anchor ?? null}
         onClose={() => setMenu(null)}

@@ -76,39 +76,41 @@ export function ReportDialog({ page, onClose }: { page: VrPublishedPage; onClose
 
   return (
     <Dialog open title={t('report.title', { name: page.title || slug })} onClose={onClose} width={460}>
-      <Form onSubmit={() => void (CODE.test(code) && save())}>
-        <p className={styles.hint}>{t('report.detail')}</p>
-        <TextField
-          label={t('report.code')}
-          hint={t('report.codeHint')}
-          value={code}
-          inputMode="numeric"
-          autoComplete="off"
-          maxLength={6}
-          onChange={(value) => setCode(value.replace(/\D/g, ''))}
-        />
-        <Button
-          type="submit"
-          variant={isOn ? 'secondary' : 'primary'}
-          busy={isBusy}
-          disabled={!CODE.test(code) || code === saved}
-        >
-          {t(isOn ? 'report.save' : 'report.turnOn')}
-        </Button>
-        {isOn && (
-          <div className={styles.foot}>
-            <Button variant="quiet" onClick={() => void copyLink(reportUrl)}>
-              {t('report.copy')}
-            </Button>
-            <Button variant="quiet" disabled={saved === null} onClick={() => void reset()}>
-              {t('report.reset')}
-            </Button>
-            <Button variant="quiet" onClick={() => void turnOff()}>
-              {t('report.turnOff')}
-            </Button>
-          </div>
-        )}
-      </Form>
+      <div className={styles.body}>
+        <Form onSubmit={() => void (CODE.test(code) && save())}>
+          <p className={styles.hint}>{t('report.detail')}</p>
+          <TextField
+            label={t('report.code')}
+            hint={t('report.codeHint')}
+            value={code}
+            inputMode="numeric"
+            autoComplete="off"
+            maxLength={6}
+            onChange={(value) => setCode(value.replace(/\D/g, ''))}
+          />
+          <Button
+            type="submit"
+            variant={isOn ? 'secondary' : 'primary'}
+            busy={isBusy}
+            disabled={!CODE.test(code) || code === saved}
+          >
+            {t(isOn ? 'report.save' : 'report.turnOn')}
+          </Button>
+          {isOn && (
+            <div className={styles.foot}>
+              <Button variant="quiet" onClick={() => void copyLink(reportUrl)}>
+                {t('report.copy')}
+              </Button>
+              <Button variant="quiet" disabled={saved === null} onClick={() => void reset()}>
+                {t('report.reset')}
+              </Button>
+              <Button variant="quiet" onClick={() => void turnOff()}>
+                {t('report.turnOff')}
+              </Button>
+            </div>
+          )}
+        </Form>
+      </div>
     </Dialog>
   );
 }
