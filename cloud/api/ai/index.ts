@@ -5,6 +5,7 @@
 import { z } from 'zod';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
+import { conversionRoutes } from './conversions.ts';
 import { helperRoutes } from './helpers.ts';
 import { advanceJob, readJob } from './jobs.ts';
 import { preparedReferenceRoutes } from './preparedReferences.ts';
@@ -22,6 +23,7 @@ export const family: RouteFamily = {
     ...submitRoutes,
     ...helperRoutes,
     ...preparedReferenceRoutes,
+    ...conversionRoutes,
 
     'GET /api/ai/jobs/:id': async ({ user, params }, cloud) => ({
       body: await statusOf(cloud, await readJob(cloud.database, user, params.id ?? '')),

@@ -89,7 +89,12 @@ test('results of every tool belong to the team, and its history is in the form t
   const texture = { sourceAssetId: photo, selectedCropAssetId: photo, dimensions, selectedCropMetadata: crop };
   const requests: [feature: string, body: object, type: string, resultKind: RegExp][] = [
     ['text-to-image', { prompt: 'A lobby\nwith plants', model: 'flux-2-dev' }, 'team_text_to_image', /png/],
-    ['text-to-image', { prompt: 'A\nlobby', model: 'gpt-image-2.5-flare' }, 'team_text_to_image', /png/],
+    [
+      'text-to-image',
+      { prompt: 'A\nlobby', model: 'gpt-image-2.5-flare', background: 'auto' },
+      'team_text_to_image',
+      /png/,
+    ],
     [
       'gemini-image',
       { feature: 'img2style', sourceAssetId: photo, prompt: 'wood', requestPolicy: policy },

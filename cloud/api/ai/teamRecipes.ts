@@ -215,7 +215,7 @@ function gptSettings({ size, quality, imageSize, background }: LooseRecord): Loo
     size: tier,
     quality: textOf(quality) || 'medium',
     imageSize: pixelsOf(imageSize) ?? gptImage25Size(tier, '1:1'),
-    background: textOf(background) || 'opaque',
+    background: background === 'transparent' ? background : 'opaque',
   };
 }
 

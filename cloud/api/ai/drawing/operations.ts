@@ -1,10 +1,12 @@
 /** What the drawing thread can be asked for. */
+import { type ConvertedFormat, convertModel } from './convertModel.ts';
 import { draw } from './draw.ts';
 import { readPicture } from './pictures.ts';
 import { readScene, segmentScene } from './scene.ts';
 
 export const operations = {
   draw,
+  convertModel: async (glb: Uint8Array, format: ConvertedFormat) => convertModel(glb, format),
   look: async (picture: Uint8Array) => readScene(await readPicture(picture, { longEdge: 1024 })),
   segment: async (picture: Uint8Array, boxes: readonly (readonly number[] | null)[]) =>
     segmentScene(await readPicture(picture, { longEdge: 1024 }), boxes),
