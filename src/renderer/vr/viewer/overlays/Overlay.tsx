@@ -11,6 +11,8 @@ export interface OverlayProps {
 }
 
 const DRAG_THRESHOLD_PX = 5;
+/** As a share of the height. */
+const EDGE = 0.15;
 
 /**
  * A part of the viewer that stands over the panorama. It is anchored by the same share of its own size as of the view's,
@@ -54,6 +56,8 @@ export function Overlay({ overlayKey, position, onMove, children }: OverlayProps
   };
 
   const isDragging = dragged !== null;
+  // Narrow views move what is at an edge. A dragged part stays under the pointer.
+  const edge = isDragging ? undefined : y < EDGE ? 'top' : y > 1 - EDGE ? 'bottom' : undefined;
   const style: CSSProperties = {
     left: `${x * 100}%`,
     top: `${y * 100}%`,
@@ -68,7 +72,7 @@ export function Overlay({ overlayKey, position, onMove, children }: OverlayProps
     }),
   };
   return (
-    <div className={styles.overlay} style={style} data-overlay={overlayKey} onPointerDown={start}>
+    <div className={styles.overlay} style={style} data-overlay={overlayKey} data-edge={edge} onPointerDown={start}>
       {children}
     </div>
   );
