@@ -1,4 +1,6 @@
-import type { Call, Unbuilt } from './form.ts';
+import type { TeamAiScope } from './ai.ts';
+import type { Call } from './form.ts';
+import type { OfKnownAccount } from './projectAnswers.ts';
 
 export type ModelFormat = 'glb' | 'fbx' | 'obj';
 
@@ -39,6 +41,66 @@ export interface SketchUpImportRequest {
 
 export type SavedPlugin = { saved: true; filePath: string; fileName: string } | { saved: false; canceled: true };
 
+export interface ModelConversionRequest extends OfKnownAccount {
+  format?: string;
+  /** The job that made the model. Null for models that were made without the server: they cannot be converted. */
+  serverJobId?: string | null;
+  teamScope?: TeamAiScope | null;
+  /** Of a team's conversion: chosen by the page, so that a repeated request starts no second one. */
+  conversionId?: string;
+  /** Reads a team's conversions instead of asking for one. */
+  statusOnly?: boolean;
+}
+
+export interface TeamConversion {
+  conversionId: string | null;
+  format: string | null;
+  status: string | null;
+  assetId: string | null;
+  mimeType: string | null;
+  fileExt: string | null;
+  sizeBytes: number | null;
+  failureCode: string | null;
+}
+
+export interface ModelConversion {
+  success: boolean;
+  serverBacked: true;
+  cached: boolean;
+  /** Where the file can be downloaded. */
+  url: string | null;
+  assetId: string | null;
+  historyId: string | null;
+  r2Key: string | null;
+  mimeType: string | null;
+  sizeBytes: number | null;
+  conversionJobId: string | null;
+  /** With its dot; ".zip" for a model with its textures. */
+  ext: string;
+}
+
+interface TeamConversionFacts extends Omit<TeamAiScope, 'accountUserId'> {
+  success: true;
+  serverBacked: true;
+  jobId: string;
+  historyId: string | null;
+}
+
+export type ModelConversionAnswer =
+  | ModelConversion
+  | (TeamConversionFacts & { convertedFormats: TeamConversion[] })
+  | (TeamConversionFacts & TeamConversion & { cached: boolean; ext: string })
+  | {
+      success: false;
+      error: string;
+      message: string;
+      code?: string;
+      serverBacked?: true;
+      ext?: string;
+      status?: number | 'timeout' | null;
+      details?: unknown;
+    };
+
 export interface ThreedCalls {
   'download-plugin': Call<void, SavedPlugin>;
   /** Answers the path of the file. */
@@ -47,7 +109,7 @@ export interface ThreedCalls {
   'delete-glb-local': Call<string, true>;
   /** Answers a "file:" address. */
   'get-glb-local-path': Call<string, string | null>;
-  'convert-and-save': Unbuilt;
+  'convert-and-save': Call<ModelConversionRequest, ModelConversionAnswer>;
   /** Answers the path of the file. */
   'check-converted': Call<{ taskId: string; format: string }, string | null>;
   'threed:resolve-model-asset': Call<ModelAssetRequest, ModelAssetResolution>;

@@ -210,7 +210,7 @@ function encodedProperty({ type, value }: Property): Buffer {
     else bytes.writeDoubleLE(value);
     return Buffer.concat([mark, bytes]);
   }
-  if (typeof value === 'string' || value instanceof Uint8Array) {
+  if (typeof value === 'string' || ArrayBuffer.isView(value)) {
     const bytes = typeof value === 'string' ? Buffer.from(value, 'latin1') : value;
     const length = Buffer.alloc(4);
     length.writeUInt32LE(bytes.length);

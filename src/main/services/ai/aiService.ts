@@ -62,7 +62,7 @@ export const createAiService = (host: DialogHost) => ({
     channels.handle('check-sketchup', async () => (await models()).sketchUpBridge.isConnected());
     channels.handle('send-to-sketchup', async (path) => (await models()).sketchUpBridge.send(path));
     channels.handle('download-plugin', async (_request, event) => (await models()).saveSketchUpPlugin(event, host));
-    answerUnavailable(channels, 'threed', ['convert-and-save']);
+    channels.handle('convert-and-save', async (request) => (await models()).handleConvertAndSave(request));
   },
 });
 
