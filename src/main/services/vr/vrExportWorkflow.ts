@@ -1,6 +1,7 @@
 /** Tours leave the program as offline ZIPs and backups, and come back from backups. */
 import type { ChannelEvent, Page } from '../../../desktop/contract.ts';
 import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
+import { noteChosenFiles } from '../file/localFileAccess.ts';
 import { createVrProjectArchiveService, type RestoredProject } from './archives/vrProjectArchiveService.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
 import { createExportTasks } from './exports/exportTask.ts';
@@ -66,11 +67,11 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
 
   return {
     exportZip: (sent: Sent<'vr-builder:export-zip'>, event: ChannelEvent) =>
-      exportTasks.run(event.sender, async (task) => exportZip(event, await prepareExport(sent), task)),
+      exportTasks.run(event.sender, async (task) => noted(await exportZip(event, await prepareExport(sent), task))),
 
     exportArchive: ({ project, ...sent }: Sent<'vr-builder:export-vrproj'>, event: ChannelEvent) =>
       exportTasks.run(event.sender, async (task) =>
-        exportVrproj(event, { projectId: await prepareExport(sent), project }, task),
+        noted(await exportVrproj(event, { projectId: await prepareExport(sent), project }, task)),
       ),
 
     async importArchive({ organizationId }: Sent<'vr-builder:import-vrproj'>, event: ChannelEvent) {
@@ -83,4 +84,10 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
 
     cancelExports: (page: Page) => exportTasks.cancel(page),
   };
+}
+
+/** The window may show the file in its folder. */
+function noted<Answer extends { filePath: string } | { canceled: true }>(answer: Answer): Answer {
+  if ('filePath' in answer) noteChosenFiles(answer.filePath);
+  return answer;
 }

@@ -5,6 +5,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
+import { ExportProgress } from './exports/ExportProgress.tsx';
 import { OWN_TOURS, TourList } from './projects/TourList.tsx';
 import { InterruptedPublication } from './publishing/InterruptedPublication.tsx';
 import { failureText } from './tour/failureText.ts';
@@ -44,6 +45,7 @@ function Builder() {
       ) : (
         <TourList place={place} onPlace={setPlace} opening={opening} onOpen={open} />
       )}
+      <ExportProgress />
       <InterruptedPublication />
     </>
   );

@@ -8,6 +8,7 @@ import { Button, IconButton } from '../../ui/index.ts';
 import { VrAssetsProvider } from '../viewer/assets.tsx';
 import type { PanoramaController } from '../viewer/panorama/panoramaController.ts';
 import { startSceneOfType } from '../viewer/viewerTour.ts';
+import { ExportButton } from './exports/ExportButton.tsx';
 import { SettingsPanel } from './panels/SettingsPanel.tsx';
 import { PublishButton } from './publishing/PublishButton.tsx';
 import { SaveState } from './SaveState.tsx';
@@ -128,6 +129,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
               disabled={!canRedo || isReadOnly}
               onClick={tourSession.redo}
             />
+            <ExportButton project={project} />
             <PublishButton project={project} />
             <Button icon={Play} variant="primary" disabled={!value.scene} onClick={() => setPreviewing(true)}>
               {t('preview.open')}

@@ -1,6 +1,7 @@
-import { Copy, FolderOpen, Globe, Plus, Trash2 } from 'lucide-react';
+import { ArchiveRestore, Copy, FolderOpen, Globe, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import type { VrProjectListEntry, VrTeamProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
@@ -22,6 +23,8 @@ import {
 import { contextMenuHandlers, MoreButton, RefreshButton } from '../../../ui/rowControls.tsx';
 import { timeAgo } from '../../../ui/timeAgo.ts';
 import { VrAssetsProvider } from '../../viewer/assets.tsx';
+import { exportActions } from '../exports/exportActions.ts';
+import { exporting, restoreTour } from '../exports/exporting.ts';
 import { PublishedPages } from '../publishing/PublishedPages.tsx';
 import { builderAssets } from '../tour/builderAssets.ts';
 import { failureText } from '../tour/failureText.ts';
@@ -47,7 +50,7 @@ export interface TourListProps {
 }
 
 export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
-  const { t, i18n } = useTranslation(['vrBuilder', 'common', 'vrPublishing']);
+  const { t, i18n } = useTranslation(['vrBuilder', 'common', 'vrPublishing', 'vrExports']);
   const language = useViewerLanguage();
   const organizationId = place === OWN_TOURS ? undefined : place;
   const [membership] = useLoaded(() => teams.read());
@@ -100,6 +103,12 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
     }, t('list.deleteFailed'));
   };
 
+  const isExporting = useStore(exporting, (state) => state.running !== null);
+  const restore = async () => {
+    const restored = await restoreTour(organizationId);
+    if (restored) await onOpen(restored);
+  };
+
   const organizations = membership.status === 'ready' ? membership.value.organizations : [];
   const entries = tours.status === 'ready' && tours.value.place === place ? tours.value.projects : [];
   const isLoading = tours.status === 'loading' || (tours.status === 'ready' && tours.value.place !== place);
@@ -125,6 +134,9 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
               onChange={(value) => value && onPlace(value)}
             />
           )}
+          <Button icon={ArchiveRestore} disabled={isExporting} onClick={() => void restore()}>
+            {t('vrExports:restore')}
+          </Button>
           <Button icon={Globe} onClick={() => setShowingPages(true)}>
             {t('vrPublishing:manage')}
           </Button>
@@ -205,6 +217,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
                       { label: t('list.duplicate'), icon: Copy, run: () => void duplicate(menu.entry) },
                     ],
                   },
+                  { entries: exportActions(targetOf(menu.entry), menu.entry.title) },
                   {
                     entries: [
                       {

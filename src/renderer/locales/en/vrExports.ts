@@ -1,0 +1,38 @@
+import type { English } from '../english.ts';
+import type korean from '../ko/vrExports.ts';
+
+const vrExports: English<typeof korean> = {
+  export: 'Export',
+  zip: 'Offline tour (ZIP)…',
+  backup: 'Backup file…',
+  restore: 'Restore a backup',
+  running: {
+    zip: 'Exporting “{{name}}”',
+    backup: 'Backing up “{{name}}”',
+    restore: 'Restoring the backup',
+  },
+  done: {
+    zip: 'Tour exported',
+    zipDetail: 'Unpack {{file}} and open index.html. The tour works without an internet connection.',
+    backup: 'Tour backed up',
+    backupDetail: '{{file}}',
+  },
+  showFile: 'Show in folder',
+  failed: {
+    zip: 'Couldn’t export the tour',
+    backup: 'Couldn’t back up the tour',
+    restore: 'Couldn’t restore the backup',
+  },
+  failures: {
+    exists: 'A file with this name already exists. Please choose another name.',
+    changed: 'The file that you wanted to replace has changed in the meantime. Please try again.',
+    busy: 'An export is already running. Please try again when it has finished.',
+    missingFile: 'A file of this tour is missing on this computer.',
+    damagedFile: 'A file of this tour is damaged.',
+    diskSpace: 'There isn’t enough disk space. Free up some space and try again.',
+    denied: 'Can’t save here. Please choose another folder.',
+    badBackup: 'This file is damaged or isn’t a backup of a VR tour.',
+  },
+};
+
+export default vrExports;

@@ -1,0 +1,15 @@
+import { Archive, Download } from 'lucide-react';
+import { i18n } from '../../../locales/index.ts';
+import type { MenuAction } from '../../../ui/index.ts';
+import type { OpenTarget } from '../tour/openTour.ts';
+import { exporting, exportTour } from './exporting.ts';
+
+/** The ways in which a tour leaves the program as a file; the list and the open tour offer the same. */
+export function exportActions(target: OpenTarget, name: string): MenuAction[] {
+  // One at a time, so that one progress bar says it all.
+  const disabled = exporting.getState().running !== null;
+  return [
+    { label: i18n.t('vrExports:zip'), icon: Download, disabled, run: () => void exportTour('zip', target, name) },
+    { label: i18n.t('vrExports:backup'), icon: Archive, disabled, run: () => void exportTour('backup', target, name) },
+  ];
+}

@@ -1,0 +1,118 @@
+/** The export, backup or restore that runs now. It goes on while the user edits or opens another tour. */
+import { createStore } from 'zustand/vanilla';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { invokeMain, onMainEvent, sendToMain } from '../../../bridge/index.ts';
+import { i18n } from '../../../locales/index.ts';
+import { addToast } from '../../../ui/index.ts';
+import { failureText } from '../tour/failureText.ts';
+import type { OpenTarget } from '../tour/openTour.ts';
+import { answerOf, tourSession } from '../tour/tourSession.ts';
+
+export type ExportKind = 'zip' | 'backup' | 'restore';
+
+export interface Exporting {
+  kind: ExportKind;
+  /** Of the tour; empty for a restore. */
+  name: string;
+  /** Null until the work has begun: the user may still be choosing a file. */
+  percent: number | null;
+  isCanceling: boolean;
+}
+
+export const exporting = createStore<{ running: Exporting | null }>(() => ({ running: null }));
+
+export async function exportTour(kind: 'zip' | 'backup', target: OpenTarget, name: string): Promise<void> {
+  await run(kind, name, async () => {
+    const { project } = tourSession.store.getState();
+    const isSaved = project?.id !== target.projectId || (await tourSession.flush());
+    if (kind === 'zip' && !isSaved) throw codedError('vr_save_failed');
+    const { projectId, organizationId } = target;
+    // A backup also rescues edits that can't be saved.
+    const unsaved = isSaved ? undefined : project;
+    const answer = answerOf(
+      kind === 'zip'
+        ? await invokeMain('vr-builder:export-zip', { projectId, organizationId })
+        : await invokeMain('vr-builder:export-vrproj', {
+            projectId,
+            organizationId,
+            ...(unsaved && { project: unsaved }),
+          }),
+    );
+    if ('canceled' in answer) return;
+    const { filePath } = answer;
+    const file = filePath.split(/[\\/]/).at(-1) ?? filePath;
+    addToast({
+      type: 'success',
+      duration: 12_000,
+      title: i18n.t(`vrExports:done.${kind}`),
+      message: i18n.t(`vrExports:done.${kind}Detail`, { file }),
+      actions: [
+        {
+          label: i18n.t('vrExports:showFile'),
+          onClick: () => void invokeMain('open-containing-folder', filePath).catch(() => ''),
+        },
+      ],
+    });
+  });
+}
+
+/** Answers the new tour, or null when there is none. */
+export async function restoreTour(organizationId: string | undefined): Promise<OpenTarget | null> {
+  return run('restore', '', async () => {
+    const answer = answerOf(await invokeMain('vr-builder:import-vrproj', { organizationId }));
+    if ('canceled' in answer) return null;
+    return { projectId: answer.projectId };
+  });
+}
+
+export function cancelExport(): void {
+  const { running } = exporting.getState();
+  if (!running) return;
+  exporting.setState({ running: { ...running, isCanceling: true } });
+  sendToMain('vr-builder:export-cancel');
+}
+
+async function run<Result>(kind: ExportKind, name: string, work: () => Promise<Result>): Promise<Result | null> {
+  if (exporting.getState().running) return null;
+  exporting.setState({ running: { kind, name, percent: null, isCanceling: false } });
+  const stopListening = onMainEvent('vr-builder:export-progress', (_event, { completed, total }) => {
+    const { running } = exporting.getState();
+    const percent = total > 0 ? (completed / total) * 100 : 100;
+    if (running) exporting.setState({ running: { ...running, percent } });
+  });
+  try {
+    return await work();
+  } catch (error) {
+    addToast({ type: 'error', title: i18n.t(`vrExports:failed.${kind}`), message: textOfFailure(messageOf(error)) });
+    return null;
+  } finally {
+    stopListening();
+    exporting.setState({ running: null });
+  }
+}
+
+const FAILURES = {
+  vr_export_destination_exists: 'exists',
+  vr_export_destination_changed: 'changed',
+  vr_export_destination_busy: 'busy',
+  vr_export_already_running: 'busy',
+  vr_export_asset_missing: 'missingFile',
+  vrproj_asset_missing: 'missingFile',
+  vrproj_export_asset_unsafe: 'damagedFile',
+  vrproj_export_asset_integrity_mismatch: 'damagedFile',
+  vrproj_export_disk_space_insufficient: 'diskSpace',
+  vrproj_import_disk_space_insufficient: 'diskSpace',
+  ENOSPC: 'diskSpace',
+  EACCES: 'denied',
+  EPERM: 'denied',
+  EROFS: 'denied',
+  vr_export_destination_unsafe: 'denied',
+  vr_external_path_unsafe: 'denied',
+} as const;
+
+function textOfFailure(error: string): string {
+  // Some codes name the file after a colon.
+  const [code = ''] = error.split(':');
+  if (Object.hasOwn(FAILURES, code)) return i18n.t(`vrExports:failures.${FAILURES[code as keyof typeof FAILURES]}`);
+  return /^(?:vrproj_|zip_|asset_id_)/.test(code) ? i18n.t('vrExports:failures.badBackup') : failureText(code);
+}
