@@ -286,6 +286,7 @@ const vrBuilder: English<typeof korean> = {
     diskSpace: 'There isn’t enough disk space. Free some space and try again.',
     videoSize: 'Videos can be up to 200 MB.',
     floorplanSize: 'Floor plans can be up to 50 MB.',
+    notPanorama: 'This doesn’t look like a 360° photo (2:1), so it will be distorted.',
     audioSize: 'Audio files can be up to 50 MB.',
     audioType: 'This audio format isn’t supported. Please use an MP3, M4A or WAV file.',
     imageType: 'This image format isn’t supported.',

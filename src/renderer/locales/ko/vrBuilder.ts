@@ -280,6 +280,7 @@ const vrBuilder = {
     diskSpace: '디스크 공간이 부족해요. 공간을 확보한 뒤 다시 시도해 주세요.',
     videoSize: '동영상은 200MB까지 추가할 수 있어요.',
     floorplanSize: '도면은 50MB까지 추가할 수 있어요.',
+    notPanorama: '360° 사진(2:1)이 아닌 것 같아요. 투어에서 왜곡되어 보일 수 있어요.',
     audioSize: '소리 파일은 50MB까지 추가할 수 있어요.',
     audioType: '지원하지 않는 소리 형식이에요. MP3, M4A, WAV 파일을 사용해 주세요.',
     imageType: '지원하지 않는 이미지 형식이에요.',

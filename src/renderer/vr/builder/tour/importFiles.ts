@@ -4,6 +4,7 @@ import type { VrMediaKind } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { VrImageRef, VrScene } from '../../../../shared/vr/model.ts';
 import { chooseFiles, invokeMain, pathForFile } from '../../../bridge/index.ts';
+import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { failureText } from './failureText.ts';
 import { addScene } from './tourEdits.ts';
@@ -63,8 +64,16 @@ async function importPanorama(file: File): Promise<VrScene | null> {
   const sceneName = nameWithoutExtension(file.name);
   const sent = { projectId: project.id, sceneName, typeId: project.activeTypeId, ...(await contentOf(file)) };
   const { scene } = answerOf(await invokeMain('vr-builder:import-panorama', sent));
+  if (!isPanorama(scene.image)) {
+    addToast({ type: 'warning', title: file.name, message: i18n.t('vrBuilder:failures.notPanorama') });
+  }
   // Another tour may have been opened meanwhile.
   return tourSession.store.getState().project?.id === project.id ? scene : null;
+}
+
+/** Ordinary photos can be added, too, but the viewer stretches them around the visitor. */
+function isPanorama({ width, height }: VrImageRef): boolean {
+  return !width || !height || Math.abs(width / height - 2) < 0.1;
 }
 
 /** One after the other; a file that fails does not keep the next ones back. */
