@@ -9,7 +9,7 @@ import type { PageProps } from '../platform/pages/pageRegistry.ts';
 import { markStartup } from '../platform/session/startupReport.ts';
 import { createProject } from '../project/commands/projectCommands.ts';
 import { folderNameOf } from '../project/folderNames.ts';
-import { projects, syncSupabaseProjects } from '../project/index.ts';
+import { openBoards, projects, syncSupabaseProjects } from '../project/index.ts';
 import { type ListPlace, listProjects, PROJECT_ORDERS, type ProjectOrder } from '../project/projectItems.ts';
 import { Button, IconButton, ListState, Message, Select, SkeletonRows, SkeletonTiles } from '../ui/index.ts';
 import { RefreshButton } from '../ui/rowControls.tsx';
@@ -66,6 +66,10 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   useEffect(() => {
     if (status !== 'loading') markStartup('homeListReady');
   }, [status]);
+  useEffect(() => {
+    // The server saves boards that several people edit, so their pictures and times come with the list.
+    if (openBoards.all().length) syncSupabaseProjects().catch(() => {}); // The list that is shown stays.
+  }, []);
 
   const folder = place.kind === 'folder' ? folders.find(({ id }) => id === place.folderId) : undefined;
   const folderId = folder?.id ?? null;

@@ -1,5 +1,5 @@
 /** Creates a team, and shows the people and the usage of one. */
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
@@ -59,6 +59,10 @@ function TeamSettings({ organizationId, user }: { organizationId: string; user: 
   const { t } = useTranslation('team');
   const { status, membership } = useStore(teams.store);
   const team = membership.organizations.find((one) => one.organizationId === organizationId);
+  useEffect(() => {
+    // No notice tells what colleagues have generated since the last time.
+    teams.read().catch(() => {}); // The store shows the failure.
+  }, []);
   return (
     <Dialog open onClose={closeTeamDialog} title={team?.name ?? t('settings')} width={560}>
       <div className={styles.settings}>

@@ -8,6 +8,19 @@ import { PersonRow } from '../PeopleList.tsx';
 import { formatOrganizationDate } from './organizationDate.ts';
 import styles from './TeamPeople.module.css';
 
+const TOOL_OF_JOB: Readonly<Record<string, UsageTool>> = {
+  team_text_to_image: 'create',
+  team_img_edit: 'edit',
+  team_upscaler: 'upscale',
+  team_bg_remove: 'cutOut',
+  team_magic_erase: 'erase',
+  team_texture_extract: 'texture',
+  team_seamless_texture: 'texture',
+  team_threed: 'model',
+  team_video: 'video',
+};
+type UsageTool = 'create' | 'edit' | 'upscale' | 'cutOut' | 'erase' | 'texture' | 'model' | 'video';
+
 /** What the team's people created with AI, the newest first. */
 export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrganization }) {
   const { t, i18n } = useTranslation('team');
@@ -30,15 +43,20 @@ export function TeamUsage({ team: { organizationId, usage } }: { team: TeamOrgan
     setReading(false);
   }
 
+  /** Empty for the tools of a later release. */
+  const toolNameOf = (jobType: string) => {
+    const tool = TOOL_OF_JOB[jobType];
+    return tool ? t(`usage.tools.${tool}`) : '';
+  };
   if (!last) return <Message title={t('usage.empty')} detail={t('usage.emptyDetail')} />;
   return (
     <div className={styles.people}>
       <ul className={styles.list} aria-label={t('tabs.usage')}>
-        {entries.map(({ id, displayName, boardName, createdAt }) => (
+        {entries.map(({ id, displayName, boardName, jobType, createdAt }) => (
           <PersonRow
             key={id}
             name={displayName ?? t('usage.somebody')}
-            email={boardName ?? t('usage.deletedBoard')}
+            email={[toolNameOf(jobType), boardName ?? t('usage.deletedBoard')].filter(Boolean).join(' · ')}
             picture={null}
             standing={formatOrganizationDate(createdAt, i18n.language, true)}
           />
