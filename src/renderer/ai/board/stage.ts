@@ -6,7 +6,7 @@ export type Stage =
   | { kind: 'erase'; nodeId: string; assetId: string }
   | { kind: 'texture'; nodeId: string; assetId: string; mode?: 'pbr' }
   | { kind: 'tiles'; nodeId: string; assetId: string; hasSeams: boolean }
-  | { kind: 'model'; nodeId: string; assetId: string; name: string };
+  | { kind: 'model'; nodeId: string; assetId: string; jobId: string | null; name: string };
 
 export const stageStore = createStore<{ stage: Stage | null }>(() => ({ stage: null }));
 

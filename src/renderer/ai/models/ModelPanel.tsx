@@ -14,7 +14,7 @@ import { storedSizeOf } from '../board/pictureFacts.ts';
 import { runTool } from '../board/runTool.ts';
 import { shownSize } from '../board/shownPicture.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
-import { MODEL_VIEWS, type ModelSettings } from '../tools/model.ts';
+import { MODEL_VIEWS, type ModelSettings, readModelSettings } from '../tools/model.ts';
 import styles from './ModelPanel.module.css';
 
 /** What the model is made from, and how. */
@@ -24,7 +24,7 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
   const { assets } = canvas;
   /** The front. */
   const assetId = String(pictureOf(item.node).assetId);
-  const [settings, setSettings] = useState<ModelSettings>({ views: {}, quadMesh: false, autoScale: false });
+  const [settings, setSettings] = useState<ModelSettings>(() => readModelSettings({}));
   const [saving, setSaving] = useState<ThreeDView | null>(null);
 
   const setView = (side: ThreeDView, id: string | null) =>

@@ -3,7 +3,7 @@ import { Download, Rotate3d } from 'lucide-react';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { ActionContext, BoardAction } from '../../board/actions/boardAction.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
-import { downloadModel } from './downloadModel.ts';
+import { saveModel } from './modelExport.ts';
 import { isStoredModel, openModel } from './openModel.ts';
 
 const isModel = ({ items: [item, ...others] }: ActionContext) =>
@@ -26,10 +26,11 @@ export const MODEL_ACTIONS: readonly BoardAction[] = [
     visible: isModel,
     run: ({ canvas, items: [item] }) =>
       item &&
-      void downloadModel({
+      void saveModel({
         assetId: textOf(item.node.data.assetId),
         boardId: canvas.board.boardId,
         name: nodeDisplayTitle(item.node),
+        jobId: textOf(item.node.data.jobId) || null,
       }),
   },
 ];

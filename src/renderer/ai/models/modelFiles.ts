@@ -8,15 +8,24 @@ export interface ModelFile {
 }
 
 /** Where the file lies on this computer. Throws when it cannot be had now. */
-export async function modelPath(assetId: string, boardId: string, invoke: InvokeMain = invokeMain): Promise<string> {
+export async function modelPath(
+  assetId: string,
+  boardId: string | null,
+  invoke: InvokeMain = invokeMain,
+): Promise<string> {
   const own = await invoke('threed:resolve-model-asset', { assetId });
   // Somebody else's, on a board that they share.
-  const found = own.ok ? own : await invoke('threed:resolve-model-asset', { assetId, sharedBoardId: boardId });
+  const found =
+    own.ok || !boardId ? own : await invoke('threed:resolve-model-asset', { assetId, sharedBoardId: boardId });
   if (!found.localPath) throw codedError(found.error ?? found.status);
   return found.localPath;
 }
 
-export async function readModel(assetId: string, boardId: string, invoke: InvokeMain = invokeMain): Promise<ModelFile> {
+export async function readModel(
+  assetId: string,
+  boardId: string | null,
+  invoke: InvokeMain = invokeMain,
+): Promise<ModelFile> {
   const path = await modelPath(assetId, boardId, invoke);
   const read = await invoke('read-local-file', path);
   if (!read.success) throw codedError(read.error);

@@ -10,5 +10,7 @@ export function isStoredModel({ data }: BoardNode): boolean {
 }
 
 export function openModel(node: BoardNode): void {
-  openStage({ kind: 'model', nodeId: node.id, assetId: textOf(node.data.assetId), name: nodeDisplayTitle(node) });
+  const { assetId, jobId } = node.data;
+  const name = nodeDisplayTitle(node);
+  openStage({ kind: 'model', nodeId: node.id, assetId: textOf(assetId), jobId: textOf(jobId) || null, name });
 }

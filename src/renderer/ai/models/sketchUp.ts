@@ -5,7 +5,7 @@ import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { modelPath } from './modelFiles.ts';
 
-export async function sendToSketchUp({ assetId, boardId }: { assetId: string; boardId: string }): Promise<void> {
+export async function sendToSketchUp({ assetId, boardId }: { assetId: string; boardId: string | null }): Promise<void> {
   try {
     if (!(await invokeMain('check-sketchup'))) {
       addToast({

@@ -1,37 +1,54 @@
 import { useTranslation } from 'react-i18next';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { Checkbox } from '../../ui/index.ts';
+import { Checkbox, Select } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
-import { readModelSettings } from '../tools/model.ts';
+import { FACE_LIMITS, type ModelSettings, readModelSettings } from '../tools/model.ts';
+import { ModelResult } from './model/ModelResult.tsx';
+import { storedViews, ViewFields } from './model/ViewFields.tsx';
+
+const AUTOMATIC = 'automatic';
 
 /** A 3D model of what a picture shows. */
 export default function ModelPage({ params }: PageProps) {
-  const { t } = useTranslation('tools');
+  const { t } = useTranslation(['tools', 'aiTools']);
   const session = useTool('model', params);
   const settings = readModelSettings(session.settings);
-  const change = (changes: object) => session.change({ settings: { ...settings, ...changes } });
+  const { views, faceLimit } = settings;
+  const change = (changes: Partial<ModelSettings>) => session.change({ settings: { ...settings, ...changes } });
+  const isOn = (name: 'hasTexture' | 'autoScale' | 'quadMesh') => ({
+    checked: settings[name],
+    onChange: ({ currentTarget: { checked } }: { currentTarget: HTMLInputElement }) => change({ [name]: checked }),
+  });
   return (
     <ToolPage
       session={session}
       settings={
         <>
-          <Checkbox
-            label={t('threed.autoScale')}
-            checked={settings.autoScale}
-            onChange={({ currentTarget: { checked } }) => change({ autoScale: checked })}
+          <ViewFields boardId={session.boardId} views={views} onChange={(next) => change({ views: next })} />
+          <Select
+            label={t('aiTools:model.detail')}
+            allowDeselect={false}
+            value={faceLimit ? String(faceLimit) : AUTOMATIC}
+            onChange={(value) => change({ faceLimit: Number(value) || null })}
+            data={[
+              { value: AUTOMATIC, label: t('aiTools:model.automatic') },
+              ...FACE_LIMITS.map((count) => ({ value: String(count), label: t('aiTools:model.faces', { count }) })),
+            ]}
           />
-          <Checkbox
-            label={t('threed.quadMesh')}
-            checked={settings.quadMesh}
-            onChange={({ currentTarget: { checked } }) => change({ quadMesh: checked })}
-          />
+          <Checkbox label={t('aiTools:model.texture')} {...isOn('hasTexture')} />
+          <Checkbox label={t('threed.autoScale')} {...isOn('autoScale')} />
+          <Checkbox label={t('threed.quadMesh')} {...isOn('quadMesh')} />
         </>
       }
+      result={(result) => <ModelResult session={session} {...result} />}
       action={{
         label: t('threed.make'),
         isPossible: session.source !== null,
-        run: () => void session.run(settings),
+        run: () =>
+          void session.run(async ({ boardId }) => ({ ...settings, views: await storedViews(views, boardId) }), {
+            size: { width: 1, height: 1 },
+          }),
       }}
     />
   );

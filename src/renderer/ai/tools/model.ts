@@ -14,7 +14,13 @@ export type ModelSettings = {
   quadMesh: boolean;
   /** In the size that the thing has in reality. */
   autoScale: boolean;
+  /** Without it, the model is plain gray. */
+  hasTexture: boolean;
+  /** The most faces; null leaves it to the model. */
+  faceLimit: number | null;
 };
+
+export const FACE_LIMITS = [10_000, 30_000, 100_000] as const;
 
 export function readModelSettings(settings: PlainRecord): ModelSettings {
   const views: ModelSettings['views'] = {};
@@ -22,12 +28,18 @@ export function readModelSettings(settings: PlainRecord): ModelSettings {
     const assetId = textOf(recordOf(settings.views)[side]);
     if (assetId) views[side] = assetId;
   }
-  return { views, quadMesh: settings.quadMesh === true, autoScale: settings.autoScale === true };
+  return {
+    views,
+    quadMesh: settings.quadMesh === true,
+    autoScale: settings.autoScale === true,
+    hasTexture: settings.hasTexture !== false,
+    faceLimit: FACE_LIMITS.find((limit) => limit === settings.faceLimit) ?? null,
+  };
 }
 
 export const submitModel: SubmitTool = ({ request, settings, source, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
-  const { views, quadMesh, autoScale } = readModelSettings(settings);
+  const { views, quadMesh, autoScale, hasTexture, faceLimit } = readModelSettings(settings);
   const [width, height] = [finiteNumberOf(settings.width), finiteNumberOf(settings.height)];
   const viewAssets = Object.fromEntries(Object.entries(views).map(([side, id]) => [side, { assetId: id }]));
   const asked = {
@@ -35,7 +47,7 @@ export const submitModel: SubmitTool = ({ request, settings, source, invoke }) =
     sourceAssetId: assetId,
     sourceNodeId: nodeId,
     viewAssets,
-    options: { texture: true, quadMesh, autoScale },
+    options: { texture: hasTexture, quadMesh, autoScale, ...(faceLimit && { faceLimit }) },
     ...(width && height && { dimensions: { width, height } }),
   };
   return invoke('threed:submit', asked).catch(refusalOf);
@@ -45,4 +57,6 @@ export const restoreModel: Restore = ({ options }) => ({
   views: {},
   quadMesh: options.quadMesh === true,
   autoScale: options.autoScale === true || options.autoSize === true,
+  hasTexture: options.texture !== false,
+  faceLimit: finiteNumberOf(options.faceLimit),
 });

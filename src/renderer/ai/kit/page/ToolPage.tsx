@@ -15,7 +15,7 @@ import { allAiTools } from '../../tools/registry.ts';
 import { DestinationChoice } from './DestinationChoice.tsx';
 import { openTool, stateOfEntry } from './openTool.ts';
 import styles from './ToolPage.module.css';
-import { ToolStage } from './ToolStage.tsx';
+import { type ToolResult, ToolStage } from './ToolStage.tsx';
 import type { ToolSession } from './useTool.ts';
 
 export interface ToolPageProps {
@@ -27,12 +27,14 @@ export interface ToolPageProps {
   stage?: ReactNode;
   /** What a tool without a source shows before its first result. */
   empty?: ReactNode;
+  /** In place of the comparison, for results that are no pictures. */
+  result?: (result: ToolResult) => ReactNode;
 }
 
 /** Below this width, the history covers the picture instead of taking its room. */
 const WIDE = '(min-width: 1200px)';
 
-export function ToolPage({ session, settings, action, stage, empty }: ToolPageProps) {
+export function ToolPage({ session, settings, action, ...stage }: ToolPageProps) {
   const { t } = useTranslation(['aiTools', 'tools', 'textToImage', 'activity', 'common', 'canvas']);
   const [isHistoryShown, showHistory] = useHistoryColumn();
   const { tool, isStarting } = session;
@@ -57,7 +59,7 @@ export function ToolPage({ session, settings, action, stage, empty }: ToolPagePr
             <IconButton icon={PanelRight} label={t('history.show')} onClick={() => showHistory(true)} />
           </span>
         )}
-        <ToolStage session={session} stage={stage} empty={empty} onAgain={action.run} />
+        <ToolStage {...stage} session={session} onAgain={action.run} />
       </section>
       {isHistoryShown && (
         <aside className={styles.history} aria-label={t('history.title')}>

@@ -1,8 +1,7 @@
 /** The middle of a tool page: the source, a run that is on its way, or a result beside its source. */
 import { CircleAlert, CircleHelp, ImageUp, RotateCw, X } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
 import { failureText } from '../../run/failures.ts';
@@ -18,32 +17,35 @@ import { PictureViewer } from '../viewer/PictureViewer.tsx';
 import { usePicture } from '../viewer/usePicture.ts';
 import { sourceOfEntry } from './openTool.ts';
 import { ResultActions } from './ResultActions.tsx';
+import type { ToolPageProps } from './ToolPage.tsx';
 import styles from './ToolStage.module.css';
 import type { ShownResult } from './toolState.ts';
 import type { ToolSession } from './useTool.ts';
 
-interface ToolStageProps {
+interface ToolStageProps extends Pick<ToolPageProps, 'stage' | 'empty' | 'result'> {
   session: ToolSession;
-  stage?: ReactNode;
-  empty?: ReactNode;
   onAgain: () => void;
 }
 
-export function ToolStage({ session, stage, empty, onAgain }: ToolStageProps) {
+export interface ToolResult {
+  assetId: string;
+  /** The board that the result is on. */
+  boardId: string | null;
+  /** The job that made it, as the server knows it. */
+  jobId: string | null;
+  source: SourcePicture | null;
+}
+
+export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageProps) {
   const { shown, source, boardId, change } = session;
-  if (shown?.kind === 'run') return <Run key={shown.jobId} run={shown} session={session} onAgain={onAgain} />;
+  const show = result ?? ((shownResult: ToolResult) => <Result {...shownResult} session={session} />);
+  if (shown?.kind === 'run') {
+    return <Run key={shown.jobId} run={shown} session={session} show={show} onAgain={onAgain} />;
+  }
   if (shown?.kind === 'entry') {
-    const { resultAssetId, id } = shown.entry;
-    return (
-      <Result
-        key={id}
-        session={session}
-        assetId={resultAssetId ?? ''}
-        assets={assetsOfBoard(null)}
-        source={sourceOfEntry(shown.entry)}
-        boardId={null}
-      />
-    );
+    const { resultAssetId, apiGenerationId, id } = shown.entry;
+    const found = { assetId: resultAssetId ?? '', boardId: null, jobId: apiGenerationId ?? null };
+    return <Fragment key={id}>{show({ ...found, source: sourceOfEntry(shown.entry) })}</Fragment>;
   }
   if (stage && source) return <ChangeableSource session={session}>{stage}</ChangeableSource>;
   if (source) return <Source session={session} source={source} />;
@@ -104,25 +106,18 @@ function ChangeableSource({ session, children }: { session: ToolSession; childre
 
 interface RunProps {
   session: ToolSession;
+  show: (result: ToolResult) => ReactNode;
   run: Extract<ShownResult, { kind: 'run' }>;
   onAgain: () => void;
 }
 
-function Run({ session, run, onAgain }: RunProps) {
+function Run({ session, run, show, onAgain }: RunProps) {
   const { t } = useTranslation(['aiTools', 'activity']);
   const state = useRunState(run.jobId);
   const { picture, source, tool } = session;
   const back = () => session.change({ shown: null });
   if (state?.kind === 'done') {
-    return (
-      <Result
-        session={session}
-        assetId={state.assetId}
-        assets={assetsOfBoard(run.boardId)}
-        source={run.source}
-        boardId={run.boardId}
-      />
-    );
+    return show({ assetId: state.assetId, boardId: run.boardId, jobId: run.jobId, source: run.source });
   }
   if (!state || state.kind === 'failed' || state.kind === 'unconfirmed') {
     const isFailed = state?.kind !== 'unconfirmed';
@@ -161,17 +156,9 @@ function Run({ session, run, onAgain }: RunProps) {
   );
 }
 
-interface ResultProps {
-  session: ToolSession;
-  assetId: string;
-  assets: ReadableAssets;
-  source: SourcePicture | null;
-  /** The board that the result is on. */
-  boardId: string | null;
-}
-
-function Result({ session, assetId, assets, source, boardId }: ResultProps) {
+function Result({ session, assetId, source, boardId }: ToolResult & { session: ToolSession }) {
   const { t } = useTranslation(['aiTools', 'tools']);
+  const assets = assetsOfBoard(boardId);
   const after = usePicture(assets, assetId);
   const before = usePicture(assetsOfBoard(source?.boardId), source?.assetId ?? null);
   if (after === 'missing' || !assetId) return <Message icon={CircleAlert} title={t('result.gone')} />;

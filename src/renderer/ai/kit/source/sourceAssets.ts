@@ -6,13 +6,22 @@ import { findBoard } from '../../../project/state/projectsState.ts';
 
 const ofBoards = new Map<string, ReadableAssets>();
 
-/** Reads pictures of a board, which may belong to somebody else; null for the account's own. */
+/** Reads pictures of the account, and those that others have put on the board. */
 export function assetsOfBoard(boardId: string | null | undefined): ReadableAssets {
   const place = boardId ? findBoard(projects.store.getState().projects, boardId) : null;
   if (!boardId || !place || ['own', 'local'].includes(kindOf({ board: place.board, folder: place.project }))) {
     return accountAssets;
   }
-  const known = ofBoards.get(boardId) ?? createAccountAssets({ sharedBoardId: boardId });
+  const known = ofBoards.get(boardId) ?? withOthers(boardId);
   ofBoards.set(boardId, known);
   return known;
+}
+
+function withOthers(boardId: string): ReadableAssets {
+  const others = createAccountAssets({ sharedBoardId: boardId });
+  return {
+    loadAsset: async (assetId, size) =>
+      (await accountAssets.loadAsset(assetId, size)) ?? (await others.loadAsset(assetId, size)),
+    readFile: (assetId) => accountAssets.readFile(assetId).catch(() => others.readFile(assetId)),
+  };
 }

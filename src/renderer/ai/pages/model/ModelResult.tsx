@@ -1,0 +1,26 @@
+import { Frame, X } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { openPage } from '../../../platform/pages/navigation.ts';
+import { Button, IconButton } from '../../../ui/index.ts';
+import stage from '../../kit/page/ToolStage.module.css';
+import type { ToolResult } from '../../kit/page/ToolStage.tsx';
+import type { ToolSession } from '../../kit/page/useTool.ts';
+import { ModelView } from '../../models/ModelView.tsx';
+
+export function ModelResult({ session, assetId, boardId, jobId, source }: ToolResult & { session: ToolSession }) {
+  const { t } = useTranslation(['aiTools', 'tools']);
+  const name = source?.name || t('tools:threed.views.front');
+  return (
+    <div className={stage.source}>
+      <ModelView model={{ assetId, boardId, jobId, name }} />
+      <div className={stage.corner}>
+        {boardId && (
+          <Button icon={Frame} size="sm" variant="quiet" onClick={() => openPage('board', { id: boardId })}>
+            {t('result.showOnBoard')}
+          </Button>
+        )}
+        <IconButton icon={X} size="sm" label={t('result.back')} onClick={() => session.change({ shown: null })} />
+      </div>
+    </div>
+  );
+}
