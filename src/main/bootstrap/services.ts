@@ -27,7 +27,7 @@ import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
 import { createOfficeApi } from '../services/office/officeFileApi.ts';
-import { createOfficeFilesService } from '../services/office/officeFilesService.ts';
+import { createOfficeFilesService, type OfficeFilesParts } from '../services/office/officeFilesService.ts';
 import * as itemCopyService from '../services/pages/itemCopyService.ts';
 import * as itemTrashService from '../services/pages/itemTrashService.ts';
 import * as pagesService from '../services/pages/pagesService.ts';
@@ -164,7 +164,7 @@ export function createProgramServices({
         projectService,
         pagesService,
         sheetsService,
-        officeFilesService: createOfficeFilesService({ desktop }),
+        officeFilesService: createOfficeFilesService({ desktop, ...sheetFilesOf(desktop) }),
         itemTrashService,
         itemCopyService,
         signupSurveyService,
@@ -182,6 +182,23 @@ export function createProgramServices({
 
     project: projectService,
     library: libraryService,
+  };
+}
+
+/** Loaded with the first spreadsheet. */
+function sheetFilesOf({ render }: Pick<Desktop, 'render'>): Pick<OfficeFilesParts, 'convertSheet' | 'sheetPreview'> {
+  let preview: Promise<OfficeFilesParts['sheetPreview']> | null = null;
+  return {
+    async convertSheet(sheet) {
+      const { convertLegacySheet } = await import('../services/sheets/files/convertLegacySheet.ts');
+      return convertLegacySheet(sheet);
+    },
+    async sheetPreview(bytes) {
+      preview ??= import('../services/sheets/files/sheetPreview.ts').then((module) =>
+        module.createSheetPreview(render),
+      );
+      return (await preview)(bytes);
+    },
   };
 }
 

@@ -25,6 +25,8 @@ export const PATHS = Object.freeze({
   LIBRARY_ASSETS: () => userData('library', 'assets'),
   LIBRARY_THUMBS: () => userData('library', 'thumbnails'),
   LIBRARY_DB_OLD: () => userData('library', 'library.db'),
+  /** Working copies of office files that are open in other programs. */
+  OFFICE_EDIT_DIR: () => userData('office-edit'),
   TEMP_DIR: () => userData('temp'),
   LOG_DIR: () => userData('logs'),
   PLUGIN_PATH: () => resource('public', 'tarvexboard_bridge.rbz'),

@@ -9,7 +9,9 @@ import styles from './PageCard.module.css';
 
 export interface DocumentCardProps extends Omit<ComponentProps<'li'>, 'title'> {
   title: string;
-  link: string;
+  link?: string;
+  /** For documents that open in a program of their own. */
+  onOpen?: () => void;
   icon: ReactNode;
   updatedAt: string | null;
   /** Said after the time: where it lies, or who is editing it. */
@@ -22,6 +24,7 @@ export interface DocumentCardProps extends Omit<ComponentProps<'li'>, 'title'> {
 export function DocumentCard({
   title,
   link,
+  onOpen,
   icon,
   updatedAt,
   remark,
@@ -37,11 +40,16 @@ export function DocumentCard({
         {icon}
       </span>
       <div className={styles.words}>
-        {nameField || (
-          <a href={link} title={title} draggable={false}>
-            {title}
-          </a>
-        )}
+        {nameField ||
+          (onOpen ? (
+            <button type="button" title={title} onClick={onOpen}>
+              {title}
+            </button>
+          ) : (
+            <a href={link} title={title} draggable={false}>
+              {title}
+            </a>
+          ))}
         <p>{detail.join(' · ')}</p>
       </div>
       {children}

@@ -40,4 +40,3 @@ export function officeKindOfName(name: string): OfficeFileKind | null {
 
 export const titleOfOfficeName = (name: string): string => safeTitle(name.replace(KIND_FROM_NAME, ''));
 export const titleOfLegacySheet = (name: string): string => safeTitle(name.replace(LEGACY_SHEET, ''));
-export const isLegacySheetName = (name: string): boolean => LEGACY_SHEET.test(name);

@@ -7,7 +7,10 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 
-const OWN_FOLDERS = [PATHS.ASSET_DIR, PATHS.TEMP_DIR, PATHS.MODEL_DIR, PATHS.LIBRARY_DIR, PATHS.HISTORY_DIR];
+const OWN_FOLDERS = [
+  ...[PATHS.ASSET_DIR, PATHS.TEMP_DIR, PATHS.MODEL_DIR, PATHS.LIBRARY_DIR, PATHS.HISTORY_DIR],
+  PATHS.OFFICE_EDIT_DIR,
+];
 /** Opening one of these starts it. */
 const PROGRAM_EXTENSIONS = new Set(
   (

@@ -20,7 +20,7 @@ import type { WindowCalls } from './editor/boardEmbed.ts';
 import { EDITOR_COMMANDS, readAreaRect } from './editor/embedMessages.ts';
 import type { openFileInOffice } from './editor/openFileInOffice.ts';
 import { logCleanup, SWEEP_DELAY_MS, sweepLogLines, sweepOfficeProfiles } from './editor/profileCleanup.ts';
-import { type ConvertLegacySheet, createOfficeFileIntake, refuseLegacySheet } from './intake/officeFileIntake.ts';
+import { type ConvertLegacySheet, createOfficeFileIntake } from './intake/officeFileIntake.ts';
 import { createOfficeApi, recordOfFile } from './officeFileApi.ts';
 import { PREVIEW_MAX_BYTES, type PreviewDrawers, readOfficeFilePreview } from './officeFilePreview.ts';
 import { officeFileRepository } from './officeFileRepository.ts';
@@ -31,8 +31,8 @@ import { holdQuitForOfficeFiles } from './quitWithOpenFiles.ts';
 export interface OfficeFilesParts {
   desktop: Pick<Desktop, 'application' | 'dialogs' | 'shell' | 'windows'>;
   /** Converts XLS, XLSM, ODS and CSV to XLSX. */
-  convertSheet?: ConvertLegacySheet;
-  sheetPreview?: PreviewDrawers['sheetPreview'];
+  convertSheet: ConvertLegacySheet;
+  sheetPreview: NonNullable<PreviewDrawers['sheetPreview']>;
   openEditor?: typeof openFileInOffice;
   windowCalls?: WindowCalls | null;
   fetchImpl?: typeof httpFetch;
@@ -51,7 +51,7 @@ const OWN_MESSAGE = /^office_[a-z_]+$/;
 
 export function createOfficeFilesService({
   desktop,
-  convertSheet = refuseLegacySheet,
+  convertSheet,
   sheetPreview,
   openEditor,
   windowCalls = null,
@@ -61,7 +61,7 @@ export function createOfficeFilesService({
   const { application, dialogs, windows } = desktop;
   const api = createOfficeApi({ fetchImpl });
   const readPreview = (...[kind, bytes]: Parameters<typeof readOfficeFilePreview>) =>
-    readOfficeFilePreview(kind, bytes, { jpegToPng, ...(sheetPreview && { sheetPreview }) });
+    readOfficeFilePreview(kind, bytes, { jpegToPng, sheetPreview });
   const intake = createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, convertSheet });
   const { leases } = repository;
   const openFiles = createOpenOfficeFiles({

@@ -1,8 +1,8 @@
 /** Holds a quit until the last saves of open office files are uploaded, and tells the user where later saves go. */
 import type { Desktop } from '../../../desktop/contract.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { PATHS } from '../../utils/appPaths.ts';
 import type { OpenOfficeFiles } from './openOfficeFiles.ts';
-import { officeEditFolder } from './workingCopies.ts';
 
 const NOTICES = {
   ko: {
@@ -46,7 +46,7 @@ export function holdQuitForOfficeFiles({
   async function tell(left: 'uploaded' | 'kept'): Promise<void> {
     const { locale } = application;
     const texts = NOTICES[!locale || locale.toLowerCase().startsWith('ko') ? 'ko' : 'en'];
-    const detail = `${texts.detail}\n${officeEditFolder()}`;
+    const detail = `${texts.detail}\n${PATHS.OFFICE_EDIT_DIR()}`;
     await dialogs.message({ type: 'info', message: texts[left], detail, buttons: [texts.close] });
   }
 

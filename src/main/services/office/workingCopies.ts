@@ -9,10 +9,8 @@ import type { CopyFiles } from './officeFileSession.ts';
 const SAVED = '.saved';
 const isOwnName = (name: string) => name === SAVED || name.startsWith('.~lock.');
 
-export const officeEditFolder = (): string => files.join(PATHS.USER_DATA_DIR(), 'office-edit');
-
 export function workingCopy(fileId: string, sessionId: string): CopyFiles & { name(name: string): void } {
-  const folder = files.join(officeEditFolder(), fileId, sessionId);
+  const folder = files.join(PATHS.OFFICE_EDIT_DIR(), fileId, sessionId);
   let copyPath = '';
   return {
     get copyPath() {
@@ -35,7 +33,7 @@ export function workingCopy(fileId: string, sessionId: string): CopyFiles & { na
 
 /** The folder of a copy that was saved after a crash, a quit or a lost lease, and never uploaded. The newest, or null. */
 export async function findUnsavedCopies(fileId: string): Promise<string | null> {
-  const root = files.join(officeEditFolder(), fileId);
+  const root = files.join(PATHS.OFFICE_EDIT_DIR(), fileId);
   const found: { folder: string; time: number }[] = [];
   for (const name of await files.readDir(root).catch(() => [])) {
     const folder = files.join(root, name);

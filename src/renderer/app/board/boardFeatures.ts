@@ -1,6 +1,9 @@
+import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { aiFeature } from '../../ai/board/aiFeature.tsx';
 import { coreFeature } from '../../board/coreFeature.ts';
 import type { BoardFeature } from '../../board/features.ts';
+import { isFlagOn } from '../../bridge/index.ts';
+import { officeFeature } from '../../documents/office/board/officeFeature.ts';
 import { pageFeature } from '../../documents/pages/card/pageFeature.tsx';
 import { sheetFeature } from '../../documents/sheets/card/sheetFeature.ts';
 import { slideFeature } from '../../documents/slides/board/slideFeature.ts';
@@ -13,6 +16,7 @@ export const BOARD_FEATURES: readonly BoardFeature[] = [
   pageFeature,
   sheetFeature,
   slideFeature,
+  ...(isFlagOn(OFFICE_DESKTOP_FLAG) ? [officeFeature] : []),
   libraryFeature,
   reviewFeature,
   aiFeature,

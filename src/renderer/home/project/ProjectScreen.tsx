@@ -2,6 +2,8 @@ import { ChevronRight, Frame, Plus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
+import { isFlagOn } from '../../bridge/index.ts';
 import { SlideSection } from '../../documents/slides/list/SlideSection.tsx';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -20,6 +22,7 @@ import { useProjectMenu } from '../projectMenu.tsx';
 import { SectionHome } from '../SectionHome.tsx';
 import { BoardTiles } from './BoardTiles.tsx';
 import { createBoard } from './boardCommands.ts';
+import { OfficeSection } from './OfficeSection.tsx';
 import { PageSection } from './PageSection.tsx';
 import styles from './ProjectScreen.module.css';
 import { SheetSection } from './SheetSection.tsx';
@@ -109,6 +112,7 @@ function Project({ item }: { item: ProjectItem }) {
       <PageSection boardId={board.id} canEdit={canEditItems} />
       <SheetSection boardId={board.id} canEdit={canEditItems} />
       <SlideSection boardId={board.id} canEdit={canEditItems} />
+      {isFlagOn(OFFICE_DESKTOP_FLAG) && <OfficeSection boardId={board.id} canEdit={canEditItems} />}
       <PointMenu anchor={menu} groups={() => groupsFor(item).slice(1)} onClose={() => setMenu(null)} />
       {dialogs}
     </div>

@@ -9,7 +9,6 @@ import type {
 } from '../../../../shared/channels/officeFiles.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import {
-  isLegacySheetName,
   OFFICE_BOARD_ID,
   OFFICE_MAX_BYTES,
   OFFICE_MAX_NAME,
@@ -127,12 +126,6 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
     },
   };
 }
-
-/** While nothing can convert them, older spreadsheets are refused with a message of their own. */
-export const refuseLegacySheet: ConvertLegacySheet = async ({ name }) => {
-  if (isLegacySheetName(name)) throw Object.assign(new Error('office_not_built'), { code: 'office_not_built' });
-  return null;
-};
 
 function isBoardId(value: unknown): value is string {
   return typeof value === 'string' && OFFICE_BOARD_ID.test(value);

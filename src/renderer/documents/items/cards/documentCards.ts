@@ -1,7 +1,7 @@
 /** Cards on boards that stand for pages and sheets. */
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
-import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
+import { BOARD_NODE_KINDS, type BoardNodeType } from '../../../../shared/board/nodes/nodeKinds.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFreePlace } from '../../../board/gestures/freePlace.ts';
@@ -21,21 +21,31 @@ export function projectsOfCard({ data }: BoardNode, boardId: string): readonly s
 }
 
 export function createDocumentCards(kind: { type: 'noteNode' | 'sheetNode'; idField: string; idPrefix: string }) {
-  /** Cards that somebody wants on the next board that opens. */
-  const wanted = new Map<string, CardDocument[]>();
-
-  function place(canvas: BoardCanvasCore, document: CardDocument, about?: Point): void {
-    const { size } = BOARD_NODE_KINDS[kind.type];
-    const position = findFreePlace(canvas, size, about);
-    const { id, title, boardId = canvas.board.boardId } = document;
+  return createCards(kind.type, ({ id, title }: CardDocument, { position, boardId }) => {
     const data = { [kind.idField]: id, boardId, title, label: title, locked: false };
-    addNode(canvas, { id: buildNodeId({}, kind.idPrefix), type: kind.type, position, style: { ...size }, data });
+    const { size } = BOARD_NODE_KINDS[kind.type];
+    return { id: buildNodeId({}, kind.idPrefix), type: kind.type, position, style: { ...size }, data };
+  });
+}
+
+/** For cards that hold something else than an id and a title. */
+export function createCards<Document extends CardDocument>(
+  type: BoardNodeType,
+  create: (document: Document, place: { position: Point; boardId: string }) => BoardNode | null,
+) {
+  /** Cards that somebody wants on the next board that opens. */
+  const wanted = new Map<string, Document[]>();
+
+  function place(canvas: BoardCanvasCore, document: Document, about?: Point): void {
+    const position = findFreePlace(canvas, BOARD_NODE_KINDS[type].size, about);
+    const node = create(document, { position, boardId: document.boardId ?? canvas.board.boardId });
+    if (node) addNode(canvas, node);
   }
 
   return {
     place,
 
-    placeOnBoard(document: CardDocument & { boardId: string }, canvas: string | null = null): void {
+    placeOnBoard(document: Document & { boardId: string }, canvas: string | null = null): void {
       const { boardId } = document;
       wanted.set(boardId, [...(wanted.get(boardId) ?? []), document]);
       openPage('board', { id: boardId, ...(canvas && { canvas }) });

@@ -12,12 +12,12 @@ const VIEW_SETTLES_MS = 600;
 /** As many as one answer to the server takes. */
 const MOST_AT_ONCE = 20;
 
-export interface WaitingCards {
+export interface WaitingCards<Document extends CardDocument = CardDocument> {
   /** Documents of the board that have no card yet. */
-  list: (boardId: string) => Promise<readonly CardDocument[]>;
+  list: (boardId: string) => Promise<readonly Document[]>;
   markPlaced: (boardId: string, ids: readonly string[]) => Promise<unknown>;
   idOf: (node: BoardNode) => string | null;
-  place: (canvas: BoardCanvasCore, document: CardDocument) => void;
+  place: (canvas: BoardCanvasCore, document: Document) => void;
   /** Cards that the user has asked for on another screen. */
   placeWanted: (canvas: BoardCanvasCore) => void;
 }
@@ -26,7 +26,7 @@ export interface WaitingCards {
  * Documents that were made outside of the program get their cards when the board opens, or its window comes back. The
  * cards must be a constant.
  */
-export function useWaitingCards(cards: WaitingCards): void {
+export function useWaitingCards<Document extends CardDocument>(cards: WaitingCards<Document>): void {
   const canvas = useCanvas();
   const session = useBoardSession();
   const isEditable = useStore(canvas.board.store, ({ editable }) => editable);

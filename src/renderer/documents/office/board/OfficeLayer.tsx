@@ -1,0 +1,99 @@
+import { FilePlus2, FileText } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
+import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { ActionMenu, Button, Dialog, ListState, Message } from '../../../ui/index.ts';
+import { useWaitingCards, type WaitingCards } from '../../items/cards/useWaitingCards.ts';
+import { useOfficeList } from '../list/useOfficeList.ts';
+import { OfficeIcon } from '../OfficeIcon.tsx';
+import { askOffice } from '../officeCalls.ts';
+import { type AddedFile, chooseOfficeFiles, createOfficeFile } from '../officeCommands.ts';
+import { useFreshOfficeRows } from '../officeRows.ts';
+import styles from './OfficeLayer.module.css';
+import { type CardOfficeFile, officeCards, officeFileOf } from './officeCards.ts';
+
+/** The board over which the dialog is open. */
+const dialog = createStore<{ canvas: BoardCanvasCore | null }>(() => ({ canvas: null }));
+const close = () => dialog.setState({ canvas: null });
+export const chooseOfficeFile = (canvas: BoardCanvasCore) => dialog.setState({ canvas });
+
+const FILES: WaitingCards<CardOfficeFile> = {
+  list: async (boardId) => (await askOffice('office-files:pending-placements', { boardId })).files,
+  markPlaced: (boardId, fileIds) => askOffice('office-files:mark-placed', { boardId, fileIds }),
+  idOf: (node: BoardNode) => officeFileOf(node)?.id ?? null,
+  ...officeCards,
+};
+
+/** Places cards of office files, keeps them fresh, and asks which file to place. */
+export function OfficeLayer() {
+  const canvas = useCanvas();
+  useWaitingCards(FILES);
+  const hasCards = useCanvasState(({ scene }) => scene.items.some(({ node }) => node.type === 'officeFileNode'));
+  const isOpen = useStore(dialog, (state) => state.canvas === canvas);
+  return (
+    <>
+      {hasCards && <FreshRows boardId={canvas.board.boardId} />}
+      {isOpen && <OfficeDialog canvas={canvas} />}
+    </>
+  );
+}
+
+function FreshRows({ boardId }: { boardId: string }) {
+  useFreshOfficeRows(boardId);
+  return null;
+}
+
+function OfficeDialog({ canvas }: { canvas: BoardCanvasCore }) {
+  const { t } = useTranslation('officeFiles');
+  const { boardId } = canvas.board;
+  const { status, rows, retry } = useOfficeList(boardId);
+  const place = (file: AddedFile | null) => {
+    close();
+    if (file) officeCards.place(canvas, file);
+  };
+  const create = (kind: 'docx' | 'hwpx') => void createOfficeFile(boardId, kind).then(place);
+  const ways = () => [
+    {
+      entries: [
+        { label: t('newWord'), icon: FileText, run: () => create('docx') },
+        { label: t('newHangul'), icon: FileText, run: () => create('hwpx') },
+        { label: t('addFromComputer'), icon: FilePlus2, run: () => void chooseOfficeFiles(boardId, place) },
+      ],
+    },
+  ];
+  return (
+    <Dialog
+      open
+      onClose={close}
+      title={t('choose')}
+      actions={
+        <ActionMenu groups={ways}>
+          <Button variant="primary">{t('add')}</Button>
+        </ActionMenu>
+      }
+    >
+      <ListState
+        status={status}
+        failure={t('listFailed')}
+        onRetry={() => void retry()}
+        isEmpty={rows.length === 0}
+        empty={<Message title={t('empty')} />}
+      >
+        <ul className={styles.choices}>
+          {rows.map((row) => (
+            <li key={row.id}>
+              <button type="button" onClick={() => place(row)}>
+                <OfficeIcon kind={row.kind} />
+                <span>{row.title}</span>
+                <small>{t(`kinds.${row.kind}`)}</small>
+              </button>
+            </li>
+          ))}
+        </ul>
+      </ListState>
+    </Dialog>
+  );
+}

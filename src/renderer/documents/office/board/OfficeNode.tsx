@@ -1,0 +1,83 @@
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
+import type { SceneItem } from '../../../board/canvas/scene.ts';
+import { cardView } from '../../../board/nodes/card/CardNode.tsx';
+import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import { timeAgo } from '../../../ui/timeAgo.ts';
+import { OfficeIcon } from '../OfficeIcon.tsx';
+import { officeRows, useOfficeFacts } from '../officeRows.ts';
+import { openFiles, openOfficeFile } from '../openFiles.ts';
+import styles from './OfficeNode.module.css';
+import { type CardOfficeFile, officeFileOf } from './officeCards.ts';
+
+const CAPTION_HEIGHT = 60;
+
+function OfficeNode(props: NodeViewProps) {
+  const file = officeFileOf(props.node);
+  return file ? <OfficeCard file={file} /> : <cardView.View {...props} />;
+}
+
+function OfficeCard({ file }: { file: CardOfficeFile }) {
+  const { t, i18n } = useTranslation('officeFiles');
+  const facts = useOfficeFacts(useCanvas().board.boardId, file.id);
+  const open = useStore(openFiles, ({ files }) => files[file.id]);
+  const kind = facts?.file.kind ?? file.kind;
+  const title = facts?.file.title ?? file.title;
+  const version = facts && t('version', { version: facts.file.version });
+  const time = facts?.updatedAt && timeAgo(Date.parse(facts.updatedAt), i18n.language);
+  const step = open && (open.readOnly && open.step === 'open' ? 'reading' : open.step);
+  return (
+    <div className={styles.card} data-gone={facts === null || undefined}>
+      <div className={styles.sheet}>
+        {facts?.picture ? (
+          <img src={facts.picture} alt="" draggable={false} />
+        ) : (
+          <span className={styles.icon} data-kind={kind}>
+            <OfficeIcon kind={kind} size={40} />
+            <span>{t(`kinds.${kind}`)}</span>
+          </span>
+        )}
+        {step && (
+          <span className={styles.step} data-step={step} role="status">
+            {t(`steps.${step}`)}
+          </span>
+        )}
+      </div>
+      <div className={styles.facts}>
+        <h3 title={title}>{title}</h3>
+        <p>{facts === null ? t('gone') : [t(`kinds.${kind}`), version, time].filter(Boolean).join(' · ')}</p>
+      </div>
+    </div>
+  );
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const file = officeFileOf(item.node);
+  if (!file) {
+    cardView.paint(brush, item);
+    return;
+  }
+  const { surface, colours } = brush;
+  const { x, y, width, height } = item;
+  const sheetHeight = Math.max(0, height - CAPTION_HEIGHT);
+  surface.fillStyle = colours.surface;
+  surface.fillRect(x, y, width, height);
+  surface.fillStyle = colours.raised;
+  surface.fillRect(x, y, width, sheetHeight);
+  const text = officeRows.getState().facts[file.id]?.file.title ?? file.title;
+  const words = { x: x + 12, y: y + sheetHeight + 10, width: Math.max(1, width - 24), height: 18 };
+  drawText(brush, { text, fontSize: 13, colour: colours.ink }, words);
+}
+
+export const officeView: NodeView = {
+  View: OfficeNode,
+  paint,
+  open(canvas, { node }) {
+    const file = officeFileOf(node);
+    if (!file) return;
+    const title = officeRows.getState().facts[file.id]?.file.title ?? file.title;
+    void openOfficeFile({ ...file, title, boardId: canvas.board.boardId });
+  },
+};

@@ -1,0 +1,33 @@
+/** Office files on a board: each is a card that opens the file in its own program. */
+import type { BoardNode, Point } from '../../../../shared/board/model.ts';
+import { createOfficeFileNode } from '../../../../shared/board/nodes/nodeFactories.ts';
+import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
+import { isOfficeFileId, isOfficeFileKind, type OfficeFileKind } from '../../../../shared/office/officeFiles.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
+import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { type CardDocument, createCards } from '../../items/cards/documentCards.ts';
+import { importOfficeFiles } from '../officeCommands.ts';
+
+const GAP = 24;
+
+export interface CardOfficeFile extends CardDocument {
+  kind: OfficeFileKind;
+}
+
+export const officeCards = createCards('officeFileNode', ({ id, title, kind }: CardOfficeFile, { position }) =>
+  createOfficeFileNode({ position, officeFileId: id, title, kind, selected: false }),
+);
+
+/** Null for a card that names no file. */
+export function officeFileOf({ data }: BoardNode): CardOfficeFile | null {
+  const { officeFileId: id, title, kind } = data;
+  return isOfficeFileId(id) && isOfficeFileKind(kind) ? { id, title: textOf(title), kind } : null;
+}
+
+/** Adds files to the project, each with a card on the board. */
+export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], at: Point): Promise<void> {
+  const { width } = BOARD_NODE_KINDS.officeFileNode.size;
+  return importOfficeFiles(canvas.board.boardId, files, (file, index) =>
+    officeCards.place(canvas, file, { x: at.x + index * (width + GAP), y: at.y }),
+  );
+}

@@ -1,0 +1,93 @@
+/** What people do with the office files of a project, with the words that tell how it went. */
+import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
+import { chooseFiles } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast, confirm, dismissToast } from '../../ui/index.ts';
+import type { CopyTarget } from '../items/itemCopies.ts';
+import { askOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
+import { loadOfficeRows } from './officeRows.ts';
+
+export const OFFICE_FILE_TYPES = '.docx,.hwp,.hwpx,.xlsx,.xls,.xlsm,.ods,.csv,.pptx';
+
+export type AddedFile = Pick<OfficeFileRow, 'id' | 'title' | 'kind'>;
+
+const { t } = i18n;
+
+async function attempt(
+  boardId: string,
+  failure: 'copyFailed' | 'renameFailed' | 'removeFailed',
+  task: () => Promise<unknown>,
+) {
+  try {
+    await task();
+  } catch (error) {
+    if (!isCancelled(error))
+      addToast({ type: 'error', title: t(`officeFiles:${failure}`), message: describeOfficeError(error) });
+  }
+  await loadOfficeRows(boardId).catch(() => {}); // The list offers to try again.
+}
+
+/** One after the other, and says what is being added: a large file takes a while. */
+export async function importOfficeFiles(
+  boardId: string,
+  files: readonly File[],
+  onAdded?: (file: AddedFile, index: number) => void,
+): Promise<void> {
+  for (const [index, file] of files.entries()) {
+    const { name } = file;
+    const notice = addToast({ message: t('officeFiles:adding', { name }), duration: 0 });
+    try {
+      const bytes = new Uint8Array(await file.arrayBuffer());
+      const added = await askOffice('office-files:import-bytes', { boardId, name, bytes });
+      onAdded?.(added.file, index);
+    } catch (error) {
+      addToast({
+        type: 'error',
+        title: t('officeFiles:addFailed', { name }),
+        message: describeOfficeError(error),
+        duration: 0,
+      });
+    } finally {
+      dismissToast(notice);
+    }
+  }
+  await loadOfficeRows(boardId).catch(() => {}); // As above.
+}
+
+export async function chooseOfficeFiles(boardId: string, onAdded?: (file: AddedFile) => void): Promise<void> {
+  const chosen = await chooseFiles(OFFICE_FILE_TYPES);
+  if (chosen.length) await importOfficeFiles(boardId, chosen, onAdded);
+}
+
+/** Empty. */
+export async function createOfficeFile(boardId: string, kind: 'docx' | 'hwpx'): Promise<AddedFile | null> {
+  try {
+    const { file } = await askOffice(`office-files:create-${kind}`, { boardId, title: t('officeFiles:untitled') });
+    await loadOfficeRows(boardId).catch(() => {}); // As above.
+    return file;
+  } catch (error) {
+    addToast({ type: 'error', title: t('officeFiles:createFailed'), message: describeOfficeError(error) });
+    return null;
+  }
+}
+
+export const renameOfficeFile = (boardId: string, fileId: string, title: string) =>
+  attempt(boardId, 'renameFailed', () => askOffice('office-files:rename', { fileId, title }));
+
+/** Without a target, beside itself. */
+export const copyOfficeFile = (boardId: string, { id: fileId, title }: AddedFile, target?: CopyTarget) =>
+  attempt(boardId, 'copyFailed', async () => {
+    const name = target ? null : t('pages:copy.name', { name: title });
+    await askOffice('office-files:copy', { fileId, targetBoardId: target?.id ?? boardId, title: name });
+    if (target) addToast({ type: 'success', message: t('officeFiles:copied', { name: target.name }) });
+  });
+
+export async function removeOfficeFile(boardId: string, { id: fileId, title }: AddedFile): Promise<void> {
+  const isAgreed = await confirm({
+    title: t('officeFiles:removeQuestion', { name: title }),
+    message: t('officeFiles:removeDetail'),
+    confirmLabel: t('officeFiles:remove'),
+    danger: true,
+  });
+  if (isAgreed) await attempt(boardId, 'removeFailed', () => askOffice('office-files:delete', { fileId }));
+}

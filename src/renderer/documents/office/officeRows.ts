@@ -1,0 +1,97 @@
+/** The office files of projects as the server lists them, and the pictures that their cards show. */
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { OfficeFileRecord, OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
+import { askOffice } from './officeCalls.ts';
+
+interface OfficeFacts {
+  /** The list entry that they were read for. */
+  updatedAt: string | null;
+  file: OfficeFileRecord;
+  picture: string | null;
+}
+
+interface OfficeRows {
+  /** A project is missing until its list was read. */
+  rowsByBoard: Readonly<Record<string, readonly OfficeFileRow[]>>;
+  /** By file; null if it was deleted. */
+  facts: Readonly<Record<string, OfficeFacts | null>>;
+}
+
+/** All cards of a board ask at the same moment. */
+const FRESH_MS = 1_000;
+/** Other people save new versions. */
+const LOOK_AGAIN_MS = 20_000;
+const NONE: OfficeRows = { rowsByBoard: {}, facts: {} };
+
+export const officeRows = createStore<OfficeRows>(() => NONE);
+
+const readAt = new Map<string, number>();
+const reading = new Set<string>();
+
+onAccountCleanup(() => {
+  readAt.clear();
+  officeRows.setState(NONE);
+});
+
+export async function loadOfficeRows(boardId: string): Promise<void> {
+  readAt.set(boardId, Date.now());
+  const { files } = await askOffice('office-files:list', { boardId });
+  officeRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: files } }));
+}
+
+export function refreshOfficeRows(boardId: string): void {
+  if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
+  loadOfficeRows(boardId).catch((error: unknown) => {
+    // The cards keep the titles that are stored with them.
+    console.warn('[office] the files of a project could not be listed:', codeOf(error));
+  });
+}
+
+/** Keeps the list of a project fresh while a screen shows it. */
+export function useFreshOfficeRows(boardId: string): void {
+  useEffect(() => {
+    const look = () => document.visibilityState === 'visible' && refreshOfficeRows(boardId);
+    look();
+    const timer = setInterval(look, LOOK_AGAIN_MS);
+    addEventListener('focus', look);
+    return () => {
+      clearInterval(timer);
+      removeEventListener('focus', look);
+    };
+  }, [boardId]);
+}
+
+/** What the card of a file shows: undefined until it was read, null if the file was deleted. */
+export function useOfficeFacts(boardId: string, fileId: string): OfficeFacts | null | undefined {
+  const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
+  const facts = useStore(officeRows, (state) => state.facts[fileId]);
+  const row = rows?.find(({ id }) => id === fileId);
+  const updatedAt = row?.updatedAt ?? null;
+  // Files of other projects, and deleted ones, are in no list: their record tells.
+  const isOutdated = rows !== undefined && (row ? facts?.updatedAt !== updatedAt : facts !== null);
+  const readFor = facts?.updatedAt;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version can be listed while the old one is being read
+  useEffect(() => {
+    if (isOutdated && fileId) void readFacts(fileId, updatedAt);
+  }, [isOutdated, fileId, updatedAt, readFor]);
+  return facts;
+}
+
+async function readFacts(fileId: string, updatedAt: string | null): Promise<void> {
+  if (reading.has(fileId)) return;
+  reading.add(fileId);
+  const keep = (facts: OfficeFacts | null) =>
+    officeRows.setState((state) => ({ facts: { ...state.facts, [fileId]: facts } }));
+  try {
+    const { file, previewDataUrl } = await askOffice('office-files:preview', { fileId });
+    keep({ updatedAt, file, picture: previewDataUrl });
+  } catch (error) {
+    if (codeOf(error) === 'office_file_not_found') keep(null);
+  } finally {
+    reading.delete(fileId);
+  }
+}

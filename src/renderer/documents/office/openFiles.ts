@@ -1,0 +1,137 @@
+/** The office files that are open in other programs, with what the user must know of them. */
+import { createStore } from 'zustand/vanilla';
+import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain, onMainEvent } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast, dismissToast } from '../../ui/index.ts';
+import { askOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
+import { refreshOfficeRows } from './officeRows.ts';
+
+export type OpenStep = 'opening' | 'open' | 'saving' | 'saved' | 'failed' | 'stopped';
+
+export interface OpenOfficeFile {
+  title: string;
+  boardId: string;
+  step: OpenStep;
+  readOnly: boolean;
+  editing: OfficeEditing;
+}
+
+export const openFiles = createStore<{ files: Readonly<Record<string, OpenOfficeFile>> }>(() => ({ files: {} }));
+
+const { t } = i18n;
+const keyOf = (fileId: string) => `office-${fileId}`;
+
+function update(fileId: string, change: Partial<OpenOfficeFile> | null): void {
+  openFiles.setState(({ files }) => {
+    const { [fileId]: file, ...others } = files;
+    return { files: change && file ? { ...others, [fileId]: { ...file, ...change } } : others };
+  });
+}
+
+let isListening = false;
+
+function listen(): void {
+  if (isListening) return;
+  isListening = true;
+  onMainEvent('office-files:state', (_, state) => onState(state));
+}
+
+export async function openOfficeFile(file: { id: string; title: string; boardId: string }): Promise<void> {
+  const { id: fileId, title, boardId } = file;
+  listen();
+  if (openFiles.getState().files[fileId]) return tellAlreadyOpen(title);
+  const opening: OpenOfficeFile = { title, boardId, step: 'opening', readOnly: false, editing: 'editor' };
+  openFiles.setState(({ files }) => ({ files: { ...files, [fileId]: opening } }));
+  try {
+    const answer = await askOffice('office-files:open', { fileId });
+    if ('alreadyOpen' in answer) {
+      update(fileId, null);
+      return tellAlreadyOpen(title);
+    }
+    const { readOnly, editing, olderCopies } = answer;
+    if (openFiles.getState().files[fileId]?.step === 'opening') update(fileId, { step: 'open' });
+    update(fileId, { readOnly, editing });
+    if (readOnly)
+      addToast({
+        type: 'info',
+        title: t('officeFiles:readOnly', { name: title }),
+        message: t('officeFiles:readOnlyDetail'),
+      });
+    if (olderCopies) tellKept(fileId, { title: t('officeFiles:olderCopy', { name: title }), folder: olderCopies });
+  } catch (error) {
+    update(fileId, null);
+    const actions =
+      codeOf(error) === 'office_not_built'
+        ? [{ label: t('officeFiles:download'), onClick: () => void downloadOfficeFile(fileId) }]
+        : [];
+    addToast({
+      type: 'error',
+      title: t('officeFiles:openFailed', { name: title }),
+      message: describeOfficeError(error),
+      actions,
+    });
+  }
+}
+
+function tellAlreadyOpen(name: string): void {
+  addToast({ message: t('officeFiles:alreadyOpen', { name }), replaceKey: 'office-already-open' });
+}
+
+function onState(state: OfficeFileState): void {
+  const { fileId, stopped } = state;
+  const file = openFiles.getState().files[fileId];
+  const name = file?.title ?? '';
+  if ('closed' in state) {
+    update(fileId, null);
+    if (file) refreshOfficeRows(file.boardId);
+    if (state.keptCopy && !state.appQuit) {
+      tellKept(fileId, {
+        title: t('officeFiles:kept', { name: name || fileNameOf(state.keptCopy) }),
+        folder: state.keptCopy,
+      });
+    } else dismissToast(keyOf(fileId));
+    return;
+  }
+  if ('error' in state) {
+    update(fileId, { step: stopped ? 'stopped' : 'failed' });
+    const title = t(stopped ? 'officeFiles:stopped' : 'officeFiles:notUploaded', { name });
+    const message = stopped
+      ? `${describeOfficeError(stopped)} ${t('officeFiles:stoppedDetail')}`
+      : t('officeFiles:notUploadedDetail');
+    addToast({ type: stopped ? 'error' : 'warning', title, message, duration: 0, replaceKey: keyOf(fileId) });
+    return;
+  }
+  if ('saving' in state) update(fileId, { step: 'saving' });
+  if ('saved' in state) {
+    update(fileId, { step: 'saved' });
+    dismissToast(keyOf(fileId));
+    if (file) refreshOfficeRows(file.boardId);
+  }
+}
+
+/** Says where the user's own text is. It stays until the user has read it. */
+function tellKept(fileId: string, { title, folder }: { title: string; folder: string }): void {
+  const show = () => void invokeMain('open-containing-folder', folder).catch(() => '');
+  const actions = [{ label: t('officeFiles:showFolder'), onClick: show }];
+  addToast({ type: 'warning', title, message: folder, duration: 0, replaceKey: keyOf(fileId), actions });
+}
+
+const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
+
+/** For programs that don't tell when they close a file. */
+export async function finishOfficeFile(fileId: string): Promise<void> {
+  await askOffice('office-files:finish', { fileId }).catch((error: unknown) => {
+    addToast({ type: 'error', message: describeOfficeError(error) });
+  });
+}
+
+export async function downloadOfficeFile(fileId: string): Promise<void> {
+  try {
+    await askOffice('office-files:download', { fileId });
+  } catch (error) {
+    if (!isCancelled(error))
+      addToast({ type: 'error', title: t('officeFiles:downloadFailed'), message: describeOfficeError(error) });
+  }
+}
