@@ -33,6 +33,25 @@ const LIST_LIMIT = 200;
 const MAX_TITLE = 200;
 const HOME_DOC_KINDS: readonly unknown[] = ['hwp', 'hwpx', 'docx'];
 
+const PENDING_FILES = {
+  pending: {
+    procedure: 'rpc_office_file_pending_placements_v2',
+    list: 'files',
+    failure: 'office_file_pending_placements_failed',
+  },
+  markPlaced: {
+    procedure: 'rpc_office_file_mark_placed',
+    ids: 'p_file_ids',
+    failure: 'office_file_mark_placed_failed',
+  },
+  invalid: 'office_file_input_invalid',
+  id: OFFICE_FILE_ID,
+  most: 20,
+  read({ id, title, kind }: LooseRecord): PendingOfficeFile | null {
+    return isOfficeFileId(id) && isOfficeFileKind(kind) ? { id, title: titleOf(title), kind } : null;
+  },
+};
+
 export interface RepositoryParts {
   openAccount?: typeof getUserScopedDataContext;
   isScopeCurrent?: typeof authSessionProvider.isAccountScopeCurrent;
@@ -133,25 +152,6 @@ export function createOfficeFileRepository(parts: RepositoryParts = {}) {
 }
 
 export const officeFileRepository = createOfficeFileRepository();
-
-const PENDING_FILES = {
-  pending: {
-    procedure: 'rpc_office_file_pending_placements_v2',
-    list: 'files',
-    failure: 'office_file_pending_placements_failed',
-  },
-  markPlaced: {
-    procedure: 'rpc_office_file_mark_placed',
-    ids: 'p_file_ids',
-    failure: 'office_file_mark_placed_failed',
-  },
-  invalid: 'office_file_input_invalid',
-  id: OFFICE_FILE_ID,
-  most: 20,
-  read({ id, title, kind }: LooseRecord): PendingOfficeFile | null {
-    return isOfficeFileId(id) && isOfficeFileKind(kind) ? { id, title: titleOf(title), kind } : null;
-  },
-};
 
 function rowOf({ id, title, kind, sizeBytes, hasPreview, updatedAt }: LooseRecord): OfficeFileRow | null {
   if (!isOfficeFileId(id) || !isOfficeFileKind(kind)) return null;

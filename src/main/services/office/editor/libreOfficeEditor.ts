@@ -1,7 +1,8 @@
 /** Edits a file in the LibreOffice of this computer: one process and one profile for each file. */
-import type { ChildProcess } from 'node:child_process';
+import { type ChildProcess, execFile } from 'node:child_process';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { findLibreOffice } from '../../file/presentations/libreOffice.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
@@ -41,6 +42,16 @@ export async function prepareLibreOffice(profile: string, filePath: string): Pro
   if (!(await files.exists(settings))) await files.writeFile(settings, settingsXml(profile));
   const quietly = ['--norestore', '--nologo', '--nofirststartwizard'];
   return [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, filePath];
+}
+
+/**
+ * LibreOffice finds no file with a Korean name if the language of the system is set, but not installed. It then takes all names
+ * for ASCII.
+ */
+export async function withReadableNames(env: Record<string, string>): Promise<Record<string, string>> {
+  if (process.platform !== 'linux') return env;
+  const charmap = await promisify(execFile)('locale', ['charmap'], { env }).catch(() => null);
+  return charmap?.stdout.trim() === 'UTF-8' ? env : { ...env, LC_ALL: 'C.UTF-8' };
 }
 
 function settingsXml(profile: string): string {

@@ -5,7 +5,7 @@ import type { Application, AppWindow, Shell } from '../../../../desktop/contract
 import type { OfficeEditing } from '../../../../shared/channels/officeFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { type BoardEmbed, createBoardEmbed, ownerArg, type WindowCalls } from './boardEmbed.ts';
-import { findLibreOfficeFor, followLibreOffice, prepareLibreOffice } from './libreOfficeEditor.ts';
+import { findLibreOfficeFor, followLibreOffice, prepareLibreOffice, withReadableNames } from './libreOfficeEditor.ts';
 import {
   type EditorKind,
   findEditorBundle,
@@ -53,7 +53,7 @@ export async function openFileInOffice(options: OpenFileOptions): Promise<Opened
   const libreOffice = await (options.findLibreOffice ?? findLibreOfficeFor)(kind);
   if (libreOffice) {
     const args = await prepareLibreOffice(profileDir, filePath);
-    const child = start(spawn, libreOffice, args);
+    const child = start(spawn, libreOffice, args, { env: await withReadableNames(officeChildEnv()) });
     const { exited } = await followLibreOffice(child, filePath);
     return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed: null };
   }
@@ -83,9 +83,14 @@ function openBundle(
 }
 
 /** It goes on when this program quits: the user may have unsaved text in it. */
-function start(spawn: typeof spawnProcess, program: string, args: string[], { pipe = false } = {}): ChildProcess {
+function start(
+  spawn: typeof spawnProcess,
+  program: string,
+  args: string[],
+  { pipe = false, env = officeChildEnv() } = {},
+): ChildProcess {
   const child = spawn(program, args, {
-    env: officeChildEnv(),
+    env,
     detached: true,
     stdio: pipe ? ['ignore', 'ignore', 'ignore', 'ipc'] : 'ignore',
   });
