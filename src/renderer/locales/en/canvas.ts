@@ -227,6 +227,8 @@ const canvas: English<typeof korean> = {
     notItsKind: 'The file’s content doesn’t match its file type.',
     fileInvalid: 'This file is empty or larger than 50 MB.',
     fileGone: 'Couldn’t find the file. If you moved it, add it again.',
+    notForTeams: 'Team boards only accept PDF and PowerPoint documents.',
+    teamStorageFull: 'Couldn’t upload the document because your team’s storage is full.',
     dropInstead: 'Documents can’t be pasted. Drag them onto the board instead.',
     noConverter:
       'To preview presentations, install LibreOffice Impress on this computer. You can still download the file.',

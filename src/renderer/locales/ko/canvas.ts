@@ -220,6 +220,8 @@ const canvas = {
     notItsKind: '파일 내용이 파일 형식과 달라요.',
     fileInvalid: '빈 파일이거나 50MB보다 커요.',
     fileGone: '파일을 찾을 수 없어요. 옮겼다면 다시 추가해 주세요.',
+    notForTeams: '팀 보드에는 PDF와 PowerPoint 문서만 추가할 수 있어요.',
+    teamStorageFull: '팀의 저장 공간이 가득 차서 문서를 업로드할 수 없어요.',
     dropInstead: '문서는 붙여넣을 수 없어요. 폴더에서 보드로 끌어다 놓아 주세요.',
     noConverter:
       '프레젠테이션을 미리 보려면 이 컴퓨터에 LibreOffice Impress를 설치해 주세요. 다운로드는 바로 할 수 있어요.',

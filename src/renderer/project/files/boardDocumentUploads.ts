@@ -33,7 +33,7 @@ const LONGEST_TIMEOUT_MS = 60_000;
 
 /** Somebody has to do something before another try can go better. */
 const FINAL_REFUSALS =
-  /storage_full|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|ENOENT|EACCES/;
+  /storage_full|quota_exceeded|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|ENOENT|EACCES/;
 
 export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions) {
   const { place, board, saveLocally, saveImage, readFile, invoke = invokeMain, pathOf = pathForFile } = options;

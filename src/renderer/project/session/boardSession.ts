@@ -212,8 +212,7 @@ export function createWorkSession(
     canvasId,
     projectName: () => row().name,
     board,
-    // The storage of teams takes pictures alone.
-    assets: { ...pictures.assets, ...(!storage.uploads && { documents: arrivals.documents }) },
+    assets: { ...pictures.assets, documents: arrivals.documents },
     saving,
     pictures: pictures.progress,
     viewOnly: null,

@@ -17,12 +17,14 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { uncertainFailure } from '../../../../shared/errors/uncertainFailure.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { isUuid, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import {
   type AccountScope,
   type AuthSessionProvider,
   authSessionProvider,
 } from '../../../supabase/auth/authSessionProvider.ts';
 import { type AccountWriteLeaseClient, createAccountWriteLeaseClient } from '../../account/accountWriteLeaseClient.ts';
+import { teamAssetDesktopClient } from '../../teamAssets/teamAssetDesktopClient.ts';
 import {
   type BoardDocumentUploadDescriptor,
   type BoardDocumentUploadServerClient,
@@ -32,12 +34,14 @@ import {
 } from './boardDocumentUploadServerClient.ts';
 import { withRecognizableDeck } from './recognizableDeck.ts';
 import { type SourceFile, type SourceStorage, withSourceFile } from './sourceFile.ts';
+import { storeTeamDocument, type TeamDocumentClient } from './teamDocument.ts';
 
 export interface BoardDocumentUploadCoordinatorOptions {
   storage?: SourceStorage;
   accountProvider?: Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
   leaseClient?: AccountWriteLeaseClient;
   serverClient?: BoardDocumentUploadServerClient;
+  teamClient?: TeamDocumentClient;
   randomUUID?: () => string;
   now?: () => number;
 }
@@ -71,6 +75,7 @@ export function createBoardDocumentUploadCoordinator({
   accountProvider = authSessionProvider,
   leaseClient = createAccountWriteLeaseClient(),
   serverClient = createBoardDocumentUploadServerClient(),
+  teamClient = teamAssetDesktopClient,
   randomUUID = platformRandomUUID,
   now = Date.now,
 }: BoardDocumentUploadCoordinatorOptions = {}) {
@@ -110,6 +115,11 @@ export function createBoardDocumentUploadCoordinator({
       throw codedError('board_document_desktop_upload_signature_invalid');
     }
     const { boardId, sourceFileNodeId, operationKey, revision } = request;
+    const stored = { boardId, sourceFileNodeId, operationKey, revision, assetId, fileName, kind, sizeBytes };
+    if (namesTeamBoard(boardId)) {
+      const upload = { request, source, kind, expectedAccountScope: scope };
+      return { ...stored, assetObjectId: await storeTeamDocument(teamClient, upload), createdRemoteAsset: true };
+    }
     const document = { assetId, boardId, fileName, kind, operationKey, sizeBytes };
     const durable = await underLease(scope, (releaseCapability) =>
       upload(
@@ -118,15 +128,8 @@ export function createBoardDocumentUploadCoordinator({
       ),
     );
     return {
-      boardId,
-      sourceFileNodeId,
-      operationKey,
-      revision,
-      assetId,
+      ...stored,
       assetObjectId: durable.assetObjectId,
-      fileName,
-      kind,
-      sizeBytes,
       createdRemoteAsset: 'createdRemoteAsset' in durable && durable.createdRemoteAsset,
     };
   }
@@ -168,7 +171,7 @@ export function createBoardDocumentUploadCoordinator({
     assertCurrent(scope);
     if (pending.status !== 'pending') throw uncertainFailure('board_document_desktop_completion_conflict');
     const { outcome, operationKey } = request;
-    if (outcome === 'aborted') await abort(pending, operationKey);
+    if (outcome === 'aborted' && !namesTeamBoard(request.boardId)) await abort(pending, operationKey);
     pendingSources.delete(identity);
     return { acknowledged: true, outcome };
   }

@@ -11,6 +11,7 @@ import { createBoardDocumentUploadCoordinator } from './boardDocumentUploadCoord
 import { createBoardDocumentUploadServerClient } from './boardDocumentUploadServerClient.ts';
 import { withRecognizableDeck } from './recognizableDeck.ts';
 import { withSourceFile } from './sourceFile.ts';
+import type { TeamDocumentClient } from './teamDocument.ts';
 
 const OWNER = '11111111-1111-4111-8111-111111111111';
 const ID = '22222222-2222-4222-8222-222222222222';
@@ -25,6 +26,7 @@ let steps: string[];
 /** What the server answers in place of the usual. */
 let answers: Record<string, unknown>;
 let onPut: () => void;
+let teamUploads: string[];
 const clock = { now: 0 };
 
 beforeEach(() => {
@@ -33,6 +35,7 @@ beforeEach(() => {
   writeFileSync(plan, PLAN);
   steps = [];
   answers = {};
+  teamUploads = [];
   onPut = () => {};
 });
 afterEach(() => rmSync(folder, { recursive: true }));
@@ -84,8 +87,29 @@ function createCoordinator() {
     captureAccountScope: () => ({ userId: OWNER, generation: 1 }),
     isAccountScopeCurrent: () => true,
   };
-  return createBoardDocumentUploadCoordinator({ accountProvider, leaseClient, serverClient, now: () => clock.now });
+  const teamClient: TeamDocumentClient = {
+    async start({ operationId, bytes, mimeType }) {
+      teamUploads.push(operationId);
+      const id = createHash('sha256').update(bytes).digest('hex');
+      const ids = { uploadId: ID, operationId, finalizeRequestId: ID, assetId: id, mimeType, uploaded: true };
+      return { ...ids, state: 'verified_pending_snapshot', assetObjectId: null, referenceId: null };
+    },
+  };
+  const now = () => clock.now;
+  return createBoardDocumentUploadCoordinator({ accountProvider, leaseClient, serverClient, teamClient, now });
 }
+
+it('stores a document of a team board in the store of the team, once however often it is sent', async () => {
+  const { importSource, completeSource } = createCoordinator();
+  const ofTeam = { ...request, boardId: 'teamboard_1' };
+  const upload = await importSource({ ...ofTeam, filePath: plan });
+  expect(upload).toMatchObject({ assetId, assetObjectId: ID, fileName: 'Plan.PDF' });
+  // After a crash, the next window starts again with the same operation key.
+  await createCoordinator().importSource({ ...ofTeam, filePath: plan });
+  expect(teamUploads).toEqual([expect.stringMatching(/^[\da-f-]{36}$/), teamUploads[0]]);
+  await completeSource({ ...ofTeam, assetId, assetObjectId: ID, outcome: 'aborted' });
+  expect(steps).toEqual([]);
+});
 
 it('stores a document under a lease and is told once what became of it', async () => {
   const { importSource, completeSource } = createCoordinator();
