@@ -20,6 +20,10 @@ import { restoreUpscale, submitUpscale } from './tools/upscale.ts';
 const UpscalePanel = lazy(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
 const ModelPanel = lazy(async () => ({ default: (await import('./models/ModelPanel.tsx')).ModelPanel }));
 
+const CreateDock = lazy(async () => ({ default: (await import('./board/dock/CreateDock.tsx')).CreateDock }));
+const UpscaleDock = lazy(async () => ({ default: (await import('./board/dock/UpscaleDock.tsx')).UpscaleDock }));
+const CutOutDock = lazy(async () => ({ default: (await import('./board/dock/CutOutDock.tsx')).CutOutDock }));
+
 const isTexture = ({ made }: SelectedPicture) => made?.tool === 'texture' || made?.tool === 'seamless';
 
 export const AI_TOOLS: readonly AiTool[] = [
@@ -32,6 +36,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     restore: restoreCreate,
     takesNoPicture: true,
     page: () => import('./pages/TextToImagePage.tsx'),
+    dock: { order: 1, Panel: CreateDock },
   },
   {
     id: 'stylise',
@@ -52,6 +57,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     restore: restoreUpscale,
     page: () => import('./pages/UpscalerPage.tsx'),
     toolbar: { group: 'change', run: askForSettings(UpscalePanel) },
+    dock: { order: 2, Panel: UpscaleDock },
   },
   {
     id: 'cutOut',
@@ -59,7 +65,9 @@ export const AI_TOOLS: readonly AiTool[] = [
     icon: ImageMinus,
     submit: submitCutOut,
     historyTypes: ['BG_REMOVER'],
+    page: () => import('./pages/CutOutPage.tsx'),
     toolbar: { group: 'change', run: ({ canvas, item }) => runTool(canvas, item, 'cutOut') },
+    dock: { order: 3, Panel: CutOutDock },
   },
   {
     id: 'erase',

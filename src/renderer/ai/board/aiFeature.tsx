@@ -10,7 +10,7 @@ import { HistoryPanel } from '../history/HistoryPanel.tsx';
 import { MODEL_ACTIONS } from '../models/modelActions.ts';
 import { isStoredModel, openModel } from '../models/openModel.ts';
 import { readWaiting } from '../run/waitingNode.ts';
-import { GenerateDock } from './GenerateDock.tsx';
+import { GenerateDock } from './dock/GenerateDock.tsx';
 import { toggleDock } from './generateDock.ts';
 import { pictureActions } from './pictureActions.ts';
 import { StageLayer } from './StageLayer.tsx';

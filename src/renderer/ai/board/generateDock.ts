@@ -7,11 +7,14 @@ import { type CreateReference, type CreateSettings, createModelsOn, readCreateSe
 
 export interface GenerateDockState {
   isOpen: boolean;
+  /** The tool whose panel is shown. */
+  tool: string;
   settings: CreateSettings;
 }
 
 export const generateDock = createStore<GenerateDockState>(() => ({
   isOpen: false,
+  tool: 'create',
   settings: readCreateSettings({}),
 }));
 
@@ -28,7 +31,7 @@ export function changeSettings(changes: Partial<CreateSettings>): void {
 
 /** With the words of an earlier picture, to be changed or sent as they are. */
 export function rewordInDock(settings: PlainRecord): void {
-  generateDock.setState({ isOpen: true, settings: readCreateSettings(settings) });
+  generateDock.setState({ isOpen: true, tool: 'create', settings: readCreateSettings(settings) });
 }
 
 export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen }));

@@ -1,4 +1,13 @@
-import { Copy, Download, Ellipsis, ImagePlus, Sparkles, TextCursorInput, Trash2 } from 'lucide-react';
+import {
+  Copy,
+  Download,
+  Ellipsis,
+  ImagePlus,
+  SlidersHorizontal,
+  Sparkles,
+  TextCursorInput,
+  Trash2,
+} from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
@@ -13,6 +22,7 @@ import {
   Message,
   SkeletonTiles,
 } from '../../ui/index.ts';
+import { reopenEntry } from '../kit/page/openTool.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { toolOfEntry } from '../tools/registry.ts';
 import styles from './HistoryPanel.module.css';
@@ -36,7 +46,7 @@ interface HistoryGridProps {
 /** The results of a history as tiles, each with what can be done with it. */
 export function HistoryGrid(props: HistoryGridProps) {
   const { list, assetsOf, authorOf, pickLabel, onPick, onRemove, onEmpty, selectedId = null } = props;
-  const { t } = useTranslation(['textToImage', 'canvas']);
+  const { t } = useTranslation(['textToImage', 'canvas', 'aiTools']);
 
   async function reuse(entry: HistoryEntry): Promise<void> {
     const isReused = await reusePrompt(entry).catch(() => false);
@@ -93,6 +103,11 @@ export function HistoryGrid(props: HistoryGridProps) {
                     entries: [
                       { label: pickLabel, icon: ImagePlus, run: () => void onPick(entry) },
                       ...filesOf(entry),
+                      toolOfEntry(entry)?.page !== undefined && {
+                        label: t('aiTools:result.settings'),
+                        icon: SlidersHorizontal,
+                        run: () => void reopenEntry(entry.id),
+                      },
                       toolOfEntry(entry)?.id === 'create' && {
                         label: t('reuse'),
                         icon: TextCursorInput,

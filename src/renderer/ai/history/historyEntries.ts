@@ -20,7 +20,7 @@ export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
     : ((await getHistoryDisplayEntryById(entry.id)) ?? {});
   if (!userPrompt) return false;
   changeSettings({ prompt: userPrompt, ...(engineModelId && { model: engineModelId }) });
-  generateDock.setState({ isOpen: true });
+  generateDock.setState({ isOpen: true, tool: 'create' });
   return true;
 }
 

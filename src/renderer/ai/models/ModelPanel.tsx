@@ -1,4 +1,4 @@
-import { ImagePlus, X } from 'lucide-react';
+import { ImagePlus, Maximize2, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ThreeDView } from '../../../shared/channels/ai.ts';
@@ -8,18 +8,19 @@ import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import type { ActionSettingsProps } from '../../board/toolbar/actionSettings.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
-import { addToast, Button, Checkbox } from '../../ui/index.ts';
+import { addToast, Button, Checkbox, IconButton } from '../../ui/index.ts';
 import panels from '../board/panels.module.css';
 import { storedSizeOf } from '../board/pictureFacts.ts';
 import { runTool } from '../board/runTool.ts';
 import { shownSize } from '../board/shownPicture.ts';
+import { openToolWith } from '../kit/page/openToolWith.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { MODEL_VIEWS, type ModelSettings, readModelSettings } from '../tools/model.ts';
 import styles from './ModelPanel.module.css';
 
 /** What the model is made from, and how. */
 export function ModelPanel({ item, close }: ActionSettingsProps) {
-  const { t } = useTranslation('tools');
+  const { t } = useTranslation(['tools', 'aiTools']);
   const canvas = useCanvas();
   const { assets } = canvas;
   /** The front. */
@@ -51,6 +52,12 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
     <div className={panels.panel} data-own-pointer>
       <header className={panels.heading}>
         <h3>{t('ai.model')}</h3>
+        <IconButton
+          icon={Maximize2}
+          size="sm"
+          label={t('aiTools:openPage')}
+          onClick={() => void openToolWith(canvas, item.node, 'model', settings)}
+        />
       </header>
       <div className={styles.views}>
         <figure className={styles.view}>

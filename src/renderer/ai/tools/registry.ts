@@ -4,7 +4,7 @@
  * so that pages can ask for tools without importing them.
  */
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentType } from 'react';
+import type { ComponentType, ReactNode } from 'react';
 import { readImageFeature } from '../../../shared/ai/generationNamePolicy.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
@@ -39,7 +39,7 @@ export interface AiTool {
   isAllowedOn?: (boardId: string) => boolean;
   /** Its entry in the AI menu of a selected picture. */
   toolbar?: ToolbarEntry;
-  /** Its tab in the prompt field of the board. */
+  /** Its panel in the dock that floats over the board. */
   dock?: DockEntry;
 }
 
@@ -63,9 +63,15 @@ export interface SelectedPicture {
 }
 
 export interface DockEntry {
-  /** The tabs are sorted by it. */
+  /** The menu of the dock is sorted by it. */
   order: number;
-  Panel: ComponentType;
+  Panel: ComponentType<DockPanelProps>;
+}
+
+export interface DockPanelProps {
+  /** Leads to the other tools of the dock. Belongs at the start of the panel's last row. */
+  menu: ReactNode;
+  close: () => void;
 }
 
 let tools: ReadonlyMap<string, AiTool> = new Map();

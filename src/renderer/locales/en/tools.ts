@@ -87,6 +87,7 @@ const tools: English<typeof korean> = {
     stylise: 'Change style',
     upscale: 'Upscale',
     cutOut: 'Remove background',
+    cutOutDetail: 'Keeps the main subject and makes everything around it transparent.',
     erase: 'Magic eraser',
     compare: 'Compare with original',
     again: 'Generate again',

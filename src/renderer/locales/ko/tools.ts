@@ -81,6 +81,7 @@ const tools = {
     stylise: '스타일 변경',
     upscale: '업스케일',
     cutOut: '배경 제거',
+    cutOutDetail: '주요 대상만 남기고 주변을 투명하게 만들어요.',
     erase: '매직 지우개',
     compare: '원본과 비교',
     again: '다시 생성',

@@ -2,9 +2,11 @@
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf as textIn } from '../../../../shared/records/looseValues.ts';
+import { textOf } from '../../../locales/index.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
+import { addToast } from '../../../ui/index.ts';
 import { getHistoryEntryById } from '../../history/historyReads.ts';
-import { type Generation, readGeneration } from '../../run/waitingNode.ts';
+import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 import { changeToolState, type ToolState } from './toolState.ts';
@@ -20,24 +22,22 @@ export function canReopen({ data }: BoardNode): boolean {
   return made ? aiToolOf(made.tool)?.page !== undefined : textIn(data.historyId) !== '';
 }
 
-export async function reopenResult(boardId: string, { data }: BoardNode): Promise<boolean> {
+export async function reopenResult(boardId: string, { data }: BoardNode): Promise<void> {
   const made = readGeneration(data);
-  if (made) return openGeneration(made, boardId);
-  const entry = await getHistoryEntryById(textIn(data.historyId)).catch(() => null);
-  return entry !== null && openEntry(entry);
-}
-
-function openGeneration({ tool, settings, source }: Generation, boardId: string): boolean {
+  if (!made) return reopenEntry(textIn(data.historyId));
+  const { tool, settings, source } = made;
   openTool(tool, { settings, boardId, source: source && { ...source, name: '', boardId } });
-  return true;
 }
 
-/** Returns false if the entry's tool has no page. `entry` must have its options, which lists leave out. */
-export function openEntry(entry: HistoryEntry): boolean {
-  const tool = toolOfEntry(entry);
-  if (!tool?.page) return false;
+/** Reads the entry again, because lists come without the options that hold the settings. */
+export async function reopenEntry(historyId: string): Promise<void> {
+  const entry = await getHistoryEntryById(historyId).catch(() => null);
+  const tool = entry && toolOfEntry(entry);
+  if (!entry || !tool?.page) {
+    addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });
+    return;
+  }
   openTool(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
-  return true;
 }
 
 export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState, 'settings' | 'source'> {

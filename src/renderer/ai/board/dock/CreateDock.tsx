@@ -1,38 +1,22 @@
-/** Floats at the foot of the board and makes new pictures on it. */
 import { ArrowUp, History, Maximize2, X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from 'zustand';
-import type { BoardNode } from '../../../shared/board/model.ts';
-import { useBoardView, useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
-import { selectedItems } from '../../board/canvas/selection.ts';
-import { takeFocus } from '../../board/keyboard/followKeys.ts';
-import { togglePanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
-import { IconButton } from '../../ui/index.ts';
-import { openTool } from '../kit/page/openTool.ts';
-import { startRun } from '../run/runs.ts';
-import { canGenerateOn } from '../run/teamScope.ts';
-import { AspectChoice, ModelChoice, References } from './CreateFields.tsx';
-import styles from './GenerateDock.module.css';
-import {
-  addReference,
-  changeSettings,
-  closeDock,
-  generateDock,
-  offeredPicture,
-  useSettingsOn,
-} from './generateDock.ts';
-import { placeInView } from './places.ts';
-import { withShownPicture } from './shownPicture.ts';
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
+import { selectedItems } from '../../../board/canvas/selection.ts';
+import { togglePanel, useIsPanelOpen } from '../../../board/screen/sidePanel.ts';
+import { IconButton } from '../../../ui/index.ts';
+import { openTool } from '../../kit/page/openTool.ts';
+import { startRun } from '../../run/runs.ts';
+import type { DockPanelProps } from '../../tools/registry.ts';
+import { AspectChoice, ModelChoice, References } from '../CreateFields.tsx';
+import { addReference, changeSettings, offeredPicture, useSettingsOn } from '../generateDock.ts';
+import { placeInView } from '../places.ts';
+import { withShownPicture } from '../shownPicture.ts';
+import styles from './Dock.module.css';
 
-export function GenerateDock() {
-  const isOpen = useStore(generateDock, (dock) => dock.isOpen);
-  const isEditable = useBoardView(({ editable }) => editable);
-  const { board } = useCanvas();
-  return isOpen && isEditable && canGenerateOn(board.boardId) ? <Dock /> : null;
-}
-
-function Dock() {
+/** Makes new pictures on the board out of a prompt. */
+export function CreateDock({ menu, close }: DockPanelProps) {
   const { t } = useTranslation(['textToImage', 'common']);
   const canvas = useCanvas();
   const { boardId } = canvas.board;
@@ -41,19 +25,12 @@ function Dock() {
   const scene = useCanvasState((state) => state.scene);
   const selection = useCanvasState((state) => state.selection);
   const field = useRef<HTMLTextAreaElement>(null);
-  const frame = useRef<HTMLFormElement>(null);
   const selected = selectedItems(scene, selection).map(({ node }) => node);
   const isReady = settings.prompt.trim() !== '';
   const offered = offeredPicture(selected, settings.references);
   const fields = { boardId, settings, onChange: changeSettings };
 
   useEffect(() => field.current?.focus({ preventScroll: true }), []);
-
-  function close(): void {
-    const board = frame.current?.closest<HTMLElement>('[data-board-canvas]');
-    closeDock();
-    if (board) takeFocus(board);
-  }
 
   /** As the board shows it, also if it is rotated there. */
   function addPicture(node: BoardNode): void {
@@ -69,19 +46,11 @@ function Dock() {
 
   return (
     <form
-      ref={frame}
-      className={styles.dock}
+      className={styles.panel}
       aria-label={t('title')}
-      data-own-pointer
-      data-dock
       onSubmit={(event) => {
         event.preventDefault();
         generate();
-      }}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
-        event.stopPropagation();
-        close();
       }}
     >
       <div className={styles.words}>
@@ -101,6 +70,7 @@ function Dock() {
         <IconButton icon={X} size="sm" label={t('common:actions.close')} tipSide="top" onClick={close} />
       </div>
       <div className={styles.settings}>
+        {menu}
         <ModelChoice {...fields} />
         <AspectChoice {...fields} />
         <References {...fields} assets={canvas.assets} addSelected={offered && (() => addPicture(offered))} />

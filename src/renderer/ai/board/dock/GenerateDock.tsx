@@ -1,0 +1,71 @@
+/** Floats at the foot of the board. Its menu has the tools that work without leaving the board. */
+import { ChevronDown } from 'lucide-react';
+import { Suspense, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { useBoardView, useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { takeFocus } from '../../../board/keyboard/followKeys.ts';
+import { textOf } from '../../../locales/index.ts';
+import { ActionMenu } from '../../../ui/index.ts';
+import { canGenerateOn } from '../../run/teamScope.ts';
+import { allAiTools } from '../../tools/registry.ts';
+import { closeDock, generateDock } from '../generateDock.ts';
+import styles from './Dock.module.css';
+
+export function GenerateDock() {
+  const isOpen = useStore(generateDock, (dock) => dock.isOpen);
+  const isEditable = useBoardView(({ editable }) => editable);
+  const { board } = useCanvas();
+  return isOpen && isEditable && canGenerateOn(board.boardId) ? <Dock boardId={board.boardId} /> : null;
+}
+
+function Dock({ boardId }: { boardId: string }) {
+  const { t } = useTranslation('aiTools');
+  const shown = useStore(generateDock, (dock) => dock.tool);
+  const frame = useRef<HTMLDivElement>(null);
+  const tools = allAiTools()
+    .flatMap(({ dock, ...tool }) => (dock && (tool.isAllowedOn?.(boardId) ?? true) ? [{ ...tool, dock }] : []))
+    .toSorted((a, b) => a.dock.order - b.dock.order);
+  const tool = tools.find(({ id }) => id === shown) ?? tools[0];
+  if (!tool) return null;
+
+  function close(): void {
+    const board = frame.current?.closest<HTMLElement>('[data-board-canvas]');
+    closeDock();
+    if (board) takeFocus(board);
+  }
+
+  const { icon: Icon, dock } = tool;
+  const entries = tools.map(({ id, label, icon }) => ({
+    label: textOf(label),
+    icon,
+    checked: id === tool.id,
+    run: () => generateDock.setState({ tool: id }),
+  }));
+  const menu = (
+    <ActionMenu align="start" groups={() => [{ heading: t('allTools'), entries }]}>
+      <button type="button" className={styles.menu} title={t('allTools')} aria-label={t('allTools')}>
+        <Icon size={16} strokeWidth={1.6} aria-hidden />
+        <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
+      </button>
+    </ActionMenu>
+  );
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens for Escape from the fields inside
+    <div
+      ref={frame}
+      className={styles.dock}
+      data-own-pointer
+      data-dock
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        event.stopPropagation();
+        close();
+      }}
+    >
+      <Suspense fallback={menu}>
+        <dock.Panel menu={menu} close={close} />
+      </Suspense>
+    </div>
+  );
+}
