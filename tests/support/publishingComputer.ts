@@ -8,10 +8,19 @@ import type { VrProject } from '../../src/shared/vr/model.ts';
 import type { LocalCloud } from './program.ts';
 import { connectToCloud } from './signedInAccount.ts';
 
+/** See `dyingPublication.ts`. */
+export interface Interruption {
+  cloud: Pick<LocalCloud, 'environment'>;
+  folder: string;
+  request: { projectId: string; slug: string; months: number; mode: 'new' | 'republish' };
+  step: number;
+  effect: 'kill' | 'disconnect';
+}
+
 type Workflow = ReturnType<typeof createVrWorkflowHandlers>;
 type PublishChannel = keyof Workflow['publishing'];
 
-export function createPublishingComputer(cloud: LocalCloud, folder = makeTestFolder('tours')) {
+export function createPublishingComputer(cloud: Pick<LocalCloud, 'environment'>, folder = makeTestFolder('tours')) {
   let workflow = createVrWorkflowHandlers({} as never);
   const progress: VrPublishProgress[] = [];
   const senderFrame = { url: 'http://app.localhost/?mode=vr-builder', parent: null, destroyed: false };
@@ -61,7 +70,10 @@ export function createPublishingComputer(cloud: LocalCloud, folder = makeTestFol
 }
 
 /** The tour that visitors get now; null where there is a notice. */
-export async function readPublishedTour(cloud: LocalCloud, slug: string): Promise<VrProject | null> {
+export async function readPublishedTour(
+  cloud: Pick<LocalCloud, 'environment'>,
+  slug: string,
+): Promise<VrProject | null> {
   const answer = await fetch(`${cloud.environment.VR_PUBLISH_PUBLIC_ORIGIN}/${slug}/`);
   const [, config] = /__VR_CONFIG__ = (.*?);<\/script>/.exec(await answer.text()) ?? [];
   return config ? JSON.parse(config) : null;

@@ -7,7 +7,7 @@ import { bindAppPaths } from '../../src/main/utils/appPaths.ts';
 
 export const TEST_PASSWORD = 'correct horse';
 
-export function connectToCloud(cloud: CloudControl, userDataFolder: string): void {
+export function connectToCloud(cloud: Pick<CloudControl, 'environment'>, userDataFolder: string): void {
   Object.assign(process.env, FULL_PRODUCT, cloud.environment);
   bindAppPaths({ userDataFolder, packaged: false, platform: process.platform });
 }

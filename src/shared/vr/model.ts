@@ -58,6 +58,8 @@ export interface VrSourceBinding {
   revision: number;
   /** SHA-256 of the content that last matched the cloud copy. */
   savedContentHash?: string;
+  /** SHA-256 of the content of a save whose answer has not come yet. */
+  sentContentHash?: string;
   /** Local asset id to the id in the cloud copy. */
   assetIds: Record<string, string>;
   /** Names the edit lease, so that the program gets it back after a crash. */

@@ -61,7 +61,10 @@ export function compareWithSource(
   source: { project: VrProject; revision: number },
 ): LocalCopyState {
   const hash = contentHash(local);
-  if (hash === contentHash(source.project)) return 'same';
+  const sourceHash = contentHash(source.project);
+  if (hash === sourceHash) return 'same';
+  // The program ended after its save had reached the cloud, and before it heard of that.
+  if (sourceHash === binding?.sentContentHash) return 'edited';
   if (hash === binding?.savedContentHash) return 'outdated';
   // Revision 0 is a cloud copy that nothing was ever saved to.
   return source.revision === 0 || source.revision === binding?.revision ? 'edited' : 'conflict';

@@ -31,7 +31,11 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
   async function saveOnce(session: VrSourceSession, options: SaveOptions): Promise<void> {
     try {
       requireWritable(session, client.family);
-      session.pending ??= await prepareSave(session, options);
+      if (!session.pending) {
+        session.pending = await prepareSave(session, options);
+        // First, or after a crash the save that arrived would look like somebody else's.
+        await writeBinding(session);
+      }
       const { project, contentHash: savedContentHash } = session.pending;
       const { target, sessionId, revision: expectedRevision } = session;
       const receipt = await client.save({ ...target, sessionId, expectedRevision, project });

@@ -81,11 +81,12 @@ export function statusOf(session: VrSourceSession): VrTeamSourceStatus {
 }
 
 export function bindingFor(session: VrSourceSession): SourceState {
-  const { revision, savedContentHash, sessionId, originals } = session;
+  const { revision, savedContentHash, pending, sessionId, originals } = session;
   const entries = [...originals];
   return {
     revision,
     savedContentHash,
+    ...(pending && { sentContentHash: pending.contentHash }),
     sessionId,
     assetIds: Object.fromEntries(entries.map(([localId, { remoteId }]) => [localId, remoteId])),
     assetHashes: Object.fromEntries(entries.map(([localId, { sha256 }]) => [localId, sha256])),
