@@ -10,7 +10,9 @@ import { measureProjects } from './projects.ts';
 import { measureSlideDrags } from './slideDrags.ts';
 import { measureStart } from './start.ts';
 import { type Measured, printTable } from './table.ts';
+import { measureTourExports } from './tourExports.ts';
 import { measureTours } from './tours.ts';
+import { measureViewer } from './tourViewer/measureViewer.ts';
 
 const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured[]>]> = {
   start: ['A second start, beside the bare browser with an empty page', measureStart],
@@ -18,6 +20,8 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   bridge: ['Page to main process, beside a bare WebSocket', measureBridge],
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
   tours: ['Tours, beside the bare image library', measureTours],
+  tourExports: ['Leaving the program: a tour of 1 GiB, beside hashing and copying its files', measureTourExports],
+  viewer: ['The viewer of tours, beside the bare panorama library', measureViewer],
   projects: ['Projects and boards, beside the bare database query', measureProjects],
   drawings: ['A slide document of 200 pages, beside one of 5', measureDrawings],
   slideDrags: ['Dragging among 1,000 objects of a slide, beside the bare canvas library', measureSlideDrags],
