@@ -257,3 +257,14 @@ test('nobody reaches a team through a workspace or a folder of their own', async
   const folders = await cloud.backEnd.database.sql("select name from board_folders where id = 'teamfolder_2'");
   expect(folders).toEqual([{ name: 'Empty' }]);
 });
+
+test('everybody on a board of a team has a star of their own', async () => {
+  const star = async ({ client }: Account, p_starred: boolean) =>
+    client.rpc('set_team_board_star', { p_board_id: 'teamboard_1', p_starred });
+  const starred = async ({ client }: Account) => (await client.rpc('list_team_board_stars')).data;
+  expect([(await star(member, true)).data, (await star(member, true)).data]).toEqual([true, true]);
+  expect([await starred(member), await starred(guest)]).toEqual([[{ board_id: 'teamboard_1' }], []]);
+  expect((await star(stranger, true)).error).toMatchObject({ message: 'team_board_not_found' });
+  await star(member, false);
+  expect(await starred(member)).toEqual([]);
+});

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { pageLink } from '../platform/pages/navigation.ts';
+import { projectRightsOf } from '../project/access/editRights.ts';
 import { toggleStar } from '../project/commands/projectCommands.ts';
 import { editedAt, kindOf, type ProjectItem } from '../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
@@ -28,7 +29,6 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
   const { t, i18n } = useTranslation();
   const { board } = item;
   const kind = kindOf(item);
-  const isOwn = kind === 'own';
   return (
     <li
       className={styles.card}
@@ -47,7 +47,7 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
         <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} boardId={board.id} />
       </a>
       <div className={styles.controls}>
-        {isOwn && (
+        {projectRightsOf(item).star && (
           <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />
         )}
         <MoreButton

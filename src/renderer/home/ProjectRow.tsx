@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { pageLink } from '../platform/pages/navigation.ts';
+import { projectRightsOf } from '../project/access/editRights.ts';
 import { toggleStar } from '../project/commands/projectCommands.ts';
 import { editedAt, kindOf } from '../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../project/records/boardRecord.ts';
@@ -48,7 +49,7 @@ export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMe
         <span className={styles.ownerName}>{owner}</span>
       </span>
       <span className={styles.time}>{timeAgo(editedAt(board), i18n.language)}</span>
-      {kind === 'own' ? (
+      {projectRightsOf(item).star ? (
         <StarToggle starred={board.starred === true} onToggle={() => void toggleStar(board.id, !!board.starred)} />
       ) : (
         <span />

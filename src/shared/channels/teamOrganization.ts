@@ -9,7 +9,7 @@
  * "team_catalog_changed" the membership and the list of projects, after "team_board_name_changed" the list alone.
  */
 import type { Call } from './form.ts';
-import type { OfAccountScope, ProjectRefusal } from './projectAnswers.ts';
+import type { OfAccountScope, OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
 
 export type TeamRole = 'owner' | 'admin' | 'editor';
 export type AssignableTeamRole = Exclude<TeamRole, 'owner'>;
@@ -196,6 +196,11 @@ export interface TeamOrganizationCalls {
   'team-organization:move-board': Call<
     OfTeamProject & { boardId: string; sourceFolderId: string; targetFolderId: string; expectedRevision: number },
     FolderAnswer<TeamBoardReceipt>
+  >;
+  /** The stars are the account's own. People from outside the team may star a board as well. */
+  'team-organization:star-board': Call<
+    OfKnownAccount & { boardId: string; starred: boolean },
+    TeamAnswer<{ boardId: string; starred: boolean }>
   >;
 
   /** With both fields, the usage of that team is the page of entries before the named one. */

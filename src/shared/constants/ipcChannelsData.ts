@@ -596,6 +596,7 @@ export const ipcChannelsData = {
     CREATE_BOARD: 'team-organization:create-board',
     RENAME_FOLDER: 'team-organization:rename-folder',
     MOVE_BOARD: 'team-organization:move-board',
+    STAR_BOARD: 'team-organization:star-board',
     RENAME_BOARD: 'team-organization:rename-board',
     DELETE_FOLDER: 'team-organization:delete-folder',
     READ_MEMBERSHIP: 'team-organization:read-membership',

@@ -18,7 +18,11 @@ export function projectRightsOf({ board, folder }: ProjectItem): ProjectRights {
   const { ownership, role } = resolveBoardAuthority({ board, project: folder });
   const isOwn = ownership === 'owned';
   const isMember = ownership === 'team' && role !== null && role !== 'external_editor';
-  return { rename: isOwn || isMember, star: isOwn, trash: isOwn || (isMember && role !== 'editor') };
+  return {
+    rename: isOwn || isMember,
+    star: isOwn || ownership === 'team',
+    trash: isOwn || (isMember && role !== 'editor'),
+  };
 }
 
 /**

@@ -116,6 +116,12 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
       );
     },
 
+    async starProject(boardId: string, starred: boolean): Promise<void> {
+      const { expectedUserId } = accountOfCommand();
+      confirmed(await invoke('team-organization:star-board', { expectedUserId, boardId, starred }));
+      projects.patchBoard({ id: boardId, starred });
+    },
+
     async trashProject(boardId: string): Promise<void> {
       await openBoards.close(boardId);
       await changing(async () => {

@@ -63,9 +63,9 @@ it.each([
   ['an own project', {}, all],
   ['one that is on this computer alone', { isOnlyHere: true }, none],
   ['one that somebody shares', { shareRole: 'reviewer' }, none],
-  ['one of a team, as its admin', ofTeam('admin'), { ...all, star: false }],
-  ['one of a team, as an editor', ofTeam('editor'), { ...none, rename: true }],
-  ['one of a team, as a guest', asGuest, none],
+  ['one of a team, as its admin', ofTeam('admin'), all],
+  ['one of a team, as an editor', ofTeam('editor'), { ...all, trash: false }],
+  ['one of a team, as a guest', asGuest, { ...none, star: true }],
 ])('knows what may be done with %s', (_name, access, rights) => {
   const board = { id: 'b', name: 'B', ...access };
   const folder = { id: 'f', name: 'F', ...('scopeType' in access && access), boards: [board] };

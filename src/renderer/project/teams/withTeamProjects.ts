@@ -41,6 +41,8 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
       isTeamProject(boardId) ? team.renameProject(boardId, name.trim()) : own.renameProject(boardId, name),
     moveProject: (boardId: string, folderId: string): Promise<void> =>
       isTeamProject(boardId) ? team.moveProject(boardId, folderId) : own.moveProject(boardId, folderId),
+    starProject: (boardId: string, starred: boolean): Promise<void> =>
+      isTeamProject(boardId) ? team.starProject(boardId, starred) : own.starProject(boardId, starred),
 
     trashProject: (boardId: string): Promise<void> =>
       isTeamProject(boardId) ? team.trashProject(boardId) : own.trashProject(boardId),

@@ -91,6 +91,7 @@ export const NEIGHBOUR_ROUTES = {
   'team-organization:create-board': 'direct',
   'team-organization:rename-folder': 'direct',
   'team-organization:move-board': 'direct',
+  'team-organization:star-board': 'account',
   'team-organization:rename-board': 'direct',
   'team-organization:delete-folder': 'direct',
   'team-organization:read-membership': 'direct',

@@ -7,6 +7,10 @@ const members = async () => (await import('./teamOrganizationMembershipClient.ts
 const externalEditors = async () => (await import('./teamExternalEditorClient.ts')).teamExternalEditorClient;
 
 export const teamNeighbours: Partial<ProjectNeighbours> = {
+  accountChannels: {
+    'team-organization:star-board': async (client, _actor, input) =>
+      (await import('./teamBoardStars.ts')).starTeamBoard(client, input),
+  },
   pageChannels: {
     'team-organization:create-organization': answer(async (input) => (await members()).create(input)),
     'team-organization:create-folder': answer(async (input) => (await folders()).create(input)),

@@ -8,6 +8,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { teamBoardId } from '../../../../shared/teams/teamValues.ts';
 import { remoteFailure } from '../remote/remoteRows.ts';
+import { readTeamBoardStars } from './teamBoardStars.ts';
 import { detailRows, externalCatalogRows, memberCatalogRows, thumbnailRows } from './teamReceipts.ts';
 import { composeExternalProject, composeTeamProjects, externalBoardDetail, memberBoardDetail } from './teamRecords.ts';
 
@@ -37,7 +38,9 @@ export async function listInternalTeamBoardCatalog(
       })
     : [];
   const projects = [...members, ...externals];
-  return withThumbnails(projects, await readThumbnails(client, projects));
+  if (!projects.length) return projects;
+  const [thumbnails, stars] = await Promise.all([readThumbnails(client, projects), readTeamBoardStars(client)]);
+  return withOwnFacts(projects, thumbnails, stars);
 }
 
 /** The first canvas of the row; null when the account may not read it. */
@@ -125,12 +128,17 @@ async function readThumbnails(
   return thumbnails;
 }
 
-function withThumbnails(projects: readonly ProjectRecord[], thumbnails: ReadonlyMap<string, string>): ProjectRecord[] {
+/** What the lists of teams leave out. */
+function withOwnFacts(
+  projects: readonly ProjectRecord[],
+  thumbnails: ReadonlyMap<string, string>,
+  stars: ReadonlySet<string>,
+): ProjectRecord[] {
   return projects.map((project) => ({
     ...project,
     boards: project.boards.map((board) => {
       const thumbnail = thumbnails.get(board.id) ?? null;
-      return { ...board, thumbnailAssetId: thumbnail, thumbnail };
+      return { ...board, thumbnailAssetId: thumbnail, thumbnail, starred: stars.has(board.id) };
     }),
   }));
 }
