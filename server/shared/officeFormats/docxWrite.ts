@@ -9,7 +9,7 @@ import {
   rootRelationshipsPart,
 } from './openXmlParts.ts';
 import { type FlowItem, type FlowParagraph, type FlowRun, type FlowTable, pageFlow } from './pageFlow.ts';
-import { tableColumnWidths } from './tableColumnWidths.ts';
+import { sumOf, tableColumnWidths } from './tableColumnWidths.ts';
 import { element, escapeXml, xmlPart } from './xml.ts';
 import { writeZip } from './zipWrite.ts';
 
@@ -127,19 +127,42 @@ function tableXml({ columnWidths, headerRows, rows }: FlowTable): string {
     element('w:tblCellMar', {}, ...margins),
   );
   const grid = element('w:tblGrid', {}, ...widths.map((width) => element('w:gridCol', { 'w:w': width })));
-  return element('w:tbl', {}, properties, grid, ...rows.map((row, index) => rowXml(row, widths, index < headerRows)));
+  return element(
+    'w:tbl',
+    {},
+    properties,
+    grid,
+    ...rows.map((_, index) => rowXml(rows, index, { widths, isHeader: index < headerRows })),
+  );
 }
 
+type Cell = FlowTable['rows'][number][number];
+
 /** A header row stands again at the top of every page that the table goes on to. */
-function rowXml(row: FlowTable['rows'][number], widths: readonly number[], isHeader: boolean): string {
-  const cells = row.map((cell, column) => {
+function rowXml(
+  rows: FlowTable['rows'],
+  index: number,
+  { widths, isHeader }: { widths: readonly number[]; isHeader: boolean },
+): string {
+  const own = rows[index] ?? [];
+  // Word wants a cell in every row that a merged one covers.
+  const fromAbove = rows.slice(0, index).flatMap((row, above) => row.filter(({ rowSpan }) => above + rowSpan > index));
+  const cells = [...own, ...fromAbove].sort((one, other) => one.column - other.column);
+  const cellXml = (cell: Cell) => {
+    const { column, colSpan, rowSpan } = cell;
+    const isContinued = !own.includes(cell);
     const fill = cell.background ?? (isHeader ? HEADER_FILL : null);
-    const size = element('w:tcW', { 'w:w': widths[column], 'w:type': 'dxa' });
+    const properties = [
+      element('w:tcW', { 'w:w': sumOf(widths.slice(column, column + colSpan)), 'w:type': 'dxa' }),
+      colSpan > 1 ? element('w:gridSpan', { 'w:val': colSpan }) : '',
+      rowSpan > 1 ? element('w:vMerge', { 'w:val': isContinued ? 'continue' : 'restart' }) : '',
+      fill ? shading(fill) : '',
+    ];
     const text = { ...cell, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
-    const properties = element('w:tcPr', {}, size, fill ? shading(fill) : '');
-    return element('w:tc', {}, properties, paragraphXml(text, { isBold: isHeader }));
-  });
-  return element('w:tr', {}, isHeader ? element('w:trPr', {}, element('w:tblHeader')) : '', ...cells);
+    const content = isContinued ? element('w:p') : paragraphXml(text, { isBold: isHeader });
+    return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);
+  };
+  return element('w:tr', {}, isHeader ? element('w:trPr', {}, element('w:tblHeader')) : '', ...cells.map(cellXml));
 }
 
 function sectionXml(): string {

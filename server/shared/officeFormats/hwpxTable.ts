@@ -1,7 +1,7 @@
 /** A table in a Hangul document. Row heights are measured by the word processor when it opens the file. */
 import type { ShapeBook } from './hwpxShapeBook.ts';
 import { hwpxRun } from './hwpxText.ts';
-import type { FlowCell, FlowTable } from './pageFlow.ts';
+import type { FlowTable } from './pageFlow.ts';
 import { sumOf, tableColumnWidths } from './tableColumnWidths.ts';
 import { element } from './xml.ts';
 
@@ -11,9 +11,8 @@ interface TableSurroundings {
   nextObjectId(): number;
 }
 
-interface CellPlace {
+interface CellSurroundings {
   row: number;
-  column: number;
   width: number;
   isHeader: boolean;
 }
@@ -32,9 +31,10 @@ export function hwpxTable({ columnWidths, headerRows, rows }: FlowTable, surroun
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM);
   const rowsXml = rows.map((cells, row) => {
     const isHeader = row < headerRows;
-    const cellsXml = cells.map((cell, column) =>
-      cellXml(cell, { row, column, width: widths[column] ?? 0, isHeader }, surroundings),
-    );
+    const cellsXml = cells.map((cell) => {
+      const width = sumOf(widths.slice(cell.column, cell.column + cell.colSpan));
+      return cellXml(cell, { row, width, isHeader }, surroundings);
+    });
     return element('hp:tr', {}, ...cellsXml);
   });
   const borderFill = surroundings.shapes.fillId(ALL_SIDES);
@@ -88,7 +88,12 @@ export function marginXml(name: string, sides: number, ends: number): string {
   return element(name, { left: sides, right: sides, top: ends, bottom: ends });
 }
 
-function cellXml(cell: FlowCell, { row, column, width, isHeader }: CellPlace, surroundings: TableSurroundings): string {
+function cellXml(
+  cell: FlowTable['rows'][number][number],
+  { row, width, isHeader }: CellSurroundings,
+  surroundings: TableSurroundings,
+): string {
+  const { column, colSpan, rowSpan } = cell;
   const { shapes, nextParagraphId } = surroundings;
   const borderFill = shapes.fillId({ ...ALL_SIDES, fill: cell.background ?? (isHeader ? HEADER_FILL : null) });
   const paraId = shapes.paraId({ align: CELL_ALIGN[cell.align] });
@@ -127,8 +132,8 @@ function cellXml(cell: FlowCell, { row, column, width, isHeader }: CellPlace, su
       paragraph,
     ),
     element('hp:cellAddr', { colAddr: column, rowAddr: row }),
-    element('hp:cellSpan', { colSpan: 1, rowSpan: 1 }),
-    element('hp:cellSz', { width, height: LINE_HEIGHT }),
+    element('hp:cellSpan', { colSpan, rowSpan }),
+    element('hp:cellSz', { width, height: LINE_HEIGHT * rowSpan }),
     marginXml('hp:cellMargin', 0, 0),
   );
 }

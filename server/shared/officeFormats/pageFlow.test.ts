@@ -63,6 +63,25 @@ test('looks come from the palette, text also out of links', () => {
   ]);
 });
 
+test('cells after merged ones keep their columns', () => {
+  const cell = (words: string, props: object = {}) => ({ type: 'tableCell', props, content: [text(words)] });
+  const rows = [
+    { cells: [cell('a', { colspan: 2 }), cell('b', { rowspan: 2 })] },
+    { cells: [cell('c'), cell('d')] },
+    { cells: [cell('e')] },
+  ];
+  const [table] = pageFlow([{ type: 'table', content: { rows } }]) as FlowTable[];
+  expect(
+    table?.rows.map((row) =>
+      row.map(({ runs, column, colSpan, rowSpan }) => [runs[0]?.text ?? '', column, colSpan, rowSpan].join()),
+    ),
+  ).toEqual([
+    ['a,0,2,1', 'b,2,1,2'],
+    ['c,0,1,1', 'd,1,1,1'],
+    ['e,0,1,1', ',1,1,1', ',2,1,1'],
+  ]);
+});
+
 test('tables are filled up to their widest row', () => {
   const cell = (words: string) => ({ type: 'tableCell', props: { textAlignment: 'right' }, content: [text(words)] });
   const rows = [{ cells: [cell('a'), [text('b')]] }, { cells: [cell('c')] }, {}];

@@ -14,6 +14,7 @@ import {
   textOf,
 } from '../../../src/shared/records/looseValues.ts';
 import type { VettedPicture } from './pictureInfo.ts';
+import { type CellPlace, placeCells } from './tableCells.ts';
 
 export type FlowAlign = 'left' | 'center' | 'right' | 'justify';
 export type FlowRole = 'body' | 'heading1' | 'heading2' | 'heading3' | 'quote' | 'callout';
@@ -50,8 +51,8 @@ export interface FlowTable {
   headerRows: number;
   /** In screen pixels; null when not given. */
   columnWidths: (number | null)[];
-  /** All of the same length. */
-  rows: FlowCell[][];
+  /** The cells that begin in each row, by column. */
+  rows: (FlowCell & CellPlace)[][];
 }
 
 export interface FlowPicture {
@@ -157,8 +158,10 @@ function paragraphOf(block: PageBlock, more: Partial<FlowParagraph>): FlowParagr
 }
 
 function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord): FlowTable {
-  const rows = listOf(given).map((row) => listOf(recordOf(row).cells).map(tableCell));
-  const columns = Math.max(0, ...rows.map((row) => row.length));
+  const cells = listOf(given).map((row) =>
+    listOf(recordOf(row).cells).map((cell) => ({ cell: tableCell(cell), props: recordOf(recordOf(cell).props) })),
+  );
+  const { columns, rows } = placeCells(cells, () => tableCell(null));
   return {
     type: 'table',
     headerRows: Number.isInteger(headerRows) ? (headerRows as number) : 0,
@@ -166,7 +169,7 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord): Flow
       const width = listOf(columnWidths)[column];
       return typeof width === 'number' && Number.isFinite(width) && width > 0 ? width : null;
     }),
-    rows: rows.map((row) => [...row, ...Array.from({ length: columns - row.length }, () => tableCell(null))]),
+    rows,
   };
 }
 

@@ -1,0 +1,44 @@
+/** Where the cells of a table stand when some of them are merged. A row of the editor names only the cells that begin in it. */
+import { finiteNumberOf, type LooseRecord } from '../../../src/shared/records/looseValues.ts';
+
+export interface CellPlace {
+  column: number;
+  /** Columns and rows that the cell covers. */
+  colSpan: number;
+  rowSpan: number;
+}
+
+/** Word allows no more columns. */
+const MAX_COLUMNS = 63;
+
+/** Every field of the table belongs to exactly one cell. `empty` fills what no cell covers. */
+export function placeCells<Cell>(
+  rows: readonly (readonly { cell: Cell; props: LooseRecord }[])[],
+  empty: () => Cell,
+): { columns: number; rows: (Cell & CellPlace)[][] } {
+  const taken = rows.map(() => new Set<number>());
+  const placed = rows.map((row, index) =>
+    row.map(({ cell, props }) => {
+      let column = 0;
+      while (taken[index]?.has(column)) column += 1;
+      const next = [...(taken[index] ?? [])].filter((other) => other > column);
+      const colSpan = spanOf(props.colspan, Math.min(MAX_COLUMNS, ...next) - column);
+      const rowSpan = spanOf(props.rowspan, rows.length - index);
+      for (const below of taken.slice(index, index + rowSpan)) {
+        for (let covered = column; covered < column + colSpan; covered += 1) below.add(covered);
+      }
+      return { ...cell, column, colSpan, rowSpan };
+    }),
+  );
+  const columns = Math.max(0, ...taken.flatMap((row) => [...row].map((column) => column + 1)));
+  const filled = placed.map((row, index) => {
+    const open = Array.from({ length: columns }, (_, column) => column).filter((column) => !taken[index]?.has(column));
+    const fillers = open.map((column) => ({ ...empty(), column, colSpan: 1, rowSpan: 1 }));
+    return [...row, ...fillers].sort((one, other) => one.column - other.column);
+  });
+  return { columns, rows: filled };
+}
+
+function spanOf(value: unknown, most: number): number {
+  return Math.max(1, Math.min(Math.floor(finiteNumberOf(value) ?? 1), most));
+}
