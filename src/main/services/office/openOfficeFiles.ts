@@ -47,7 +47,7 @@ export type OpenOfficeFiles = ReturnType<typeof createOpenOfficeFiles>;
 
 export function createOpenOfficeFiles({
   desktop,
-  leases,
+  leases: serverLeases,
   fetchImpl,
   readPreview,
   openEditor = openFileInOffice,
@@ -56,6 +56,7 @@ export function createOpenOfficeFiles({
 }: OpenFilesParts) {
   const open = new Map<string, OpenFile>();
   const liveProfiles = new Set<string>();
+  const leases = withLateReleases(serverLeases);
 
   async function openFile(fileId: string, { page, embed }: { page: Page; embed: boolean }): Promise<OfficeOpenAnswer> {
     const known = open.get(fileId);
@@ -186,6 +187,31 @@ export function createOpenOfficeFiles({
       if (!(await file.embed.close())) return 'cancelled';
       await within(file.completed, SAVE_MS, undefined);
       return open.has(fileId) ? 'office_file_delete_failed' : null;
+    },
+  };
+}
+
+/**
+ * A lease that could not be handed back without a connection is handed back before the file is opened again. Otherwise our own
+ * lease would make the file read-only until it expires.
+ */
+function withLateReleases(leases: OfficeLeases): OfficeLeases {
+  const unreleased = new Map<string, Parameters<OfficeLeases['release']>>();
+  return {
+    ...leases,
+    async acquire(fileId, holderSessionId) {
+      const left = unreleased.get(fileId);
+      unreleased.delete(fileId);
+      if (left) await leases.release(...left).catch(() => {}); // It expires by itself.
+      return leases.acquire(fileId, holderSessionId);
+    },
+    async release(...lease) {
+      try {
+        return await leases.release(...lease);
+      } catch (error) {
+        unreleased.set(lease[0], lease);
+        throw error;
+      }
     },
   };
 }

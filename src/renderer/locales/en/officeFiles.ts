@@ -44,7 +44,7 @@ const officeFiles: English<typeof korean> = {
   openFailed: '“{{name}}” could not be opened',
   alreadyOpen: '“{{name}}” is already open. Continue in its window.',
   readOnly: '“{{name}}” is open as read-only',
-  readOnlyDetail: 'Changes are not saved to the project now. Someone else is editing the file, or you cannot edit it.',
+  readOnlyDetail: 'Changes are not saved to the project now. The file is being edited elsewhere, or you cannot edit it.',
   olderCopy: '“{{name}}” has earlier edits that were never uploaded',
   kept: 'Some changes to “{{name}}” were not uploaded. They are kept on this computer',
   notUploaded: '“{{name}}” is not uploaded yet',

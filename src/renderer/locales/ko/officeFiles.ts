@@ -41,7 +41,7 @@ const officeFiles = {
   openFailed: '‘{{name}}’ 파일을 열지 못했어요',
   alreadyOpen: '‘{{name}}’ 파일은 이미 열려 있어요. 열린 창에서 이어서 편집해 주세요.',
   readOnly: '‘{{name}}’ 파일을 읽기 전용으로 열었어요',
-  readOnlyDetail: '지금은 수정한 내용이 프로젝트에 저장되지 않아요. 다른 사람이 편집 중이거나 편집 권한이 없어요.',
+  readOnlyDetail: '지금은 수정한 내용이 프로젝트에 저장되지 않아요. 다른 곳에서 편집 중이거나 편집 권한이 없어요.',
   olderCopy: '‘{{name}}’ 파일에 업로드하지 못한 이전 편집본이 있어요',
   kept: '‘{{name}}’에 업로드하지 못한 내용이 있어요. 이 컴퓨터에 보관했어요',
   notUploaded: '‘{{name}}’ 파일을 아직 업로드하지 못했어요',
