@@ -27,6 +27,8 @@ export interface AiRun {
   /** Reads the pictures that the run needs. */
   assets: ReadableAssets;
   destination: RunDestination;
+  /** The caller shows how the run is going, also that it was refused. */
+  isFollowed?: boolean;
 }
 
 /** Returns the id of the job, or null if it could not be started. `useRunState` tells how it is going. */
@@ -84,14 +86,14 @@ async function startOnBoard(run: AiRun, generation: Generation, place: NodeDesti
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
   // Wait for the local save: after a crash, a result without a placeholder could not be placed.
   await placed.receipt.savedLocally.catch((error) => console.warn('[ai] not kept here yet:', messageOf(error)));
-  void submitFor(node.id, { ...ids, generation }, { board, assets: run.assets }, { isRetry: false });
+  void submitFor(node.id, { ...ids, generation }, { ...run, board }, { isRetry: false });
   return ids.jobId;
 }
 
 async function submitFor(
   nodeId: string,
   submitted: JobIds & { generation: Generation },
-  { board, assets }: { board: OpenBoard; assets: ReadableAssets },
+  { board, assets, isFollowed }: Pick<AiRun, 'assets' | 'isFollowed'> & { board: OpenBoard },
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation } = submitted;
@@ -104,7 +106,7 @@ async function submitFor(
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
   board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  showRefusal(reason, { ...generation, assets, destination: destinationOf(board, node) });
+  if (!isFollowed) showRefusal(reason, { ...generation, assets, destination: destinationOf(board, node) });
 }
 
 /** The server does not have the job, so it can be started again. */

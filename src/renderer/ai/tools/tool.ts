@@ -41,7 +41,8 @@ export async function pictureData(assets: ReadableAssets, assetId: string, size:
 
 export function requireSource({ source }: Pick<ToolRequest, 'source'>): NonNullable<Generation['source']> {
   if (!source?.assetId) throw codedError(SOURCE_MISSING);
-  return source;
+  // The server wants a node for every source. Pictures that were chosen on a tool page have none.
+  return { ...source, nodeId: source.nodeId || `asset_${source.assetId.slice(0, 24)}` };
 }
 
 /** For channels that reject a request: they do so only before the server is asked. */

@@ -42,7 +42,7 @@ const aiTools: English<typeof korean> = {
     libraryEmpty: 'No images in your library yet',
     libraryFailed: 'Couldn’t load your library.',
     more: 'Show more',
-    notAPicture: 'This file isn’t an image. Choose a JPG, PNG, WebP or similar file.',
+    notAPicture: 'This file can’t be read as an image. Choose a JPG, PNG, WebP or similar file.',
     tooLarge: 'This image is too large. Choose one below 100 MB.',
     notUploaded: 'Couldn’t upload the image. Check your internet connection and try again.',
     missing: 'Couldn’t load the image. Choose another one.',

@@ -46,6 +46,8 @@ function Dock({ boardId }: { boardId: string }) {
     <ActionMenu align="start" groups={() => [{ heading: t('allTools'), entries }]}>
       <button type="button" className={styles.menu} title={t('allTools')} aria-label={t('allTools')}>
         <Icon size={16} strokeWidth={1.6} aria-hidden />
+        {/* The settings of new pictures need the room. */}
+        {tool.id !== 'create' && textOf(tool.label)}
         <ChevronDown size={14} strokeWidth={1.6} aria-hidden />
       </button>
     </ActionMenu>

@@ -1,14 +1,14 @@
 /** The picture that a tool page works on, from wherever it was chosen. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
-import type { BoardAssets } from '../../../board/assets/boardAssets.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
 import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
-import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { TextKey } from '../../../locales/index.ts';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
+import { prepareImage } from '../../../project/pictures/prepareImage.ts';
 import { type ShownBoard, shownAssetId } from '../../board/shownPicture.ts';
+import { storePicture } from '../../run/storePicture.ts';
 import { draftMarkerOf } from '../../run/teamScope.ts';
 
 export interface SourcePicture {
@@ -40,15 +40,12 @@ export async function sourceOfNode(place: ShownBoard, node: BoardNode): Promise<
 }
 
 /** Stores a file of this computer, so that the run can be repeated. */
-export async function sourceOfFile(
-  file: File,
-  assets: BoardAssets = accountAssets as BoardAssets,
-): Promise<SourcePicture> {
+export async function sourceOfFile(file: File): Promise<SourcePicture> {
   if (file.size > MOST_BYTES) throw sourceFailure('tooLarge');
   const read = await readPictures([file]);
-  const picture = read.pictures[0] ?? (await preparePictures(assets, read.others)).pictures[0];
-  if (!picture) throw sourceFailure(file.type.startsWith('image/') ? 'tooLarge' : 'notAPicture');
-  const assetId = await storePicture(picture.image, null).catch((cause) => {
+  const picture = read.pictures[0] ?? (await preparePictures({ prepareImage }, read.others)).pictures[0];
+  if (!picture) throw sourceFailure('notAPicture');
+  const assetId = await storePicture(picture.image, { boardId: null, feature: 'source' }).catch((cause) => {
     throw sourceFailure('notUploaded', cause);
   });
   return { assetId, name: file.name.replace(/\.[^.]*$/, ''), boardId: null, nodeId: null };
@@ -59,22 +56,6 @@ export async function sourceFor(source: SourcePicture, boardId: string | null, f
   const marker = source.boardId === boardId ? null : draftMarkerOf(boardId, feature);
   if (!marker || !boardId) return source.assetId;
   return storePicture(await readPictureFile(accountAssets, source.assetId), { boardId, feature });
-}
-
-/** Stores a picture that a request needs, such as a mask. */
-export async function storePicture(
-  picture: Blob,
-  run: { boardId: string | null; feature: string } | null,
-): Promise<string> {
-  const expectedUserId = currentExpectedUserId();
-  if (!expectedUserId) throw codedError('not_authenticated');
-  const saved = await invokeMain('asset:save', {
-    expectedUserId,
-    base64Data: new Uint8Array(await picture.arrayBuffer()).toBase64(),
-    mimeType: picture.type || 'image/png',
-    ...(run ? { draftReferenceMarker: draftMarkerOf(run.boardId, run.feature) } : { storageFormatRole: 'import' }),
-  });
-  return saved.assetId;
 }
 
 const PREFIX = 'source_picture_';
