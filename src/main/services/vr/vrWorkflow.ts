@@ -208,7 +208,8 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
         }
         case 'release': {
           const released = await sessions.release(projectId);
-          active.forget(projectId);
+          // It may have been opened again meanwhile.
+          if (!sessions.has(projectId)) active.forget(projectId);
           return { ...released, status: released };
         }
         case 'status':

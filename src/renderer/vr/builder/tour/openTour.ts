@@ -1,8 +1,8 @@
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY } from '../../../../shared/vr/vrProjectSchema.ts';
 import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import { answerOf, tourSession } from './tourSession.ts';
+import { answerOf, hasCloudCopy, tourSession } from './tourSession.ts';
 
 export interface OpenTarget {
   projectId: string;
@@ -29,7 +29,18 @@ export async function createTour(title: string, language: 'ko' | 'en', organizat
 }
 
 export async function leaveTour(): Promise<boolean> {
+  const { project } = tourSession.store.getState();
   if (!(await tourSession.flush())) return false;
   tourSession.close();
+  if (project && hasCloudCopy(project)) void releaseTour(project.id);
   return true;
+}
+
+/** Lets colleagues edit the tour. If its last edits can't be sent now, the main process goes on trying. */
+async function releaseTour(projectId: string): Promise<void> {
+  try {
+    answerOf(await invokeMain('vr-builder:team-source', { action: 'release', projectId }));
+  } catch (error) {
+    console.warn('[vr] a tour is not released yet:', messageOf(error));
+  }
 }
