@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { OfficeFileState } from '../../../shared/channels/officeFiles.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { sha256Of } from '../../utils/contentHash.ts';
+import { createOfficeFileSession, POLL_MS, RENEW_MS } from './officeFileSession.ts';
+
+const FILE_ID = `office_${'a'.repeat(24)}`;
+
+beforeEach(() => vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
+afterEach(() => vi.useRealTimers());
+
+/** A server with one file, and its copy on this computer. */
+async function openFile({ lease = true } = {}) {
+  const server = { bytes: Buffer.from('first'), version: 1 };
+  const copy = { bytes: server.bytes as Buffer | null, time: 1 };
+  const states: OfficeFileState[] = [];
+  const failures: { commit?: (commit: () => object) => object; renew?: boolean } = {};
+  const exited = Promise.withResolvers<void>();
+  const account = { current: true };
+  let uploaded = server.bytes;
+
+  const record = async () => ({
+    id: FILE_ID,
+    boardId: 'board_1',
+    kind: 'docx',
+    title: 'Contract',
+    version: server.version,
+    sizeBytes: server.bytes.length,
+    sha256: await sha256Of(server.bytes),
+  });
+  const session = createOfficeFileSession({
+    fileId: FILE_ID,
+    api: {
+      async post(path, body) {
+        if (path.endsWith('download')) return { file: await record(), download: { url: 'https://store/current' } };
+        if (path.endsWith('upload-url')) return { puts: { file: { url: 'https://store/new', headers: {} } } };
+        const commit = () => {
+          const { expectedVersion } = body as { expectedVersion: number };
+          if (expectedVersion !== server.version) throw codedError('office_file_version_conflict');
+          Object.assign(server, { bytes: uploaded, version: server.version + 1 });
+          return {};
+        };
+        await (failures.commit ?? ((run) => run()))(commit);
+        return { file: await record() };
+      },
+    },
+    leases: {
+      acquire: async () =>
+        lease
+          ? { leaseToken: 't', expiresAt: '' }
+          : { leaseToken: null, error: 'office_file_edit_locked', holderDisplayName: 'Mina' },
+      renew: async () => ({ ok: failures.renew !== false }),
+      release: async () => ({ ok: true }),
+    },
+    files: {
+      copyPath: '/copy/Contract.docx',
+      stat: async () => copy.bytes && { size: copy.bytes.length, mtimeMs: copy.time },
+      readFile: async () => copy.bytes ?? Buffer.alloc(0),
+      writeCopy: async () => {},
+      removeCopy: async () => Object.assign(copy, { bytes: null }),
+      noteSaved: async () => {},
+    },
+    editor: { open: async () => ({ exited: exited.promise }) },
+    fetchImpl: async (url, init) => {
+      if (init?.method === 'PUT') uploaded = Buffer.from(init.body as unknown as Uint8Array);
+      return new Response(String(url).endsWith('current') ? new Uint8Array(server.bytes) : null);
+    },
+    onState: (state) => states.push(state),
+    readPreview: async () => null,
+    isAccountCurrent: () => account.current,
+  });
+  await session.open();
+  return {
+    server,
+    copy,
+    failures,
+    account,
+    session,
+    states,
+    last: () => states.at(-1),
+    save: (text: string) => Object.assign(copy, { bytes: Buffer.from(text), time: copy.time + 1 }),
+    async pass(ms: number) {
+      for (let left = ms; left > 0; left -= POLL_MS) {
+        vi.advanceTimersByTime(POLL_MS);
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      }
+    },
+    async exit() {
+      exited.resolve();
+      await vi.waitFor(() => expect(states.at(-1)).toMatchObject({ closed: true }));
+    },
+  };
+}
+
+test('uploads a save once the copy has settled, and removes the copy at the end', async () => {
+  const file = await openFile();
+  file.save('second');
+  await file.pass(POLL_MS);
+  file.save('second, longer');
+  await file.pass(POLL_MS);
+  expect(file.server.version).toBe(1);
+  await file.pass(2 * POLL_MS);
+  expect([file.server.version, String(file.server.bytes)]).toEqual([2, 'second, longer']);
+  file.save('second, longer');
+  await file.pass(2 * POLL_MS);
+  expect(file.server.version, 'the same content').toBe(2);
+  await file.exit();
+  expect(file.last()).toMatchObject({ keptCopy: null, version: 2 });
+  expect(file.copy.bytes).toBeNull();
+});
+
+test('recognizes its own version when the answer to a save was lost', async () => {
+  const file = await openFile();
+  file.failures.commit = (commit) => {
+    commit();
+    delete file.failures.commit;
+    throw codedError('office_file_timeout');
+  };
+  file.save('second');
+  await file.pass(2 * POLL_MS);
+  expect(file.last()).toMatchObject({ error: 'office_file_timeout', stopped: null });
+  file.save('third');
+  await file.pass(2 * POLL_MS);
+  expect([file.server.version, String(file.server.bytes)]).toEqual([3, 'third']);
+  expect(file.last()).toMatchObject({ saved: true, version: 3 });
+});
+
+test.for([
+  ['the lease is lost', 'office_file_edit_lease_lost', (file) => Object.assign(file.failures, { renew: false })],
+  [
+    'somebody else has saved',
+    'office_file_version_conflict',
+    (file) => Object.assign(file.server, { version: 5, bytes: Buffer.from('theirs') }),
+  ],
+  [
+    'somebody else has signed in',
+    'project_write_account_changed',
+    (file) => Object.assign(file.account, { current: false }),
+  ],
+] as [string, string, (file: Awaited<ReturnType<typeof openFile>>) => unknown][])(
+  'uploads nothing after %s, and keeps the copy',
+  async ([, code, happen]) => {
+    const file = await openFile();
+    happen(file);
+    await file.pass(RENEW_MS);
+    const { version } = file.server;
+    file.save('mine');
+    await file.pass(2 * POLL_MS);
+    expect(file.last()).toMatchObject({ error: code, stopped: code });
+    await file.exit();
+    expect(file.last()).toMatchObject({ keptCopy: '/copy/Contract.docx' });
+    expect([String(file.copy.bytes), file.server.version]).toEqual(['mine', version]);
+  },
+);
+
+test('a read-only copy is never uploaded, and kept only if it was changed', async () => {
+  const [untouched, changed] = [await openFile({ lease: false }), await openFile({ lease: false })];
+  changed.save('notes of my own');
+  await changed.pass(2 * POLL_MS);
+  await Promise.all([untouched.exit(), changed.exit()]);
+  expect(untouched.last()).toMatchObject({ readOnly: true, keptCopy: null });
+  expect(changed.last()).toMatchObject({ keptCopy: '/copy/Contract.docx' });
+  expect(changed.server.version).toBe(1);
+});
+
+test('a quit uploads a save that has not settled, and keeps the copy for the editor', async () => {
+  const file = await openFile();
+  file.save('second');
+  expect(await file.session.closeForQuit()).toBe(true);
+  expect(file.server.version).toBe(2);
+  expect(file.last()).toMatchObject({ closed: true, appQuit: true, keptCopy: '/copy/Contract.docx' });
+});
