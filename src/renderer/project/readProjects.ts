@@ -19,6 +19,8 @@ export async function readProjectsOnce(): Promise<void> {
       }),
     ),
   );
-  if (isAccountScopeCurrent(scope))
-    projects.store.setState({ projects: lists.flatMap(normalizeProjects), status: 'ready' });
+  if (!isAccountScopeCurrent(scope)) return;
+  // The list with the teams repeats the others.
+  const byId = new Map(lists.flatMap(normalizeProjects).map((project) => [project.id, project]));
+  projects.store.setState({ projects: [...byId.values()], status: 'ready' });
 }

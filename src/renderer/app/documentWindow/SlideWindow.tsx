@@ -6,7 +6,7 @@ import { DeckDialog } from '../../documents/slides/deck/DeckDialog.tsx';
 import { isDeck } from '../../documents/slides/deck/isDeck.ts';
 import { ImportDialog } from '../../documents/slides/import/ImportDialog.tsx';
 import { openSlides } from '../../documents/slides/list/slideCommands.ts';
-import { pageLink, usePlace } from '../../platform/pages/navigation.ts';
+import { pageLink, placeOf, usePlace } from '../../platform/pages/navigation.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { DocumentWindow, startAt } from './DocumentWindow.tsx';
 
@@ -49,7 +49,11 @@ function LibraryFile() {
       </Message>
     );
   }
-  const close = () => void invokeMain('library:close-document');
+  // The dialogs also close before they open the new slides.
+  const close = () =>
+    queueMicrotask(() => {
+      if (!placeOf(location.hash).params.document) void invokeMain('library:close-document');
+    });
   const open = (id: string) => openSlides(boardId, id);
   return files.every(isDeck) ? (
     <DeckDialog files={files} boardId={boardId} onOpen={open} onClose={close} />

@@ -6,12 +6,21 @@ import styles from '../../ui/folderPicker.module.css';
 import { Dialog, stepFocus } from '../../ui/index.ts';
 import { type CopyTarget, copyTargetsFor } from './itemCopies.ts';
 
-/** The account's other projects; none for an item of somebody else's project. */
-export function copyTargetsOf({ boardId }: { boardId: string }): CopyTarget[] {
-  const boards = projects.store
+const ownBoards = () =>
+  projects.store
     .getState()
     .projects.flatMap((folder) => folder.boards.filter((board) => kindOf({ board, folder }) === 'own'));
-  return copyTargetsFor(boardId, [{ space: 'personal', boards, writable: true }]);
+
+/** The account's other projects; none for an item of somebody else's project. */
+export function copyTargetsOf({ boardId }: { boardId: string }): CopyTarget[] {
+  return copyTargetsFor(boardId, [{ space: 'personal', boards: ownBoards(), writable: true }]);
+}
+
+/** For something that is in no project yet. */
+export function ownProjects(): CopyTarget[] {
+  return ownBoards()
+    .filter(({ home }) => home !== true)
+    .map(({ id, name }) => ({ id, name: name ?? '' }));
 }
 
 export interface CopyItemDialogProps {
@@ -21,9 +30,17 @@ export interface CopyItemDialogProps {
   onClose: () => void;
 }
 
-export function CopyItemDialog({ boardId, onChoose, onClose }: CopyItemDialogProps) {
+export function CopyItemDialog({ boardId, ...handlers }: CopyItemDialogProps) {
   const { t } = useTranslation('pages');
-  const title = t('copy.toProject');
+  return <ProjectDialog title={t('copy.toProject')} targets={copyTargetsOf({ boardId })} {...handlers} />;
+}
+
+export interface ProjectDialogProps extends Omit<CopyItemDialogProps, 'boardId'> {
+  title: string;
+  targets: readonly CopyTarget[];
+}
+
+export function ProjectDialog({ title, targets, onChoose, onClose }: ProjectDialogProps) {
   return (
     <Dialog open onClose={onClose} title={title} width={360}>
       <div
@@ -32,7 +49,7 @@ export function CopyItemDialog({ boardId, onChoose, onClose }: CopyItemDialogPro
         aria-label={title}
         onKeyDown={(event) => stepFocus(event, 'menuitem')}
       >
-        {copyTargetsOf({ boardId }).map((target, index) => (
+        {targets.map((target, index) => (
           <button
             key={target.id}
             type="button"

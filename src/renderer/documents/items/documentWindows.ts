@@ -20,6 +20,13 @@ export function openSlideWindow(boardId: string, { id: documentId, title }: Name
   return attempt(() => invokeMain('library:open-slide-document', { space, boardId, documentId, title }));
 }
 
+/** The window makes new slides of a PDF or a presentation in the library. */
+export function openLibraryFileAsSlides(boardId: string, item: { id: string; fileName: string }) {
+  const { id: libraryItemId, fileName } = item;
+  const request = { action: 'library', space: 'personal', boardId, libraryItemId, fileName } as const;
+  return attempt(() => invokeMain('library:open-slide-document', request));
+}
+
 async function attempt(open: () => Promise<{ success: true } | { success: false; error: string }>): Promise<void> {
   const answer = await open().catch((error: unknown) => ({
     success: false as const,

@@ -3,7 +3,11 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { FAVORITES, type LibraryItem } from '../../../shared/library/libraryRecords.ts';
+import { ownProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { openLibraryFileAsSlides } from '../../documents/items/documentWindows.ts';
+import { readProjectsOnce } from '../../project/readProjects.ts';
 import { Button, IconButton, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
+import { fileNameOf } from '../carriedItems.ts';
 import { CARD_SHAPE, ItemList } from './ItemList.tsx';
 import styles from './ItemsPage.module.css';
 import { ItemView } from './ItemView.tsx';
@@ -35,6 +39,8 @@ export function ItemsPage(props: ItemsPageProps) {
   const [moving, setMoving] = useState<MenuAnchor | null>(null);
   const [naming, setNaming] = useState<string | null>(null);
   const [looked, setLooked] = useState<LibraryItem | null>(null);
+  /** Slides will be made of it. */
+  const [source, setSource] = useState<LibraryItem | null>(null);
   const chosen = selection.items;
 
   const put = (wanted: readonly LibraryItem[]) => {
@@ -112,12 +118,21 @@ export function ItemsPage(props: ItemsPageProps) {
                 look: () => setLooked(menu.item),
                 rename: () => setNaming(menu.item.id),
                 remove: () => remove([menu.item]),
+                makeSlides: () => void readProjectsOnce().then(() => setSource(menu.item)),
                 folders,
               })
             : []
         }
       />
       <PointMenu anchor={moving} onClose={() => setMoving(null)} groups={() => moveMenu(folders, undefined, move)} />
+      {source && (
+        <ProjectDialog
+          title={t('slidesIn')}
+          targets={ownProjects()}
+          onChoose={({ id }) => void openLibraryFileAsSlides(id, { id: source.id, fileName: fileNameOf(source) })}
+          onClose={() => setSource(null)}
+        />
+      )}
       {looked && <ItemView item={looked} onPut={() => put([looked])} onClose={() => setLooked(null)} />}
     </div>
   );

@@ -1,4 +1,4 @@
-import { Download, Eye, Folder, LayoutGrid, Star, TextCursorInput, Trash2 } from 'lucide-react';
+import { Download, Eye, Folder, LayoutGrid, Presentation, Star, TextCursorInput, Trash2 } from 'lucide-react';
 import type { LibraryFolder, LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { i18n } from '../../locales/index.ts';
 import type { MenuGroup } from '../../ui/index.ts';
@@ -10,16 +10,28 @@ interface ItemActions {
   look: () => void;
   rename: () => void;
   remove: () => void;
+  makeSlides: () => void;
   folders: readonly LibraryFolder[];
 }
 
-export function itemMenu(item: LibraryItem, { put, look, rename, remove, folders }: ItemActions): MenuGroup[] {
+const SLIDE_SOURCES: readonly (string | undefined)[] = ['.pdf', '.ppt', '.pptx'];
+
+export function itemMenu(
+  item: LibraryItem,
+  { put, look, rename, remove, makeSlides, folders }: ItemActions,
+): MenuGroup[] {
   const { t } = i18n;
   return [
     {
       entries: [
         { label: t('library:putOnBoard'), icon: LayoutGrid, run: put },
         { label: t('library:look'), icon: Eye, run: look },
+        item.assetId !== null &&
+          SLIDE_SOURCES.includes(item.fileExt?.toLowerCase()) && {
+            label: t('library:makeSlides'),
+            icon: Presentation,
+            run: makeSlides,
+          },
       ],
     },
     {

@@ -37,6 +37,8 @@ const library: English<typeof korean> = {
   putOnBoard: 'Add to board',
   howToPut: 'Double-click or drag to add it to the board',
   look: 'Preview',
+  makeSlides: 'Make slides',
+  slidesIn: 'Project for the slides',
   rename: 'Rename',
   newNameOf: 'New name for {{name}}',
   move: 'Move to folder',

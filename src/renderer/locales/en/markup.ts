@@ -263,6 +263,17 @@ const markup: English<typeof korean> = {
     hideNumber: 'Hide number on this page',
   },
   zoom: { in: 'Zoom in', out: 'Zoom out', fit: 'Fit page', current: '{{percent}}%' },
+  documentPicker: {
+    open: 'Document on a board or in the library',
+    fromComputer: 'File on this computer',
+    title: 'Import a document as slides',
+    board: 'Boards of this project',
+    local: 'Library',
+    boardEmpty: 'There are no PDFs or presentations on the boards.',
+    localEmpty: 'There are no PDFs or presentations in the library.',
+    failed: 'Couldn’t load the documents.',
+    readFailed: 'Couldn’t read “{{name}}”.',
+  },
   import: {
     title: 'Import',
     reading: 'Reading file',

@@ -33,6 +33,8 @@ const library = {
   putOnBoard: '보드에 놓기',
   howToPut: '더블클릭하거나 끌어서 보드에 놓기',
   look: '크게 보기',
+  makeSlides: '슬라이드로 만들기',
+  slidesIn: '슬라이드를 만들 프로젝트',
   rename: '이름 바꾸기',
   newNameOf: '{{name}}의 새 이름',
   move: '폴더로 옮기기',

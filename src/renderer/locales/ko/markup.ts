@@ -258,6 +258,17 @@ const markup = {
     hideNumber: '이 쪽에서는 번호 숨기기',
   },
   zoom: { in: '확대', out: '축소', fit: '쪽 맞춤', current: '{{percent}}%' },
+  documentPicker: {
+    open: '보드나 라이브러리의 문서',
+    fromComputer: '내 컴퓨터의 파일',
+    title: '슬라이드로 가져올 문서',
+    board: '이 프로젝트의 보드',
+    local: '라이브러리',
+    boardEmpty: '보드에 PDF나 프레젠테이션이 없어요.',
+    localEmpty: '라이브러리에 PDF나 프레젠테이션이 없어요.',
+    failed: '문서를 불러오지 못했어요.',
+    readFailed: '‘{{name}}’ 파일을 읽지 못했어요.',
+  },
   import: {
     title: '가져오기',
     reading: '파일을 읽는 중',

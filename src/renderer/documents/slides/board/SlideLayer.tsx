@@ -3,10 +3,14 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { Point } from '../../../../shared/board/model.ts';
+import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { bringDocuments } from '../../../board/clipboard/files.ts';
+import { isFlagOn } from '../../../bridge/index.ts';
 import { addToast, Button } from '../../../ui/index.ts';
+import { addOfficeFiles } from '../../office/board/officeCards.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
+import { isEditableDeck } from '../deck/isDeck.ts';
 import { describeSlideError } from '../errorWords.ts';
 import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
 import { createBlankSlides, openSlides } from '../list/slideCommands.ts';
@@ -41,6 +45,11 @@ export function SlideLayer() {
         files={files}
         boardId={boardId}
         onKeep={() => bringDocuments(canvas, files, at)}
+        onAddAsOffice={
+          isFlagOn(OFFICE_DESKTOP_FLAG) && files.every(isEditableDeck)
+            ? () => void addOfficeFiles(canvas, files, at)
+            : undefined
+        }
         onMade={(made) => place(made, at)}
         onOpen={(id) => openSlides(boardId, id, canvas.viewId)}
         onClose={closeSlideDialog}

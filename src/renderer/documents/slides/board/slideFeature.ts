@@ -1,6 +1,7 @@
-import { Presentation } from 'lucide-react';
+import { PencilRuler, Presentation } from 'lucide-react';
 import type { BoardFeature } from '../../../board/features.ts';
 import { isDeck } from '../deck/isDeck.ts';
+import { isDrawable, openDrawingFromNode } from './drawOnPicture.ts';
 import { SlideLayer } from './SlideLayer.tsx';
 import { slideView } from './SlideNode.tsx';
 import { slideDialogs } from './slideDialogs.ts';
@@ -17,6 +18,18 @@ export const slideFeature: BoardFeature = {
       icon: Presentation,
       group: 'insert',
       run: (canvas) => slideDialogs.setState({ open: { kind: 'choose', canvas } }),
+    },
+  ],
+  actions: [
+    {
+      id: 'draw-on-picture',
+      group: 'edit',
+      icon: PencilRuler,
+      label: 'slideCards:draw',
+      visible: ({ items, editable }) => editable && items.length === 1 && items.every(({ node }) => isDrawable(node)),
+      run: ({ canvas, items: [item] }) => {
+        if (item) void openDrawingFromNode(canvas, item.node);
+      },
     },
   ],
   takeFiles(canvas, files, at) {

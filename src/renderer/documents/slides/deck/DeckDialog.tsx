@@ -1,4 +1,4 @@
-import { FileText, type LucideIcon, Presentation } from 'lucide-react';
+import { AppWindow, FileText, type LucideIcon, Presentation } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addToast, Button, Dialog, Progress } from '../../../ui/index.ts';
@@ -12,6 +12,8 @@ export interface DeckDialogProps extends DeckPlace {
   files: readonly File[];
   /** Offers to keep the files as they are. Without it, the import starts at once. */
   onKeep?: () => void;
+  /** Adds the files to the project, where other programs can edit them. */
+  onAddAsOffice?: (() => void) | undefined;
   onMade?: (made: DeckImport) => void;
   /** Not needed for slides that are open. */
   onOpen?: (documentId: string) => void;
@@ -19,7 +21,16 @@ export interface DeckDialogProps extends DeckPlace {
 }
 
 /** Asks what presentations should become, imports them as slides, and lists what could not be taken over. */
-export function DeckDialog({ files, boardId, session, onKeep, onMade, onOpen, onClose }: DeckDialogProps) {
+export function DeckDialog({
+  files,
+  boardId,
+  session,
+  onKeep,
+  onAddAsOffice,
+  onMade,
+  onOpen,
+  onClose,
+}: DeckDialogProps) {
   const { t } = useTranslation(['slideCards', 'markup', 'common']);
   const { state, start, cancel } = useDeckImport({ boardId, session }, (made) => onMade?.(made));
   const hasStarted = useRef(false);
@@ -46,15 +57,23 @@ export function DeckDialog({ files, boardId, session, onKeep, onMade, onOpen, on
   if (state.status === 'idle') {
     const question =
       files.length > 1 ? t('deck.questionMany', { count: files.length }) : t('deck.question', { name: file?.name });
-    const keep = () => {
+    const choose = (run: (() => void) | undefined) => () => {
       onClose();
-      onKeep?.();
+      run?.();
     };
     return (
-      <Dialog open={onKeep !== undefined} onClose={onClose} title={question} width={460}>
+      <Dialog open={onKeep !== undefined} onClose={onClose} title={question} width={onAddAsOffice ? 640 : 460}>
         <div className={styles.choices}>
           <Choice icon={Presentation} label={t('deck.make')} hint={t('deck.makeHint')} onChoose={() => void make()} />
-          <Choice icon={FileText} label={t('deck.keep')} hint={t('deck.keepHint')} onChoose={keep} />
+          <Choice icon={FileText} label={t('deck.keep')} hint={t('deck.keepHint')} onChoose={choose(onKeep)} />
+          {onAddAsOffice && (
+            <Choice
+              icon={AppWindow}
+              label={t('deck.office')}
+              hint={t('deck.officeHint')}
+              onChoose={choose(onAddAsOffice)}
+            />
+          )}
         </div>
       </Dialog>
     );

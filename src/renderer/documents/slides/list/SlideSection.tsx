@@ -1,4 +1,4 @@
-import { FileInput, Plus, Presentation, Trash2 } from 'lucide-react';
+import { FileInput, FileText, Plus, Presentation, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
@@ -8,8 +8,10 @@ import { ActionMenu, addToast, Button, ListState, SkeletonTiles } from '../../..
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { TrashDialog } from '../../items/TrashDialog.tsx';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
+import { isDeck } from '../deck/isDeck.ts';
 import { AiDrafts } from '../drafts/AiDrafts.tsx';
 import { describeSlideError } from '../errorWords.ts';
+import { DocumentPicker } from '../import/DocumentPicker.tsx';
 import { ImportDialog } from '../import/ImportDialog.tsx';
 import { SlideCard } from './SlideCard.tsx';
 import { createSlides, listDeletedSlides, openSlides, restoreSlides } from './slideCommands.ts';
@@ -24,6 +26,7 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
   const [files, setFiles] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[] | null>(null);
   const [isTrashOpen, setTrashOpen] = useState(false);
+  const [isPicking, setPicking] = useState(false);
   const menu = useSlideMenu(boardId, reload);
   const rows = loaded.status === 'ready' ? loaded.value : [];
   if (!canEdit && rows.length === 0 && loaded.status !== 'failed') return null;
@@ -49,6 +52,7 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
         { label: t('documents.blank'), icon: Presentation, run: create },
         { label: t('documents.fromFile'), icon: FileInput, run: choose },
         { label: t('slideCards:fromDeck'), icon: FileInput, run: chooseDecks },
+        { label: t('documentPicker.open'), icon: FileText, run: () => setPicking(true) },
       ],
     },
     { entries: [{ label: t('slideCards:trash.title'), icon: Trash2, run: () => setTrashOpen(true) }] },
@@ -114,6 +118,13 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
           list={() => listDeletedSlides(boardId)}
           restore={restore}
           onClose={() => setTrashOpen(false)}
+        />
+      )}
+      {isPicking && (
+        <DocumentPicker
+          boardId={boardId}
+          onChoose={(file) => (isDeck(file) ? setDecks([file]) : setFiles([file]))}
+          onClose={() => setPicking(false)}
         />
       )}
       {decks && (

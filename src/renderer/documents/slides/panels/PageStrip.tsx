@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { addToast, IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
+import { ActionMenu, addToast, IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { givenPageTitle } from '../canvas/overlay.ts';
 import { describeSlideError } from '../errorWords.ts';
@@ -14,7 +14,7 @@ import styles from './PageStrip.module.css';
 import { PageThumbnailTile } from './PageThumbnailTile.tsx';
 
 /** All pages with their small pictures. */
-export function PageStrip({ onImport }: { onImport: () => void }) {
+export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   const { t } = useTranslation('markup');
   const { session } = useWorkspace();
   const { document, isMasterOpen, access } = useSlides((state) => state);
@@ -156,7 +156,9 @@ export function PageStrip({ onImport }: { onImport: () => void }) {
             tipSide="top"
             onClick={() => void attempt(addPage(session, document.page.canvasBackground))}
           />
-          <IconButton icon={FileInput} label={t('pages.import')} tipSide="top" onClick={onImport} />
+          <ActionMenu groups={importWays}>
+            <IconButton icon={FileInput} label={t('pages.import')} tipSide="top" />
+          </ActionMenu>
           <IconButton
             icon={LayoutTemplate}
             label={t('pages.master')}

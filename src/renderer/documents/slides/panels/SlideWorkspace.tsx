@@ -1,3 +1,4 @@
+import { FileInput, FileText } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -12,6 +13,7 @@ import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
 import { describeSlideError } from '../errorWords.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
+import { DocumentPicker } from '../import/DocumentPicker.tsx';
 import { ImportDialog } from '../import/ImportDialog.tsx';
 import { isImportable } from '../import/sourceFiles.ts';
 import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
@@ -42,7 +44,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const { t } = useTranslation('markup');
   const stage = useRef<HTMLDivElement>(null);
   const [workspace, setWorkspace] = useState<Workspace | null>(null);
-  const [dialog, setDialog] = useState<'open' | 'pdf' | null>(null);
+  const [dialog, setDialog] = useState<'open' | 'pdf' | 'documents' | null>(null);
   const [importing, setImporting] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[]>([]);
   const [isBusy, setBusy] = useState(true);
@@ -102,6 +104,13 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);
 
+  /** Each page or picture of the files becomes a page. */
+  function takePages(files: readonly File[]): void {
+    const others = files.filter((file) => !isDeck(file));
+    setDecks(files.filter(isDeck));
+    if (others.length) setImporting(others);
+  }
+
   /** Pictures are placed on the page. PDFs and presentations become pages. */
   function take(files: readonly File[]): void {
     const presentations = files.filter(isDeck);
@@ -126,13 +135,18 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
               onDownload={() => setDialog('pdf')}
             />
             <PageStrip
-              onImport={() =>
-                void chooseFiles('application/pdf,image/*,.pptx,.ppt').then((files) => {
-                  const others = files.filter((file) => !isDeck(file));
-                  setDecks(files.filter(isDeck));
-                  if (others.length) setImporting(others);
-                })
-              }
+              importWays={() => [
+                {
+                  entries: [
+                    {
+                      label: t('documentPicker.fromComputer'),
+                      icon: FileInput,
+                      run: () => void chooseFiles('application/pdf,image/*,.pptx,.ppt').then(takePages),
+                    },
+                    { label: t('documentPicker.open'), icon: FileText, run: () => setDialog('documents') },
+                  ],
+                },
+              ]}
             />
             <ToolRail />
           </>
@@ -172,6 +186,9 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
                 openSlides(boardId, id, canvas);
               }}
             />
+          )}
+          {dialog === 'documents' && (
+            <DocumentPicker boardId={boardId} onChoose={(file) => takePages([file])} onClose={() => setDialog(null)} />
           )}
           {dialog === 'pdf' && (
             <PdfDialog place={session} beforeReading={() => session.flush()} onClose={() => setDialog(null)} />

@@ -1,0 +1,80 @@
+/** Slides that mark up a picture of the board. Drawing on the same picture again opens the same slides. */
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import type { DrawingDocumentListEntry } from '../../../../shared/drawing/drawingDocument.ts';
+import { PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
+import { textOf } from '../../../../shared/records/looseValues.ts';
+import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
+import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { drawPicture } from '../../../board/nodes/picture/drawPicture.ts';
+import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
+import { readPicture } from '../../../board/nodes/picture/readPicture.ts';
+import { i18n } from '../../../locales/index.ts';
+import { openPageFromHere } from '../../../platform/pages/navigation.ts';
+import { addToast } from '../../../ui/index.ts';
+import { describeSlideError } from '../errorWords.ts';
+import { nameWithoutExtension } from '../import/sourceFiles.ts';
+import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
+
+interface PictureSource {
+  sourceAssetId: string | null;
+  sourceNodeId: string | null;
+}
+
+const LONG_SIDE = PAGE_PRESETS.widescreen.width;
+
+const PICTURE_NODES = ['mediaNode', 'referenceNode', 'sourceNode', 'renderNode'];
+
+export function isDrawable(node: BoardNode): boolean {
+  const { assetId, isStill } = pictureOf(node);
+  return PICTURE_NODES.includes(node.type) && assetId !== null && !isStill && node.data.isGhost !== true;
+}
+
+export async function openDrawingFromNode(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
+  const openNext = openPageFromHere();
+  const { boardId } = canvas.board;
+  try {
+    const documentSpace = drawingSpaceOf(boardId);
+    const { documents } = await askDrawings('drawing-document:list', { documentSpace, boardId });
+    const source = { sourceAssetId: pictureOf(node).assetId, sourceNodeId: node.id };
+    const known = latestDocumentForSource(documents, source);
+    const id = known?.id ?? (await createAround(canvas, node, source));
+    openNext('slides', { id: boardId, document: id, ...(canvas.viewId && { canvas: canvas.viewId }) });
+  } catch (error) {
+    console.warn('[slides] a picture could not be opened for drawing:', error);
+    addToast({ type: 'error', title: i18n.t('slideCards:drawFailed'), message: describeSlideError(error) });
+  }
+}
+
+/** A node can show another picture later, so that the picture counts more than the node. */
+export function latestDocumentForSource<Entry extends Pick<DrawingDocumentListEntry, 'updatedAt'> & PictureSource>(
+  documents: readonly Entry[],
+  { sourceAssetId, sourceNodeId }: PictureSource,
+): Entry | null {
+  if (!sourceAssetId && !sourceNodeId) return null;
+  const made = documents.filter((document) =>
+    sourceAssetId ? document.sourceAssetId === sourceAssetId : document.sourceNodeId === sourceNodeId,
+  );
+  return made.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''))[0] ?? null;
+}
+
+async function createAround(canvas: BoardCanvasCore, node: BoardNode, source: PictureSource): Promise<string> {
+  const { boardId, assets } = { boardId: canvas.board.boardId, assets: canvas.assets };
+  const { assetId, turns } = pictureOf(node);
+  // As the board shows it: turned, and in a format that slides can store.
+  const surface = drawPicture(await readPicture(assets, assetId), turns);
+  const blob = await surface.convertToBlob({ type: 'image/webp', quality: 0.95 });
+  const scale = LONG_SIDE / Math.max(surface.width, surface.height);
+  const fileName = textOf(node.data.fileName) || textOf(node.data.label);
+  const { document } = await askDrawings('drawing-document:create', {
+    documentSpace: drawingSpaceOf(boardId),
+    boardId,
+    kind: 'image-overlay',
+    title: nameWithoutExtension(fileName) || i18n.t('markup:documents.untitled'),
+    pageSetup: { width: Math.round(surface.width * scale), height: Math.round(surface.height * scale) },
+    sourceDataUrl: await dataUrlOf(blob),
+    sourceLabel: fileName,
+    sourceMime: blob.type,
+    ...source,
+  });
+  return document.id;
+}

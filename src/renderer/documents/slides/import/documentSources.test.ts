@@ -1,0 +1,27 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
+import { boardDocumentSources, localDocumentSources } from './documentSources.ts';
+
+const node = (data: object, type = 'documentFileNode') => ({ id: 'n', type, data }) as unknown as BoardNode;
+
+test('lists the documents of a board that can become slides', () => {
+  const nodes = [
+    node({ assetId: 'a', kind: 'pptx', fileName: 'Deck', sizeBytes: 12 }),
+    node({ assetId: 'b', fileName: 'Plan.PDF' }),
+    node({ assetId: 'c', kind: 'dwg', fileName: 'Plan.dwg' }),
+    node({ kind: 'pdf', fileName: 'Missing.pdf' }),
+    node({ assetId: 'd', fileName: 'Note.pdf' }, 'noteNode'),
+  ];
+  expect(boardDocumentSources(nodes)).toEqual([
+    { id: 'board:n', source: 'board', assetId: 'a', name: 'Deck.pptx', extension: 'pptx', sizeBytes: 12 },
+    { id: 'board:n', source: 'board', assetId: 'b', name: 'Plan.PDF', extension: 'pdf', sizeBytes: 0 },
+  ]);
+});
+
+test('finds the format of library items also where only the extension is stored', () => {
+  const item = { id: 'i', assetType: 'Document', assetId: 'a', fileName: null, name: 'Deck', fileExt: '.ppt' };
+  const items = [item, { ...item, assetType: 'image' }, { ...item, fileExt: '.dwg' }] as LibraryItem[];
+  expect(localDocumentSources(items)).toMatchObject([{ id: 'local:i', name: 'Deck.ppt', extension: 'ppt' }]);
+});

@@ -1,0 +1,104 @@
+/** Documents that can become slides and are in the program already: on the boards of the project, or in the library. */
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
+import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
+import { accountAssets, createAccountAssets } from '../../../project/pictures/accountAssets.ts';
+import { readServerBoard } from '../../../project/session/readServerBoard.ts';
+import { canvasLists } from '../../../project/state/canvasLists.ts';
+import { drawingSpaceOf } from '../session/drawingCalls.ts';
+
+export interface DocumentSourceEntry {
+  /** The source, and the id of the node or item there. */
+  id: string;
+  source: 'board' | 'local';
+  assetId: string;
+  /** With its extension. */
+  name: string;
+  extension: SlideExtension;
+  sizeBytes: number;
+}
+
+const EXTENSIONS = ['pdf', 'ppt', 'pptx'] as const;
+type SlideExtension = (typeof EXTENSIONS)[number];
+const MOST_ITEMS = 200;
+
+export function boardDocumentSources(nodes: readonly BoardNode[]): DocumentSourceEntry[] {
+  return nodes.flatMap(({ id, type, data }) => {
+    const { assetId, kind, fileName, sizeBytes } = data;
+    if (type !== 'documentFileNode' || !textOf(assetId)) return [];
+    const extension = extensionOf(`.${textOf(kind)}`) ?? extensionOf(textOf(fileName));
+    return entryOf({ id: `board:${id}`, source: 'board', assetId, name: fileName, extension, sizeBytes });
+  });
+}
+
+export function localDocumentSources(items: readonly LibraryItem[]): DocumentSourceEntry[] {
+  return items.flatMap(({ id, assetType, assetId, fileName, name, fileExt, fileSize }) => {
+    if (assetType.toLowerCase() !== 'document' || !assetId) return [];
+    const extension = [fileName, name, fileExt].map((text) => extensionOf(text ?? '')).find(Boolean) ?? null;
+    return entryOf({
+      id: `local:${id}`,
+      source: 'local',
+      assetId,
+      name: name || fileName,
+      extension,
+      sizeBytes: fileSize,
+    });
+  });
+}
+
+function entryOf({
+  name: given,
+  extension,
+  ...entry
+}: Pick<DocumentSourceEntry, 'id' | 'source'> & {
+  assetId: unknown;
+  name: unknown;
+  extension: SlideExtension | null;
+  sizeBytes: unknown;
+}): DocumentSourceEntry[] {
+  if (!extension) return [];
+  const named = textOf(given) || 'document';
+  const name = extensionOf(named) ? named : `${named}.${extension}`;
+  const sizeBytes = Math.max(0, finiteNumberOf(entry.sizeBytes) ?? 0);
+  return [{ ...entry, assetId: textOf(entry.assetId), name, extension, sizeBytes }];
+}
+
+function extensionOf(name: string): SlideExtension | null {
+  return EXTENSIONS.find((extension) => name.toLowerCase().endsWith(`.${extension}`)) ?? null;
+}
+
+export async function listBoardDocuments(boardId: string): Promise<DocumentSourceEntry[]> {
+  const scope = captureAccountScope();
+  const ownership = drawingSpaceOf(boardId).kind === 'team' ? 'team' : 'owned';
+  const canvasIds = canvasLists.getState()[boardId]?.map(({ id }) => id) ?? [null];
+  const answers = await Promise.all(
+    canvasIds.map((canvasId) => readServerBoard(invokeMain, boardId, { scope, canvasId, ownership })),
+  );
+  const boards = answers.flatMap((answer) => (answer.kind === 'board' ? [answer.board] : []));
+  if (boards.length === 0) throw codedError('project_boards_unreachable');
+  const entries = boardDocumentSources(boards.flatMap(({ nodes }) => (nodes ?? []) as BoardNode[]));
+  // The same file can be on several boards.
+  return [...new Map(entries.map((entry) => [entry.assetId, entry])).values()];
+}
+
+export async function listLibraryDocuments(): Promise<DocumentSourceEntry[]> {
+  const { items } = await invokeMain('library:list-items', { filterType: 'document', limit: MOST_ITEMS });
+  return localDocumentSources(items);
+}
+
+export async function readDocumentSource(
+  { source, assetId, name, extension }: DocumentSourceEntry,
+  boardId: string,
+): Promise<File> {
+  // Other parts recognize PDFs by their type.
+  const type = extension === 'pdf' ? 'application/pdf' : '';
+  if (source === 'board') {
+    const readShared = () => createAccountAssets({ sharedBoardId: boardId }).readFile(assetId);
+    return new File([await accountAssets.readFile(assetId).catch(readShared)], name, { type });
+  }
+  const file = await invokeMain('library:read-asset', { assetId, fileExt: `.${extension}` });
+  if (!file.success || !('buffer' in file) || !file.buffer) throw codedError('library_file_missing');
+  return new File([new Uint8Array(file.buffer)], name, { type });
+}
