@@ -68,6 +68,7 @@ test('a texture whose answer was lost and a model whose program died arrive once
   second.dialogs.answer('save', target);
   const viewer = again.getByRole('region', { name: '3D', exact: true });
   await viewer.getByRole('button', { name: '모델 다운로드' }).click();
+  await again.getByRole('menuitem', { name: 'GLB로 저장' }).click();
   await vi.waitFor(() => expect(readFileSync(target).toString('latin1', 0, 4)).toBe('glTF'), PATIENCE);
   expect(readFileSync(target)).toEqual(
     readFileSync(join(second.userData, 'models', 'by-asset', `${model?.assetId}.glb`)),
