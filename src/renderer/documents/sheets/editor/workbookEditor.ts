@@ -2,7 +2,13 @@
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
 import { UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
-import { createUniver, type IWorkbookData, LocaleType, mergeLocales } from '@univerjs/presets';
+import {
+  createUniver,
+  IUniverInstanceService,
+  type IWorkbookData,
+  LocaleType,
+  mergeLocales,
+} from '@univerjs/presets';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
@@ -60,11 +66,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     theme: EDITOR_THEME,
     darkMode: isDark,
     presets: [
-      UniverSheetsCorePreset({ container, ribbonType: 'simple', disableAutoFocus: true }),
+      UniverSheetsCorePreset({ container, ribbonType: 'simple' }),
       UniverSheetsConditionalFormattingPreset(),
       UniverSheetsFindReplacePreset(),
     ],
   });
+  const units = univer.__getInjector().get(IUniverInstanceService);
   let hasChanged = false;
 
   function snapshot(): WorkbookSnapshot {
@@ -87,10 +94,13 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
 
   return {
     show(workbook: WorkbookSnapshot): void {
+      // Without this the editor takes the next workbook for the one that has the focus, and ignores the keyboard.
+      units.focusUnit(null);
       api.disposeUnit(UNIT);
       hasChanged = false;
       // The editor changes the object that it gets.
       api.createWorkbook({ ...structuredClone(workbook), id: UNIT } as unknown as Partial<IWorkbookData>);
+      units.focusUnit(UNIT);
     },
 
     setEditable(isEditable: boolean): void {
