@@ -9,6 +9,7 @@ import { AI_TOOLS } from '../allTools.ts';
 import { HistoryPanel } from '../history/HistoryPanel.tsx';
 import { MODEL_ACTIONS } from '../models/modelActions.ts';
 import { isStoredModel, openModel } from '../models/openModel.ts';
+import { canGenerateOn } from '../run/teamScope.ts';
 import { readWaiting } from '../run/waitingNode.ts';
 import { GenerateDock } from './dock/GenerateDock.tsx';
 import { toggleDock } from './generateDock.ts';
@@ -25,7 +26,15 @@ export const aiFeature: BoardFeature = {
   texts: ['tools', 'aiTools'],
   viewOf: (node) => (readWaiting(node) ? waitingView : isPictureOfModel(node) ? modelView : null),
   tools: [
-    { id: 'generate', label: 'canvas:tools.generate', icon: Sparkles, group: 'ai', shortcut: 'G', run: toggleDock },
+    {
+      id: 'generate',
+      label: 'canvas:tools.generate',
+      icon: Sparkles,
+      group: 'ai',
+      shortcut: 'G',
+      run: toggleDock,
+      isAllowed: ({ board }) => canGenerateOn(board.boardId),
+    },
   ],
   actions: [...pictureActions(AI_TOOLS), ...MODEL_ACTIONS],
   Overlay: () => (

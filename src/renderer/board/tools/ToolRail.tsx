@@ -38,7 +38,9 @@ export function ToolRail() {
     toolOptions.setState(({ lastTools }) => ({ lastTools: { ...lastTools, [String(chosen.group)]: chosen.id } }));
   }, [chosen]);
 
-  const offered = canvas.features.tools.filter((tool) => isEditable || tool.readOnly);
+  const offered = canvas.features.tools.filter(
+    (tool) => (isEditable || tool.readOnly) && (tool.isAllowed?.(canvas) ?? true),
+  );
   const entries = railEntries(bundleAppOnlyTools(offered, 'common:appOnly.bundle'));
   const pickUp = (tool: BoardTool) => (tool.run ? tool.run(canvas) : canvas.setTool(tool.id));
   return (

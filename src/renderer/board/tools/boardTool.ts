@@ -22,6 +22,8 @@ export interface BoardTool {
   run?: (canvas: BoardCanvasCore) => void;
   /** Only looks, so it works on boards that may not be changed. */
   readOnly?: true;
+  /** False hides the tool on boards where the account may not use it. */
+  isAllowed?: (canvas: BoardCanvasCore) => boolean;
   /** The tool works through this channel of the program. */
   appOnlyChannel?: string;
 }
