@@ -48,7 +48,7 @@ function shortcutKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   const tool = event.repeat
     ? undefined
     : canvas.features.tools.find(({ shortcut }) => matchesShortcut(event, shortcut));
-  if (!tool || !(context.editable || tool.readOnly)) return false;
+  if (!tool || !(context.editable || tool.readOnly) || tool.isAllowed?.(canvas) === false) return false;
   if (tool.run) tool.run(canvas);
   else canvas.setTool(tool.id);
   return true;
