@@ -24,7 +24,7 @@ export function VrBuilderApp() {
 function Builder() {
   const { t } = useTranslation('vrBuilder');
   const id = useTour().project?.id;
-  /** Coming back from a tour leads to the list that it was opened from. */
+  /** Coming back from a tour leads to the list that it is in. */
   const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
 
@@ -32,6 +32,7 @@ function Builder() {
     setOpening(target.projectId);
     try {
       await openTour(target);
+      setPlace(target.organizationId ?? OWN_TOURS);
     } catch (error) {
       addToast({ type: 'error', title: t('list.openFailed'), message: failureText(messageOf(error)) });
     } finally {
