@@ -102,6 +102,7 @@ const FAILURE_NOTICES = {
   asset_local_first_backpressure: 'canvas:notices.picturesFull',
   asset_local_first_outbox_backpressure: 'canvas:notices.picturesFull',
   ENOSPC: 'canvas:notices.picturesNoRoom',
+  team_asset_upload_v2_store_corrupt: 'canvas:notices.teamUploadFolder',
 } as const;
 
 function tellFailures(failures: readonly string[]): void {

@@ -257,6 +257,8 @@ const canvas: English<typeof korean> = {
       'Too many images are waiting to upload. Connect to the internet, then add {{count}} images again.',
     picturesNoRoom_one: 'This computer’s disk is full. Free up some space, then add {{count}} image again.',
     picturesNoRoom_other: 'This computer’s disk is full. Free up some space, then add {{count}} images again.',
+    teamUploadFolder:
+      'The folder that keeps your team’s images until they are uploaded is damaged. Delete files that don’t belong there, such as .DS_Store, from “team-pending-image-replay-v3” in the data folder, then add the image again.',
     picturesPreparing: 'Preparing image {{done}} of {{count}}',
     team_clipboard_unsupported: 'Images can’t be pasted on team boards. Add them as files instead.',
     copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',

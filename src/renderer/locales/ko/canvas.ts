@@ -245,6 +245,8 @@ const canvas = {
     pictureFailed: '이미지를 저장하지 못했어요. 파일을 확인하고 다시 추가해 주세요.',
     picturesFull_other: '업로드를 기다리는 이미지가 너무 많아요. 인터넷에 연결한 뒤 {{count}}개를 다시 추가해 주세요.',
     picturesNoRoom_other: '이 컴퓨터의 디스크가 가득 찼어요. 공간을 비운 뒤 이미지 {{count}}개를 다시 추가해 주세요.',
+    teamUploadFolder:
+      '팀 이미지를 업로드 전에 보관하는 폴더가 손상됐어요. 데이터 폴더의 ‘team-pending-image-replay-v3’에서 직접 넣은 파일(예: .DS_Store)을 지운 뒤 다시 추가해 주세요.',
     picturesPreparing: '이미지 준비 중: {{count}}개 중 {{done}}개',
     team_clipboard_unsupported: '팀 보드에는 이미지를 붙여넣을 수 없어요. 파일로 추가해 주세요.',
     copiedByOtherAccount: '다른 계정에서 복사한 내용이라 여기에 붙여넣을 수 없어요.',
