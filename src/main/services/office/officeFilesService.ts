@@ -26,7 +26,7 @@ import { PREVIEW_MAX_BYTES, type PreviewDrawers, readOfficeFilePreview } from '.
 import { officeFileRepository } from './officeFileRepository.ts';
 import { downloadCurrent } from './officeFileSession.ts';
 import { createOpenOfficeFiles } from './openOfficeFiles.ts';
-import { holdQuitForOfficeFiles } from './quitWithOpenFiles.ts';
+import { createSignedOutNotice, holdQuitForOfficeFiles } from './quitWithOpenFiles.ts';
 
 export interface OfficeFilesParts {
   desktop: Pick<Desktop, 'application' | 'dialogs' | 'shell' | 'windows'>;
@@ -70,6 +70,7 @@ export function createOfficeFilesService({
     fetchImpl,
     readPreview,
     windowCalls,
+    onSignedOut: createSignedOutNotice(desktop),
     ...(openEditor && { openEditor }),
   });
 

@@ -30,6 +30,8 @@ export interface OpenFilesParts {
   openEditor?: typeof openFileInOffice;
   /** Absent where no editor can be laid over a window. */
   windowCalls?: WindowCalls | null;
+  /** The account of an open file has signed out. */
+  onSignedOut: () => void;
   createApi?: (getAccessToken: () => string) => OfficeApi;
 }
 
@@ -52,6 +54,7 @@ export function createOpenOfficeFiles({
   readPreview,
   openEditor = openFileInOffice,
   windowCalls = null,
+  onSignedOut,
   createApi = (getAccessToken) => createOfficeApi({ fetchImpl, getAccessToken }),
 }: OpenFilesParts) {
   const open = new Map<string, OpenFile>();
@@ -99,6 +102,7 @@ export function createOpenOfficeFiles({
     }
 
     function onState(state: OfficeFileState): void {
+      if ('error' in state && state.stopped === 'project_write_account_changed') onSignedOut();
       if ('closed' in state) {
         open.delete(fileId);
         file.embed?.dispose();

@@ -1,4 +1,7 @@
-/** Holds a quit until the last saves of open office files are uploaded, and tells the user where later saves go. */
+/**
+ * Holds a quit until the last saves of open office files are uploaded. Tells the user where later saves go, also after signing
+ * out: the editors stay open, but nothing that they save belongs to the next account.
+ */
 import type { Desktop } from '../../../desktop/contract.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { PATHS } from '../../utils/appPaths.ts';
@@ -8,12 +11,16 @@ const NOTICES = {
   ko: {
     uploaded: '열려 있는 문서 창의 저장한 내용을 프로젝트에 올렸습니다.',
     kept: '열려 있는 문서 창의 저장한 내용을 모두 올리지는 못했습니다. 올리지 못한 내용은 이 컴퓨터에 남아 있습니다.',
+    signedOut: '열려 있는 문서는 로그아웃한 뒤에는 프로젝트에 저장되지 않습니다.',
+    signedOutDetail: '문서 창에서 저장한 내용은 이 폴더에 남습니다.',
     detail: '앱을 닫은 뒤 문서 창에서 저장한 내용은 올라가지 않고 이 폴더에만 남습니다.',
     close: '확인',
   },
   en: {
     uploaded: 'What you saved in the open document windows was uploaded to the project.',
     kept: 'Not everything you saved in the open document windows could be uploaded. The rest is kept on this computer.',
+    signedOut: 'Open documents are not saved to the project after you sign out.',
+    signedOutDetail: 'What you save in their windows stays in this folder.',
     detail: 'Anything saved in those windows after the app closes is not uploaded and stays only in this folder.',
     close: 'OK',
   },
@@ -44,8 +51,7 @@ export function holdQuitForOfficeFiles({
   }
 
   async function tell(left: 'uploaded' | 'kept'): Promise<void> {
-    const { locale } = application;
-    const texts = NOTICES[!locale || locale.toLowerCase().startsWith('ko') ? 'ko' : 'en'];
+    const texts = textsFor(application);
     const detail = `${texts.detail}\n${PATHS.OFFICE_EDIT_DIR()}`;
     await dialogs.message({ type: 'info', message: texts[left], detail, buttons: [texts.close] });
   }
@@ -57,4 +63,22 @@ export function holdQuitForOfficeFiles({
     isClosing = true;
     void closeThenQuit();
   });
+}
+
+/** One box for all open files. */
+export function createSignedOutNotice({ application, dialogs }: Pick<Desktop, 'application' | 'dialogs'>): () => void {
+  let isShown = false;
+  return () => {
+    if (isShown) return;
+    isShown = true;
+    const { signedOut, signedOutDetail, close } = textsFor(application);
+    const detail = `${signedOutDetail}\n${PATHS.OFFICE_EDIT_DIR()}`;
+    void dialogs.message({ type: 'warning', message: signedOut, detail, buttons: [close] }).finally(() => {
+      isShown = false;
+    });
+  };
+}
+
+function textsFor({ locale }: Desktop['application']) {
+  return NOTICES[!locale || locale.toLowerCase().startsWith('ko') ? 'ko' : 'en'];
 }

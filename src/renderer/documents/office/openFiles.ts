@@ -2,7 +2,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
-import { invokeMain, onMainEvent } from '../../bridge/index.ts';
+import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { askOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
@@ -22,6 +22,7 @@ export const openFiles = createStore<{ files: Readonly<Record<string, OpenOffice
 
 const { t } = i18n;
 const keyOf = (fileId: string) => `office-${fileId}`;
+const finishKeyOf = (fileId: string) => `office-finish-${fileId}`;
 
 function update(fileId: string, change: Partial<OpenOfficeFile> | null): void {
   openFiles.setState(({ files }) => {
@@ -30,17 +31,13 @@ function update(fileId: string, change: Partial<OpenOfficeFile> | null): void {
   });
 }
 
-let isListening = false;
-
-function listen(): void {
-  if (isListening) return;
-  isListening = true;
-  onMainEvent('office-files:state', (_, state) => onState(state));
+/** A window that was loaded again still hears of the files that it had opened. */
+if (hasDesktopBridge()) {
+  onMainEvent('office-files:state', (_, state) => void i18n.loadNamespaces('officeFiles').then(() => onState(state)));
 }
 
 export async function openOfficeFile(file: { id: string; title: string; boardId: string }): Promise<void> {
   const { id: fileId, title, boardId } = file;
-  listen();
   if (openFiles.getState().files[fileId]) return tellAlreadyOpen(title);
   const opening: OpenOfficeFile = { title, boardId, step: 'opening', readOnly: false, editing: 'editor' };
   openFiles.setState(({ files }) => ({ files: { ...files, [fileId]: opening } }));
@@ -59,6 +56,7 @@ export async function openOfficeFile(file: { id: string; title: string; boardId:
         title: t('officeFiles:readOnly', { name: title }),
         message: t('officeFiles:readOnlyDetail'),
       });
+    if (editing === 'button') offerToFinish(fileId, title);
     if (olderCopies) tellKept(fileId, { title: t('officeFiles:olderCopy', { name: title }), folder: olderCopies });
   } catch (error) {
     update(fileId, null);
@@ -75,6 +73,19 @@ export async function openOfficeFile(file: { id: string; title: string; boardId:
   }
 }
 
+/** Nobody tells us when such a program closes the file. */
+function offerToFinish(fileId: string, name: string): void {
+  const actions = [{ label: t('officeFiles:finish'), onClick: () => void finishOfficeFile(fileId) }];
+  const title = t('officeFiles:editingElsewhere', { name });
+  addToast({
+    title,
+    message: t('officeFiles:editingElsewhereDetail'),
+    duration: 0,
+    replaceKey: finishKeyOf(fileId),
+    actions,
+  });
+}
+
 function tellAlreadyOpen(name: string): void {
   addToast({ message: t('officeFiles:alreadyOpen', { name }), replaceKey: 'office-already-open' });
 }
@@ -85,6 +96,7 @@ function onState(state: OfficeFileState): void {
   const name = file?.title ?? '';
   if ('closed' in state) {
     update(fileId, null);
+    dismissToast(finishKeyOf(fileId));
     if (file) refreshOfficeRows(file.boardId);
     if (state.keptCopy && !state.appQuit) {
       tellKept(fileId, {

@@ -21,6 +21,8 @@ const officeFiles: English<typeof korean> = {
   download: 'Download',
   downloadFailed: 'Download failed',
   finish: 'Finish editing',
+  editingElsewhere: '“{{name}}” is open in another program',
+  editingElsewhereDetail: 'Each save is uploaded as a new version. Finish editing when you are done.',
   showFolder: 'Show folder',
   steps: {
     opening: 'Opening…',
@@ -44,7 +46,8 @@ const officeFiles: English<typeof korean> = {
   openFailed: '“{{name}}” could not be opened',
   alreadyOpen: '“{{name}}” is already open. Continue in its window.',
   readOnly: '“{{name}}” is open as read-only',
-  readOnlyDetail: 'Changes are not saved to the project now. The file is being edited elsewhere, or you cannot edit it.',
+  readOnlyDetail:
+    'Changes are not saved to the project now. The file is being edited elsewhere, or you cannot edit it.',
   olderCopy: '“{{name}}” has earlier edits that were never uploaded',
   kept: 'Some changes to “{{name}}” were not uploaded. They are kept on this computer',
   notUploaded: '“{{name}}” is not uploaded yet',

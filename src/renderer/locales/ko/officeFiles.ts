@@ -18,6 +18,8 @@ const officeFiles = {
   download: '다운로드',
   downloadFailed: '다운로드하지 못했어요',
   finish: '편집 마치기',
+  editingElsewhere: '‘{{name}}’ 파일을 다른 프로그램에서 열었어요',
+  editingElsewhereDetail: '저장할 때마다 새 버전이 업로드돼요. 다 고쳤으면 편집을 마쳐 주세요.',
   showFolder: '폴더 열기',
   steps: {
     opening: '여는 중…',
