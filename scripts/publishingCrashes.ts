@@ -23,7 +23,7 @@ for (const mode of ['new', 'republish']) {
     let step = Number(firstStep);
     for (; ; step += 1) {
       if (mode === 'new' || !tour) {
-        const { id: projectId } = await computer.createTour('Tour', '#336699');
+        const { id: projectId } = await computer.createTour('Tour', ['#336699']);
         tour = { projectId, slug: `${mode}-${effect}-${step}`, title: null };
         if (mode === 'republish') {
           const request = { projectId, slug: tour.slug, months: 1, mode: 'new' } as const;

@@ -1,35 +1,42 @@
 /** Publishing tours against the local cloud, from the builder's channels to what visitors get. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
+import type { VrProject } from '../src/shared/vr/model.ts';
+import { interruptPublication, type PublishedTour } from './support/interruptedPublications.ts';
 import { type LocalCloud, startLocalCloud } from './support/program.ts';
 import { createPublishingComputer, readPublishedTour } from './support/publishingComputer.ts';
+import { seededRandom } from './support/seededRandom.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
+const TEAM = 'org_studio';
+/** As many as an update takes: `scripts/publishingCrashes.ts` tries them all. */
+const STEPS = 43;
+
 let cloud: LocalCloud;
+const log: string[] = [];
 
 beforeAll(async () => {
+  for (const method of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, method).mockImplementation((...words) => void log.push(words.join(' ')));
+  }
   cloud = await startLocalCloud();
   connectToCloud(cloud, makeTestFolder('tours'));
-  await signInAs(cloud, 'ann@example.com');
+  const { user } = await signInAs(cloud, 'ann@example.com');
+  await cloud.sql(`insert into organizations (id, name) values ('${TEAM}', 'Studio')`);
+  await cloud.sql('insert into organization_members values ($1, $2, $3)', [TEAM, user.id, 'editor']);
 });
 afterEach(() => cloud.clearFaults());
 afterAll(() => cloud.stop());
 
+const addressOf = (path: string) => `${cloud.environment.VR_PUBLISH_PUBLIC_ORIGIN}/${path}`;
 const uploads = () => cloud.requests({ path: '/', method: 'PUT' });
 
 test('publishes a tour, and then only what changed', async () => {
   const computer = createPublishingComputer(cloud);
-  const { id: projectId } = await computer.createTour('Loft', '#aa3300');
-  const published = await computer.ask('vr-builder:publish-v2-start', {
-    projectId,
-    slug: 'loft-a',
-    months: 1,
-    mode: 'new',
-  });
-  expect(published).toMatchObject({
-    success: true,
-    publishUrl: `${cloud.environment.VR_PUBLISH_PUBLIC_ORIGIN}/loft-a/`,
-  });
+  const { id: projectId } = await computer.createTour('Loft', ['#aa3300']);
+  const request = { projectId, slug: 'loft-a', months: 1, mode: 'new' } as const;
+  const published = await computer.ask('vr-builder:publish-v2-start', request);
+  expect(published).toMatchObject({ success: true, publishUrl: addressOf('loft-a/') });
   expect(computer.progress.map(({ percent }) => percent)).toEqual([
     ...[0, 30, 60, 90, 95],
     ...[0, 10, 15, 34, 53, 71, 90, 95, 100],
@@ -38,12 +45,143 @@ test('publishes a tour, and then only what changed', async () => {
 
   await computer.edit(projectId, () => ({ title: 'Loft by night' }));
   const before = (await uploads()).length;
-  const again = { projectId, slug: 'loft-a', months: 2, mode: 'republish' } as const;
-  expect(await computer.ask('vr-builder:publish-v2-start', again)).toMatchObject({ success: true });
+  const again = await computer.ask('vr-builder:publish-v2-start', { ...request, mode: 'republish' });
+  expect(again).toMatchObject({ success: true });
   // The tour itself and its list of files.
   expect((await uploads()).slice(before).map(({ path }) => path.replace(/.*\/|\?.*/g, ''))).toEqual([
     'config.json',
     'asset-map.json',
   ]);
   expect(await readPublishedTour(cloud, 'loft-a')).toMatchObject({ title: 'Loft by night' });
+});
+
+test('gives visitors nothing that is private', async () => {
+  const computer = createPublishingComputer(cloud);
+  const { id: projectId } = await computer.createTour('Private', ['#123456']);
+  const request = { projectId, slug: 'private', months: 1 } as const;
+  for (const mode of ['new', 'republish'] as const) {
+    expect(await computer.ask('vr-builder:publish-v2-start', { ...request, mode })).toMatchObject({ success: true });
+  }
+  const page = await (await fetch(addressOf('private/'))).text();
+  expect(page).not.toMatch(/personalSource|sessionId|sha256|updatedAt|originalWidth|_source"|users\/|ann@example/);
+  expect(page).not.toContain(computer.folder);
+  const leases = await cloud.requests({ path: '/api/vr/publish/' });
+  const capabilities = leases.flatMap(({ body }) => (body as { releaseCapability?: string })?.releaseCapability ?? []);
+  expect(capabilities.length).toBeGreaterThan(0);
+  for (const capability of capabilities) expect(log.join('\n')).not.toContain(capability);
+});
+
+test('publishes the tour of a team, which then has the page', async () => {
+  const computer = createPublishingComputer(cloud);
+  const { id: projectId } = await computer.createTour('Showroom', ['#00aa88'], TEAM);
+  const request = { projectId, slug: 'showroom', months: 1 } as const;
+  for (const mode of ['new', 'republish'] as const) {
+    expect(await computer.ask('vr-builder:publish-v2-start', { ...request, mode })).toMatchObject({ success: true });
+  }
+  expect(await readPublishedTour(cloud, 'showroom')).toMatchObject({ title: 'Showroom' });
+  const list = (organizationId: string | null) => computer.ask('vr-builder:publish-v2-list', { organizationId });
+  expect(await list(TEAM)).toMatchObject({ items: [{ projectId, slug: 'showroom', organizationId: TEAM }] });
+  expect(await list(null)).not.toMatchObject({ items: expect.arrayContaining([{ slug: 'showroom' }]) });
+  const check = { projectId, checkOnly: true };
+  expect(await computer.run((tours) => tours.remove(check))).toEqual({ published: true });
+});
+
+test('cancels an upload, after which the page is as before', async () => {
+  const computer = createPublishingComputer(cloud);
+  const { id: projectId } = await computer.createTour('Before', ['#abcdef']);
+  const request = { projectId, slug: 'cancelled', months: 1 } as const;
+  const publish = (mode: 'new' | 'republish') => computer.ask('vr-builder:publish-v2-start', { ...request, mode });
+  const cancelDuring = async (mode: 'new' | 'republish') => {
+    await cloud.fault({ path: '/vr/cancelled/', method: 'PUT', effect: 'delay', ms: 60_000 });
+    const sent = (await uploads()).length;
+    const running = publish(mode);
+    await vi.waitUntil(async () => (await uploads()).length > sent, { timeout: 60_000 });
+    const cancelled = await computer.ask('vr-builder:publish-v2-cancel', { projectId });
+    expect(cancelled).toEqual({ success: true, cancelRequested: true });
+    expect(await running).toEqual({ success: false, code: 'vr_publish_cancelled' });
+    await cloud.clearFaults();
+    expect(await computer.ask('vr-builder:publish-v2-pending')).toEqual({ success: true, pending: false });
+  };
+
+  await cancelDuring('new');
+  expect(await readPublishedTour(cloud, 'cancelled')).toBeNull();
+  expect(await publish('new')).toMatchObject({ success: true });
+  await computer.edit(projectId, () => ({ title: 'After' }));
+  await cancelDuring('republish');
+  expect(await readPublishedTour(cloud, 'cancelled')).toMatchObject({ title: 'Before' });
+  expect(await publish('republish')).toMatchObject({ success: true });
+  expect(await readPublishedTour(cloud, 'cancelled')).toMatchObject({ title: 'After' });
+});
+
+test('keeps the page whole and the account able to publish, wherever a publication is interrupted', async () => {
+  const computer = createPublishingComputer(cloud);
+  const { id: projectId } = await computer.createTour('Tour', ['#336699']);
+  const random = seededRandom(String(Math.floor(Date.now() / 86_400_000)));
+  let tour: PublishedTour | null = { projectId, slug: 'interrupted', title: null };
+  for (const effect of ['kill', 'disconnect', 'kill', 'disconnect'] as const) {
+    const step = 1 + Math.floor(random() * (STEPS * 0.9));
+    tour = (await interruptPublication(cloud, computer, tour, { step, effect })) ?? tour;
+  }
+});
+
+test('shows what the owner decides: paused, expired, or a report behind a code', async () => {
+  const computer = createPublishingComputer(cloud);
+  const { id: projectId } = await computer.createTour('Managed <b>', ['#998877']);
+  await computer.edit(projectId, ({ formConfig }: VrProject) => ({ formConfig: { ...formConfig, enabled: true } }));
+  const slug = 'managed';
+  await computer.ask('vr-builder:publish-v2-start', { projectId, slug, months: 1, mode: 'new' });
+  const statusOf = async (path: string, init?: RequestInit) => (await fetch(addressOf(path), init)).status;
+
+  const lead = (body: object) => statusOf('managed/leads', { method: 'POST', body: JSON.stringify(body) });
+  const fields = { name: 'Kim <script>', phone: '010' };
+  expect(await lead({ fields: {}, reservationAt: '', consent: true })).toBe(400);
+  expect(await lead({ fields, reservationAt: '' })).toBe(400);
+  expect(await lead({ fields, reservationAt: '', consent: true })).toBe(200);
+
+  expect(await statusOf('report/managed')).toBe(404);
+  await computer.ask('vr-builder:publish-v2-report-password', { slug, password: '012345' });
+  expect(JSON.stringify(await cloud.sql('select * from api.vr_publications'))).not.toContain('012345');
+  const code = await computer.ask('vr-builder:publish-v2-report-access-code', { slug });
+  expect(code).toEqual({ success: true, accessCode: '012345' });
+  const open = (password: string) =>
+    fetch(addressOf('report/managed'), { method: 'POST', body: new URLSearchParams({ password }) });
+  const report = await (await open('012345')).text();
+  expect(report).toContain('Kim &#60;script&#62;');
+  const reset = (password: string) => computer.ask('vr-builder:publish-v2-report-stats-reset', { slug, password });
+  expect(await reset('999999')).toEqual({ success: false, code: 'vr_report_password_invalid' });
+  expect(await reset('012345')).toEqual({ success: true, slug, reportStatsReset: true });
+  for (let tries = 0; tries < 5; tries += 1) await open('000000');
+  expect((await open('012345')).status).toBe(429);
+
+  expect(await statusOf('managed/')).toBe(200);
+  await computer.ask('vr-builder:publish-v2-visibility', { slug, paused: true });
+  expect(await statusOf('managed/')).toBe(503);
+  await computer.ask('vr-builder:publish-v2-visibility', { slug, paused: false });
+  await cloud.sql('update api.vr_publications set expires_at = now() where slug = $1', [slug]);
+  expect(await statusOf('managed/')).toBe(410);
+  expect(await statusOf('nobody/')).toBe(404);
+});
+
+test('lets nobody else touch a page', async () => {
+  const ann = createPublishingComputer(cloud);
+  const { id: projectId } = await ann.createTour('Hers', ['#445566']);
+  const slug = 'hers';
+  await ann.ask('vr-builder:publish-v2-start', { projectId, slug, months: 1, mode: 'new' });
+  await signInAs(cloud, 'bob@example.com');
+  try {
+    const bob = createPublishingComputer(cloud);
+    const { id: other } = await bob.createTour('His', ['#665544']);
+    const denied = { success: false };
+    for (const mode of ['new', 'republish'] as const) {
+      const taken = await bob.ask('vr-builder:publish-v2-start', { projectId: other, slug, months: 1, mode });
+      expect(taken).toMatchObject(denied);
+      expect(await bob.ask('vr-builder:publish-v2-pending')).toEqual({ success: true, pending: false });
+    }
+    expect(await bob.ask('vr-builder:publish-v2-visibility', { slug, paused: true })).toMatchObject(denied);
+    expect(await bob.ask('vr-builder:publish-v2-report-password', { slug, password: '123456' })).toMatchObject(denied);
+    expect(await bob.ask('vr-builder:publish-v2-list', { organizationId: TEAM })).toMatchObject(denied);
+    expect(await readPublishedTour(cloud, slug)).toMatchObject({ title: 'Hers' });
+  } finally {
+    await signInAs(cloud, 'ann@example.com');
+  }
 });

@@ -46,9 +46,9 @@ export function createPublishingComputer(cloud: Pick<LocalCloud, 'environment'>,
     },
 
     /** A tour with a panorama for each color. */
-    createTour: (title: string, ...colors: string[]): Promise<VrProject> =>
+    createTour: (title: string, colors: readonly string[], organizationId?: string): Promise<VrProject> =>
       run(async (tours) => {
-        const { project } = await tours.create({ title, persist: true });
+        const { project } = await tours.create({ title, persist: true, organizationId });
         const scenes = [];
         for (const background of colors) {
           const fileBytesOrPath = await sharp({ create: { width: 64, height: 32, channels: 3, background } })

@@ -110,24 +110,24 @@ function scenePanoramaImages(project: unknown): Plain[] {
 }
 
 function requireNothingPrivate(record: Plain, key: string): void {
-  if (FORBIDDEN_KEYS.includes(key) || PRIVATE_KEY_PATTERN.test(key)) throw contentError(`config_private_field:${key}`);
+  if (isForbidden(key)) throw contentError(`config_private_field:${key}`);
   if (record.assetId && PRIVATE_ASSET_KEYS.includes(key)) throw contentError(`config_private_asset_field:${key}`);
 }
 
 /** Visits every member of every record, each before what is in it. */
-function walk(value: unknown, visit: (record: Plain, key: string) => void, path: readonly object[] = []): void {
+function walk(value: unknown, visit: (record: Plain, key: string) => void, path = new Set<object>()): void {
   if (typeof value !== 'object' || value === null) return;
-  if (path.includes(value)) throw contentError('config_cycle');
-  const inner = [...path, value];
-  if (Array.isArray(value)) {
-    for (const item of value) walk(item, visit, inner);
-    return;
+  if (path.has(value)) throw contentError('config_cycle');
+  path.add(value);
+  if (Array.isArray(value)) for (const item of value) walk(item, visit, path);
+  else if (!isPlain(value)) throw contentError('config_invalid');
+  else {
+    for (const key of Object.keys(value)) {
+      visit(value, key);
+      walk(value[key], visit, path);
+    }
   }
-  if (!isPlain(value)) throw contentError('config_invalid');
-  for (const [key, member] of Object.entries(value)) {
-    visit(value, key);
-    walk(member, visit, inner);
-  }
+  path.delete(value);
 }
 
 /** A copy with its members in one fixed order, that of their bytes. Keys that are numbers come first by themselves. */
@@ -141,7 +141,7 @@ function canonicalizeJsonValue(value: unknown): unknown {
     return Object.freeze(Array.from(value, (item) => canonicalizeJsonValue(item === undefined ? Symbol() : item)));
   }
   if (!isObject(value) || !isPlain(value)) throw contentError('config_invalid');
-  const members = Object.entries(value).sort(([one], [other]) => Buffer.compare(Buffer.from(one), Buffer.from(other)));
+  const members = Object.entries(value).sort(([one], [other]) => compareUtf8(one, other));
   // Built from entries, since an assignment to "__proto__" would be lost.
   return Object.freeze(
     Object.fromEntries(
@@ -151,6 +151,23 @@ function canonicalizeJsonValue(value: unknown): unknown {
       }),
     ),
   );
+}
+
+/** Characters outside of the basic plane are the only ones that strings order in another way than their bytes. */
+function compareUtf8(one: string, other: string): number {
+  if (/[\ud800-\udfff]/.test(one + other)) return Buffer.compare(Buffer.from(one), Buffer.from(other));
+  return one < other ? -1 : Number(one > other);
+}
+
+/** A large tour has a hundred thousand members, but only a few hundred names for them. */
+const knownKeys = new Map<string, boolean>();
+const MOST_KNOWN_KEYS = 10_000;
+function isForbidden(key: string): boolean {
+  const known = knownKeys.get(key);
+  if (known !== undefined) return known;
+  const forbidden = FORBIDDEN_KEYS.includes(key) || PRIVATE_KEY_PATTERN.test(key);
+  if (knownKeys.size < MOST_KNOWN_KEYS) knownKeys.set(key, forbidden);
+  return forbidden;
 }
 
 function pixelsOf(value: unknown): number | null {

@@ -83,7 +83,7 @@ export function createVrIncrementalPublishExecution({
     if (!ingressEnabled()) throw codedError('vr_incremental_execution_ingress_disabled');
     return alone(input.projectId, scope, async (signal) => {
       report({ stage: 'preparing', completed: 0, total: 0, percent: 0 });
-      const plan = buildVrPublishContentPlanV2(await prepareVrPublishV2Package(input.projectId));
+      const plan = await buildVrPublishContentPlanV2(await prepareVrPublishV2Package(input.projectId));
       if (signal.aborted) throw codedError('vr_publish_cancelled');
       const record = await journal.initialize({ ...input, userId: scope.userId ?? '' }, plan);
       report({ stage: 'preparing', completed: 1, total: 1, percent: 10 });
@@ -202,7 +202,7 @@ export function createVrIncrementalPublishExecution({
 
 /** Exactly what the publication began with, also when the tour has changed since. */
 async function rebuildPlan({ record, configBuffer }: IncrementalPublishJournalEntry): Promise<VrPublishContentPlan> {
-  const plan = buildVrPublishContentPlanV2(
+  const plan = await buildVrPublishContentPlanV2(
     await prepareVrPublishV2PackageFromSnapshot(configBuffer, record.viewerVersion),
   );
   if (plan.manifestFingerprint !== record.contentManifestFingerprint) {

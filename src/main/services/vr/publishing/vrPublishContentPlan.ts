@@ -1,5 +1,6 @@
 /** The package of a publication, described by content, so that files of earlier publications need no second upload. */
 import { createHash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import {
   assetIdOfPath,
@@ -28,8 +29,11 @@ export interface VrPublishContentPlan {
   readonly sources: ReadonlyMap<string, VrPublishPackageSource>;
 }
 
-export function buildVrPublishContentPlanV2(packagePlan: VrPublishPackagePlan): VrPublishContentPlan {
+export async function buildVrPublishContentPlanV2(packagePlan: VrPublishPackagePlan): Promise<VrPublishContentPlan> {
+  // Large tours take their time, and windows wait meanwhile.
+  await nextTurn();
   const { project, buffer: configBuffer } = createCanonicalPublicConfig(packagePlan.project);
+  await nextTurn();
   const metadata = collectAssetMetadata(packagePlan.project);
   const sources = new Map<string, VrPublishPackageSource>();
   const objects: VrPublishContentObject[] = [];

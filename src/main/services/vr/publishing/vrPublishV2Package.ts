@@ -3,6 +3,7 @@
  * publication that was interrupted gets the same package again, made from the public form that it began with.
  */
 import { createHash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { deepFreeze } from '../../../../shared/records/exactRecord.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
@@ -69,10 +70,16 @@ async function buildPackageFromProject(
 ): Promise<VrPublishPackagePlan> {
   if (snapshot) assertPublicSafeSnapshot(given);
   if (!SUPPORTED_VIEWER_VERSIONS.includes(viewerVersion)) throw packageError('viewer_version_invalid');
+  await nextTurn();
   const normalized = isRecord(given) ? normalizeVrProject(given) : null;
   if (!normalized?.id) throw packageError('project_invalid');
   const assets = await collectManifestAssetSources(buildVrExportManifest(normalized));
-  const project = createPublicVrProjectConfig(alignVrProjectAssetReferencesToSources(normalized, assets));
+  // Each of these steps takes its time with a large tour, and windows wait meanwhile.
+  await nextTurn();
+  const aligned = alignVrProjectAssetReferencesToSources(normalized, assets);
+  await nextTurn();
+  const project = createPublicVrProjectConfig(aligned);
+  await nextTurn();
   const configBuffer = Uint8Array.from(snapshot ?? Buffer.from(JSON.stringify(project)));
   if (configBuffer.length === 0 || configBuffer.length > MAX_CONFIG_BYTES) throw packageError('config_invalid');
 

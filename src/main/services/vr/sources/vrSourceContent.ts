@@ -35,11 +35,19 @@ function requireAssetId(value: string): string {
 
 /** Of what the author made: neither the binding nor the time of the last write counts. */
 export function contentHash({ teamSource, personalSource, updatedAt, ...content }: VrProject): string {
-  return digestOf(JSON.stringify(content, (_key, value) => (Array.isArray(value) ? value : sorted(value))));
+  return digestOf(JSON.stringify(sorted(content)));
 }
 
 function sorted(value: unknown): unknown {
-  return isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value;
+  if (Array.isArray(value)) return value.map(sorted);
+  if (!isRecord(value)) return value;
+  const copy: Record<string, unknown> = {};
+  for (const key of Object.keys(value).sort()) {
+    // An assignment to "__proto__" would be lost.
+    if (key === '__proto__') Object.defineProperty(copy, key, { value: sorted(value[key]), enumerable: true });
+    else copy[key] = sorted(value[key]);
+  }
+  return copy;
 }
 
 /** Lower-case hexadecimal; the parts can't run into each other. */

@@ -13,7 +13,7 @@ import { loadStoredProject } from '../projects/vrProjectFile.ts';
 import { assetIdsOf, contentHash } from './vrSourceContent.ts';
 import type { SourceTarget, VrSourceFamilyRules } from './vrSourceFamilies.ts';
 import { createVrSourceOpening, readLocalCopy } from './vrSourceOpening.ts';
-import { createVrSourceSaving, type SaveOptions } from './vrSourceSaving.ts';
+import { createVrSourceSaving, type SaveOptions, writeBinding } from './vrSourceSaving.ts';
 import {
   createSession,
   endWriting,
@@ -276,6 +276,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         await createIfMissing(target, local);
         const session = begin(target, local);
         try {
+          // It names the lease, which the program would not get back after a crash.
+          await writeBinding(family, session);
           await acquireLease(session);
           requireWritable(session, client.family);
           await adoptSource(session, local, { keepLocal: true });

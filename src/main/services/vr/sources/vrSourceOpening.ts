@@ -1,4 +1,5 @@
 /** Opens the cloud copy of a tour: takes the edit lease, and brings the copy on this computer and the one in the cloud together. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
@@ -51,8 +52,11 @@ export function createVrSourceOpening(family: VrSourceFamilyRules, requireCurren
         Object.entries(binding?.assetIds ?? {}).map(([localAsset, remote]) => [remote, localAsset]),
       );
       const localAssetOf = (remote: string) => known.get(remote) ?? family.localAssetId(target, remote);
+      // Each of these steps takes its time with a large tour, and windows wait meanwhile.
+      await nextTurn();
       const project = normalizeVrProject({ ...recordOf(mapAssets(source.project, localAssetOf)), id: localId });
       if (!project?.id) throw refusal('receipt_invalid');
+      await nextTurn();
       const takesSource = !local || options.discardLocalChanges;
       const state = takesSource ? 'outdated' : compareWithSource(local, binding, { project, revision });
       if (state === 'conflict' || (state === 'outdated' && options.keepLocal)) throw refusal('local_conflict');

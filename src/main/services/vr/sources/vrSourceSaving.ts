@@ -1,4 +1,5 @@
 /** Brings the edits that were saved on this computer into the cloud copy, with the files that they need. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
 import { loadStoredProject, writeProjectFile } from '../projects/vrProjectFile.ts';
@@ -34,7 +35,7 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       if (!session.pending) {
         session.pending = await prepareSave(session, options);
         // First, or after a crash the save that arrived would look like somebody else's.
-        await writeBinding(session);
+        await writeBinding(family, session);
       }
       const { project, contentHash: savedContentHash } = session.pending;
       const { target, sessionId, revision: expectedRevision } = session;
@@ -45,7 +46,7 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       }
       if (receipt.expiresAt) extendLease(session, receipt.expiresAt);
       Object.assign(session, { revision: receipt.revision, savedContentHash, pending: null, error: null });
-      await writeBinding(session);
+      await writeBinding(family, session);
     } catch (error) {
       noteFailure(session, error);
       throw error;
@@ -75,18 +76,20 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       await (right ? upload(right) : family.withUploadRight(upload));
       requireCurrent(session);
     }
+    // Large tours take their time, and windows wait meanwhile.
+    await nextTurn();
     const project = mapAssets({ ...content, id: target.projectId }, (id) => originals.get(id)?.remoteId ?? id);
     return { project, contentHash: contentHash(local) };
   }
 
-  /** The binding alone: edits that were saved here meanwhile stay, and are sent next. */
-  async function writeBinding(session: VrSourceSession): Promise<void> {
-    await enqueueVrProjectMutation(async () => {
-      const latest = await loadStoredProject(session.localId);
-      await writeProjectFile(family.bind(latest, session.target, bindingFor(session)));
-      session.dirty = contentHash(latest) !== session.savedContentHash;
-    });
-  }
-
   return save;
+}
+
+/** The binding alone: edits that were saved here meanwhile stay, and are sent next. */
+export async function writeBinding(family: VrSourceFamilyRules, session: VrSourceSession): Promise<void> {
+  await enqueueVrProjectMutation(async () => {
+    const latest = await loadStoredProject(session.localId);
+    await writeProjectFile(family.bind(latest, session.target, bindingFor(session)));
+    session.dirty = contentHash(latest) !== session.savedContentHash;
+  });
 }
