@@ -30,8 +30,6 @@ export interface PresetReadsOptions {
   now?: () => number;
 }
 
-export type PresetReads = ReturnType<typeof createPresetReads>;
-
 interface CachedRead {
   expiresAt: number;
   result: Promise<unknown>;

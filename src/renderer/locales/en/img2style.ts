@@ -4,13 +4,6 @@ import type korean from '../ko/img2style.ts';
 const img2style: English<typeof korean> = {
   selectPicture: 'Select an image on the board',
   domains: { interior: 'Interior', architecture: 'Architecture' },
-  categories: {
-    Mood: 'Mood',
-    Material: 'Material',
-    Drawing: 'Drawing',
-    Camera: 'Camera',
-    Presentation: 'Presentation',
-  },
   wishes: 'Additional details (optional)',
   run: 'Apply',
 };

@@ -35,9 +35,6 @@ const textToImage: English<typeof korean> = {
   historyFailed: 'Couldn’t load your images.',
   historyEmpty: 'No images yet',
   historyEmptyDetail: 'Images you create with AI will appear here.',
-  board: 'Add results to',
-  noBoard: 'Choose a board',
-  showOnBoard: 'Show on board',
   canvasEmpty: 'Describe a scene, then click Create',
   canvasEmptyDetail: 'The result is also added to the selected board.',
 };

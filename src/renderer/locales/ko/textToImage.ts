@@ -32,9 +32,6 @@ const textToImage = {
   historyFailed: '만든 이미지를 불러오지 못했어요.',
   historyEmpty: '아직 만든 이미지가 없어요',
   historyEmptyDetail: 'AI로 만든 이미지가 여기에 모여요.',
-  board: '결과를 추가할 보드',
-  noBoard: '보드 선택',
-  showOnBoard: '보드에서 보기',
   canvasEmpty: '장면을 설명하고 ‘만들기’를 눌러 주세요',
   canvasEmptyDetail: '결과는 선택한 보드에도 추가돼요.',
 };
