@@ -7,6 +7,7 @@ import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
+import { createDrafts } from '../../platform/drafts/drafts.ts';
 import { createBoardDocumentUploads } from './boardDocumentUploads.ts';
 import { createWaitingDocuments } from './waitingDocuments.ts';
 
@@ -20,10 +21,12 @@ beforeEach(() => {
 /** A server that keeps documents by their operation, and the windows that open the board one after the other. */
 function createComputer() {
   const stored = new Map<string, string>();
-  const storage = {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, value),
-  };
+  const drafts = createDrafts('documents', {
+    read: async (key) => stored.get(key.join()),
+    write: async (key, content) => void stored.set(key.join(), content),
+    remove: async (key) => void stored.delete(key.join()),
+    removeAllOf: async () => stored.clear(),
+  });
   const operations: string[] = [];
   const outcomes: string[] = [];
   const answers: (Error | Promise<void>)[] = [];
@@ -41,19 +44,19 @@ function createComputer() {
     operations,
     outcomes,
     answers,
-    open(nodes: object[] = []) {
+    async open(nodes: object[] = []) {
       const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
       const { documents, ...uploads } = createBoardDocumentUploads({
-        place: { userId: 'u', canvasId: 'c' },
+        place: { canvasId: 'c' },
         board,
         invoke,
         saveLocally: async () => true,
         saveImage: () => Promise.reject(new Error('no pages')),
         readFile: () => Promise.reject(new Error('no pages')),
         pathOf: ({ name }) => (name === FILE.name ? '/plans/Plan.dwg' : ''),
-        waiting: createWaitingDocuments('u', storage),
+        waiting: createWaitingDocuments('c', drafts),
       });
-      uploads.followUp();
+      await uploads.followUp();
       const shown = () => board.store.getState().content.nodes;
       return { ...uploads, documents, shown, states: () => documents.arriving.getState().map(({ state }) => state) };
     },
@@ -64,15 +67,17 @@ it('goes on in the next window with what an earlier one began, and puts it on th
   const computer = createComputer();
   const answer = Promise.withResolvers<void>();
   computer.answers.push(answer.promise);
-  const first = computer.open();
+  const first = await computer.open();
   expect(first.documents.bring([FILE, new File([''], 'pasted.pdf')], { x: 0, y: 0 })).toBe(1);
+  // The list reaches the disk a moment later.
+  await new Promise(setImmediate);
   first.close();
   answer.resolve();
 
-  const second = computer.open();
+  const second = await computer.open();
   await vi.waitFor(() => expect(second.shown()).toHaveLength(1));
   expect([first.shown(), second.states(), new Set(computer.operations).size]).toEqual([[], [], 1]);
-  await vi.waitFor(() => expect(computer.open([...second.shown()]).states()).toEqual([]));
+  await vi.waitFor(async () => expect((await computer.open([...second.shown()])).states()).toEqual([]));
 });
 
 it.each([
@@ -81,7 +86,7 @@ it.each([
 ])('%s, and tries again when asked', async (_case, code, state) => {
   const computer = createComputer();
   computer.answers.push(new Error(code));
-  const { documents, states, shown, close } = computer.open();
+  const { documents, states, shown, close } = await computer.open();
   documents.bring([FILE], { x: 0, y: 0 });
   await vi.waitFor(() => expect(states()).toEqual([state]));
   documents.retry(documents.arriving.getState()[0]?.id ?? '');
@@ -93,12 +98,12 @@ it('takes back what somebody gave up while it was on its way', async () => {
   const computer = createComputer();
   const answer = Promise.withResolvers<void>();
   computer.answers.push(answer.promise);
-  const { documents, shown } = computer.open();
+  const { documents, shown } = await computer.open();
   documents.bring([FILE], { x: 0, y: 0 });
   documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
   answer.resolve();
   await vi.waitFor(() => expect(computer.outcomes).toEqual(['aborted']));
-  expect([shown(), computer.open().states()]).toEqual([[], []]);
+  expect([shown(), (await computer.open()).states()]).toEqual([[], []]);
 });
 
 it('does not try again what somebody gave up before it failed', async () => {
@@ -106,7 +111,7 @@ it('does not try again what somebody gave up before it failed', async () => {
   onTestFinished(() => void vi.useRealTimers());
   const computer = createComputer();
   computer.answers.push(new Error('offline'));
-  const { documents } = computer.open();
+  const { documents } = await computer.open();
   documents.bring([FILE], { x: 0, y: 0 });
   documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
   await vi.advanceTimersByTimeAsync(60_000);

@@ -17,7 +17,7 @@ import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts'
 import { createWaitingDocuments, type WaitingDocument, type WaitingDocuments } from './waitingDocuments.ts';
 
 export interface BoardDocumentUploadsOptions {
-  place: { userId: string; canvasId: string };
+  place: { canvasId: string };
   board: OpenBoard;
   saveLocally: () => Promise<unknown>;
   saveImage: BoardAssets['saveImage'];
@@ -37,7 +37,7 @@ const FINAL_REFUSALS =
 
 export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions) {
   const { place, board, saveLocally, saveImage, readFile, invoke = invokeMain, pathOf = pathForFile } = options;
-  const { waiting = createWaitingDocuments(place.userId) } = options;
+  const { waiting = createWaitingDocuments(place.canvasId) } = options;
   const arriving = createStore<readonly ArrivingDocument[]>(() => []);
   const timers = new Map<string, { patience: number; timer?: ReturnType<typeof setTimeout> }>();
   const underway = new Map<string, WaitingDocument>();
@@ -169,8 +169,6 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       for (const [index, file] of sendable.entries()) {
         const nodeId = `document_${crypto.randomUUID()}`;
         const document: WaitingDocument = {
-          userId: place.userId,
-          canvasId: place.canvasId,
           nodeId,
           operationKey: `board_${crypto.randomUUID()}`,
           filePath: placeOf(file),
@@ -198,9 +196,11 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
   return {
     documents,
     /** What earlier windows left. A node that stands on the board already has arrived. */
-    followUp(): void {
+    async followUp(): Promise<void> {
+      const documents = await waiting.all();
+      if (isClosed) return;
       const there = new Set(board.store.getState().content.nodes.map(({ id }) => id));
-      for (const document of waiting.of(place.canvasId)) {
+      for (const document of documents) {
         if (there.has(document.nodeId)) waiting.forget(document.nodeId);
         else begin(document);
       }

@@ -1,25 +1,20 @@
 /**
- * Remembers which files were dropped on boards and did not get there yet, so that the next window goes on with them. The
- * files themselves stay where the user has them.
+ * Remembers which files were dropped on a board and are not there yet, so that the next window continues with them, also
+ * after a crash. The files themselves stay where the user has them.
  */
 import { z } from 'zod';
 import { listOf } from '../../../shared/records/looseValues.ts';
-import { type Memory, recall, remember } from '../../bridge/remembered.ts';
+import { createDrafts } from '../../platform/drafts/drafts.ts';
 
 export type WaitingDocument = z.output<typeof waitingDocument>;
 
 export interface WaitingDocuments {
-  of(canvasId: string): WaitingDocument[];
+  all(): Promise<readonly WaitingDocument[]>;
   note(document: WaitingDocument): void;
   forget(nodeId: string): void;
 }
 
-const KEY = 'tarvexbrd.waiting-documents';
-const MOST = 256;
-
 const waitingDocument = z.strictObject({
-  userId: z.string(),
-  canvasId: z.string(),
   nodeId: z.string(),
   /** Names the upload on the server: the same again goes on with it. */
   operationKey: z.string(),
@@ -30,12 +25,25 @@ const waitingDocument = z.strictObject({
   y: z.number(),
 });
 
-export function createWaitingDocuments(userId: string, memory?: Memory): WaitingDocuments {
-  const read = () => listOf(recall(KEY, memory)).flatMap((entry) => waitingDocument.safeParse(entry).data ?? []);
-  const write = (documents: readonly WaitingDocument[]) => remember(KEY, documents.slice(-MOST), memory);
+export function createWaitingDocuments(canvasId: string, drafts = createDrafts('waiting-documents')): WaitingDocuments {
+  const draft = drafts.of(canvasId);
+  /** Changes follow each other, so that none is based on an outdated list. */
+  let documents: Promise<readonly WaitingDocument[]> = draft
+    .read()
+    .then((stored) => listOf(stored).flatMap((entry) => waitingDocument.safeParse(entry).data ?? []));
+
+  function change(edit: (list: readonly WaitingDocument[]) => readonly WaitingDocument[]): void {
+    documents = documents.then(async (list) => {
+      const next = edit(list);
+      if (next.length > 0) await draft.write(next);
+      else if (list.length > 0) await draft.remove();
+      return next;
+    });
+  }
+
   return {
-    of: (canvasId) => read().filter((document) => document.userId === userId && document.canvasId === canvasId),
-    note: (document) => write([...read().filter(({ nodeId }) => nodeId !== document.nodeId), document]),
-    forget: (nodeId) => write(read().filter((document) => document.nodeId !== nodeId)),
+    all: () => documents,
+    note: (document) => change((list) => [...list, document]),
+    forget: (nodeId) => change((list) => list.filter((document) => document.nodeId !== nodeId)),
   };
 }

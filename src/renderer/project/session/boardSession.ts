@@ -191,7 +191,7 @@ export function createWorkSession(
   const { saveImage } = pictures.assets;
   const { readFile } = stored;
   const arrivals = createBoardDocumentUploads({ place, board, saveLocally, saveImage, readFile });
-  arrivals.followUp();
+  void arrivals.followUp();
   let isHeld = false;
   const work: HeldWork = {
     /** Pictures that were just dropped are still placed before the board freezes. */
