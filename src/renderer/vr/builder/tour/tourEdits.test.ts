@@ -10,6 +10,7 @@ import {
   addScene,
   mergeVrLeadFormConfig,
   mergeVrViewerDesign,
+  moveOptionSet,
   moveScene,
   placeSceneOnFloorplan,
   removeScene,
@@ -47,6 +48,14 @@ it('leaves no trace of a removed scene', () => {
 it('puts a dragged scene where the other one is, in both directions', () => {
   expect(moveScene('a', 'c')(tour()).sceneOrder).toEqual(['b', 'c', 'a']);
   expect(moveScene('c', 'a')(tour()).sceneOrder).toEqual(['c', 'a', 'b']);
+});
+
+it('orders option sets below the base set, which scenes fall back on', () => {
+  const globalOptionSets = ['base', 'oak', 'evening'].map((id) => ({ id, name: id, role: 'group' as const }));
+  const orderAfter = (id: string, places: number) =>
+    moveOptionSet(id, places)({ ...tour(), globalOptionSets }).globalOptionSets.map((set) => set.id);
+  expect(orderAfter('evening', -1)).toEqual(['base', 'evening', 'oak']);
+  for (const id of ['oak', 'base']) expect(orderAfter(id, -1)).toEqual(['base', 'oak', 'evening']);
 });
 
 it('keeps the last type of a tour', () => {
