@@ -1,0 +1,84 @@
+/** Files of other programs on a board: each save is a version that a second computer gets, and no saved text is ever lost. */
+import { copyFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { writeDocx } from '../server/shared/officeFormats/docxWrite.ts';
+import { writeHwpx } from '../server/shared/officeFormats/hwpxWrite.ts';
+import { type Program, signUp } from './support/program.ts';
+import { button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
+
+const PATIENCE = { timeout: 120_000 };
+const ACCOUNT = { email: 'files@example.com', password: 'correct horse 1' };
+
+const hangul = (text: string) =>
+  writeHwpx({ title: text, blocks: [{ type: 'paragraph', content: [{ type: 'text', text }] }] });
+
+const cardOf = (page: Page, title: string): Locator => page.locator('.react-flow__node').filter({ hasText: title });
+
+/** Where the program of the system would save. */
+async function openCard(program: Program, card: Locator): Promise<string> {
+  const before = (await program.opened()).length;
+  await card.dblclick({ force: true });
+  await card.getByText('편집 중').waitFor(PATIENCE);
+  const [opened] = (await program.opened()).slice(before);
+  return opened?.target ?? '';
+}
+
+test('edits a dropped file in its own program', async () => {
+  const cloud = await openCloud();
+  const folder = await makeSharedFolder();
+  const [contract, plan, newText, lastText] = ['계약서.docx', '일정.hwpx', 'new.hwpx', 'last.hwpx'].map((name) =>
+    join(folder, name),
+  ) as [string, string, string, string];
+  await writeFile(contract, writeDocx({ title: 'x', blocks: [] }));
+  await writeFile(plan, hangul('첫 버전'));
+  await writeFile(newText, hangul('둘째 버전'));
+  await writeFile(lastText, hangul('연결이 끊긴 뒤'));
+  const damaged = join(folder, '깨진 문서.docx');
+  await writeFile(damaged, 'PK\x03\x04 and nothing else');
+
+  const [program, page] = await openProgram({ cloud });
+  await signUp(program, ACCOUNT);
+  await button(page, '건너뛰기').click(PATIENCE);
+  await button(page, '새 프로젝트').first().click(PATIENCE);
+  await page.locator('[data-board-canvas]').waitFor(PATIENCE);
+  await dropFiles(page, [contract, plan, damaged], { x: 400, y: 450 });
+  await cardOf(page, '계약서').getByText('Word · 버전 1').waitFor(PATIENCE);
+  await page.getByText('파일이 손상되어 읽을 수 없어요.').waitFor(PATIENCE);
+  await page.getByText('저장됨').waitFor(PATIENCE);
+
+  const [second, elsewhere] = await openProgram({ cloud });
+  await second.invoke('auth:signin', ACCOUNT);
+  await elsewhere.evaluate(
+    (hash) => {
+      location.hash = hash;
+    },
+    await page.evaluate(() => location.hash),
+  );
+  await cardOf(elsewhere, '일정').getByText('버전 1').waitFor(PATIENCE);
+
+  const copy = await openCard(program, cardOf(page, '일정'));
+  await copyFile(newText, copy);
+  await cardOf(elsewhere, '일정').getByText('버전 2').waitFor(PATIENCE);
+
+  // From here on nothing reaches the server.
+  await cloud.fault({ path: '/api/office-files', effect: 'refuse' });
+  await cloud.fault({ path: '/rest/v1/rpc/rpc_office', effect: 'refuse' });
+  await copyFile(lastText, copy);
+  await page.getByText(/이 컴퓨터에만 저장돼요|업로드 대기 중/).waitFor(PATIENCE);
+  await button(page, '편집 마치기').first().click(PATIENCE);
+  await page.getByText(copy).waitFor(PATIENCE);
+  await cloud.clearFaults();
+
+  const again = await openCard(program, cardOf(page, '일정'));
+  expect(again).not.toBe(copy);
+  await page.getByText('업로드하지 못한 이전 편집본이 있어요').waitFor(PATIENCE);
+  await copyFile(lastText, again);
+  program.dialogs.answer('message', 0);
+  expect(await program.quit()).toBe(0);
+  await vi.waitFor(async () => {
+    const versions = await cloud.sql("select version from api.office_files where kind = 'hwpx'");
+    expect(versions).toEqual([{ version: 3 }]);
+  }, PATIENCE);
+}, 600_000);
