@@ -1,0 +1,113 @@
+import { EventEmitter } from 'node:events';
+import { mkdir, mkdtemp, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { officeChildEnv, officeKindForFile, officeKindFromArgv, officeUserDataDir } from './officeProcess.ts';
+import { openFileInOffice } from './openFileInOffice.ts';
+import { judgeProfile, removeProfileAfterExit, sweepLogLines, sweepOfficeProfiles } from './profileCleanup.ts';
+
+let folder: string;
+let base: string;
+const app = { packaged: true, resourcesPath: '/nowhere', folder: () => folder };
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'office-'));
+  base = join(folder, 'Tarvexbrd Office');
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+test.for([
+  [['--tarvexbrd-office=hwp'], 'hwp'],
+  [['--tarvexbrd-office=HWP'], 'invalid'],
+  [['--tarvexbrd-office=toString'], 'invalid'],
+  [['--tarvexbrd-office=', '--tarvexbrd-office=hwp'], 'invalid'],
+  [['a.docx'], null],
+] as const)('%s starts the editor %s', ([argv, kind]) => {
+  expect(officeKindFromArgv(argv)).toBe(kind);
+});
+
+test('an editor gets its own profile, and nothing secret of this process', () => {
+  expect([officeKindForFile('/a/b.HWPX'), officeKindForFile('a.csv'), officeKindForFile('a.ods')]).toEqual([
+    'hwp',
+    'sheets',
+    null,
+  ]);
+  expect(officeUserDataDir(app, 'docs', '/Work/A.docx')).toBe(officeUserDataDir(app, 'docs', '/work/a.DOCX'));
+  expect(officeChildEnv({ LANG: 'ko', SUPABASE_ANON_KEY: 'secret', OFFICE_DESKTOP_ENABLED: '1' })).toEqual({
+    LANG: 'ko',
+    OFFICE_DESKTOP_ENABLED: '1',
+  });
+});
+
+test('prefers the editor that comes with the program, then LibreOffice, then the program of the system', async () => {
+  const root = join(folder, 'editors');
+  await mkdir(join(root, 'apps/docs/out/main'), { recursive: true });
+  await writeFile(join(root, 'apps/docs/out/main/index.mjs'), '');
+  const files = { word: join(folder, 'a.docx'), hangul: join(folder, 'a.hwpx') };
+  for (const file of Object.values(files)) await writeFile(file, 'x');
+  const started: string[][] = [];
+  const child = () => Object.assign(new EventEmitter(), { unref() {} });
+  const open = (filePath: string, failure = '') =>
+    openFileInOffice({
+      app,
+      shell: { openPath: async () => failure },
+      filePath,
+      root,
+      findLibreOffice: async () => null,
+      spawn: ((_program: string, args: string[]) => {
+        started.push(args);
+        return child();
+      }) as never,
+    });
+  expect(await open(files.word)).toMatchObject({ ok: true, kind: 'docs', editing: 'editor' });
+  expect(started[0]?.slice(-2)).toEqual(['--tarvexbrd-office=docs', files.word]);
+  expect(await open(files.hangul)).toMatchObject({ ok: true, kind: 'hwp', editing: 'button' });
+  expect(await open(files.hangul, 'no program')).toEqual({ ok: false, error: 'office_not_built' });
+  expect(await open(join(folder, 'gone.docx'))).toEqual({ ok: false, error: 'office_file_missing' });
+});
+
+const nameOf = (digit: string) => `docs-${digit.repeat(16)}`;
+const day = 24 * 60 * 60_000;
+
+test('removes old profiles, and keeps what may hold the work of a user', async () => {
+  const old = new Date(Date.now() - 2 * day);
+  const make = async (digit: string, entry: string, isFile = false) => {
+    const profile = join(base, nameOf(digit));
+    await mkdir(join(profile, isFile ? entry : `${entry}/deep`), { recursive: true });
+    if (isFile) await writeFile(join(profile, entry, 'draft.odt'), 'text');
+    await utimes(join(profile, entry), old, old);
+    await utimes(profile, old, old);
+  };
+  await make('0', 'cache');
+  await make('1', 'recovery-autosave', true);
+  await make('2', 'recovery-autosave');
+  await make('3', 'Tarvexbrd Office', true);
+  await make('4', '.lock');
+  await make('5', 'cache');
+  await mkdir(join(base, nameOf('6')));
+  await symlink(folder, join(base, nameOf('7')));
+  await mkdir(join(base, 'docs-TOO-SHORT'));
+  const results = await sweepOfficeProfiles({ app, liveDirs: new Set([join(base, nameOf('5'))]) });
+  const reasons = results.map((result) => (result.remove ? 'removed' : result.reason));
+  expect(reasons).toEqual(['removed', 'recovery', 'removed', 'documents', 'locked', 'open', 'recent', 'not_a_folder']);
+  expect(sweepLogLines(results)[0]).toBe(
+    'sweep folders=8 removed=2 recovery=1 documents=1 locked=1 open=1 recent=1 not_a_folder=1',
+  );
+  expect(await judgeProfile({ app, name: nameOf('6'), profileBase: folder })).toMatchObject({ reason: 'base' });
+});
+
+test('waits for the lock of an editor that has just closed', async () => {
+  const profileDir = join(base, nameOf('8'));
+  await mkdir(profileDir, { recursive: true });
+  await writeFile(join(profileDir, 'SingletonLock'), '');
+  const waited: number[] = [];
+  const pause = async (ms: number) => {
+    waited.push(ms);
+    if (ms === 1_500) await rm(join(profileDir, 'SingletonLock'));
+  };
+  expect(await removeProfileAfterExit({ app, profileDir, liveDirs: new Set(), pause })).toMatchObject({
+    removed: true,
+  });
+  expect(waited).toEqual([500, 1_500]);
+});
