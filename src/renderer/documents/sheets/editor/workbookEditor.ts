@@ -35,6 +35,11 @@ const MUTATION = 2;
 /** State of the editor itself, which would make every opened workbook look changed. */
 const OWN_STATE = 'SHEET_AuthzIoMockService_PLUGIN';
 
+/** Who may edit a sheet is a right on its project, so parts of it cannot be protected from single people. */
+const HIDDEN_ENTRIES = Object.fromEntries(
+  ['sheet.contextMenu.permission', 'sheet.command.add-range-protection-from-toolbar'].map((id) => [id, { hidden: true }]),
+);
+
 const LOCALES = {
   ko: {
     type: LocaleType.KO_KR,
@@ -66,7 +71,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     theme: EDITOR_THEME,
     darkMode: isDark,
     presets: [
-      UniverSheetsCorePreset({ container, ribbonType: 'simple' }),
+      UniverSheetsCorePreset({ container, ribbonType: 'simple', menu: HIDDEN_ENTRIES }),
       UniverSheetsConditionalFormattingPreset(),
       UniverSheetsFindReplacePreset(),
     ],
