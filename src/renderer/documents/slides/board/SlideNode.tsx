@@ -1,11 +1,12 @@
 import { Presentation } from 'lucide-react';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawCovering, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import { useSlidePreview } from '../list/slidePreviews.ts';
 import styles from './SlideNode.module.css';
 import { openSlideCard, slideCardOf, slideProjectsOf, slidesOfCard } from './slideCards.ts';
 import { refreshSlideRows, slideRows } from './slideRows.ts';
@@ -18,14 +19,16 @@ function SlideNode({ node }: NodeViewProps) {
   const row = useStore(slideRows, (state) => slidesOfCard(node, boardId, state));
   const projects = slideProjectsOf(node, boardId).join();
   useEffect(() => projects.split(',').forEach(refreshSlideRows), [projects]);
+  const place = useRef<HTMLDivElement>(null);
+  const preview = useSlidePreview(row, row?.boardId ?? boardId, place);
   const title = row?.title || slideCardOf(node).title || t('markup:untitled');
   const pages = row && t('markup:documents.pages', { count: row.pageCount });
   const detail = row === undefined ? t('gone') : row?.serverOnly ? t('notHere') : pages;
   return (
     <div className={styles.card} data-gone={row === undefined || undefined}>
-      <div className={styles.preview}>
-        {row?.thumbnailUrl ? (
-          <img src={row.thumbnailUrl} alt="" draggable={false} />
+      <div ref={place} className={styles.preview}>
+        {preview ? (
+          <img src={preview} alt="" draggable={false} />
         ) : (
           <Presentation size={28} strokeWidth={1.4} aria-hidden />
         )}

@@ -7,11 +7,10 @@ import type { Omission } from '../../presentation/editable/omissions.ts';
 import type { ImportedObject } from '../../presentation/editable/overlayObjects.ts';
 import { placePicture } from '../../presentation/editable/pictureObjects.ts';
 import type { ImportedPresentation } from '../../presentation/importPresentation.ts';
-import { createPageObjects, drawPicture } from '../canvas/pageObjects.ts';
+import { drawDocumentPreview } from '../canvas/documentPreview.ts';
 import { createFilledSlides, type GrowingSlides } from '../import/filledSlides.ts';
 import { discardPdfImport, newImportBatchId } from '../import/runImport.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
-import { createDocumentMedia } from '../session/media.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckRun } from './readDeck.ts';
 import { toStoredPicture } from './storedPicture.ts';
@@ -174,16 +173,11 @@ async function storedForm(object: ImportedObject, readPicture: ReadPicture): Pro
 }
 
 async function drawPreview(slides: GrowingSlides, boardId: string): Promise<{ previewDataUrl: string } | undefined> {
-  const document = slides.document();
-  const media = createDocumentMedia({ documentSpace: drawingSpaceOf(boardId), id: document.id });
   try {
-    const objects = await createPageObjects(document, media.address);
-    return { previewDataUrl: drawPicture(objects, document.pageSetup, PREVIEW_WIDTH) };
+    return { previewDataUrl: await drawDocumentPreview(slides.document(), drawingSpaceOf(boardId), PREVIEW_WIDTH) };
   } catch (error) {
     // The workspace draws one when the slides are opened.
     console.warn('[slides] no preview could be drawn:', error);
     return undefined;
-  } finally {
-    await media.dispose();
   }
 }

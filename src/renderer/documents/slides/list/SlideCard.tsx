@@ -1,8 +1,9 @@
 import { Presentation } from 'lucide-react';
-import type { HTMLAttributes, ReactNode } from 'react';
+import { type HTMLAttributes, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { timeAgo } from '../../../ui/timeAgo.ts';
+import { useSlidePreview } from './slidePreviews.ts';
 import styles from './slides.module.css';
 
 export interface SlideCardProps extends HTMLAttributes<HTMLLIElement> {
@@ -18,10 +19,12 @@ export function SlideCard({ row, onOpen, nameField, children, ...item }: SlideCa
   const { t, i18n } = useTranslation('markup');
   const edited = row.updatedAt && timeAgo(Date.parse(row.updatedAt), i18n.language);
   const detail = [t('documents.pages', { count: row.pageCount }), edited].filter(Boolean).join(' · ');
+  const place = useRef<HTMLSpanElement>(null);
+  const preview = useSlidePreview(row, row.boardId ?? '', place);
   const picture = (
-    <span className={styles.picture}>
-      {row.thumbnailUrl ? (
-        <img src={row.thumbnailUrl} alt="" draggable={false} loading="lazy" />
+    <span ref={place} className={styles.picture}>
+      {preview ? (
+        <img src={preview} alt="" draggable={false} loading="lazy" />
       ) : (
         <Presentation size={22} strokeWidth={1.4} aria-hidden />
       )}

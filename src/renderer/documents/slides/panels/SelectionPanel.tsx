@@ -1,7 +1,9 @@
+import { FabricImage } from 'fabric';
 import {
   ArrowDownToLine,
   ArrowUpToLine,
   Copy,
+  Crop,
   Group,
   Lock,
   LockOpen,
@@ -10,11 +12,13 @@ import {
   Trash2,
   Ungroup,
 } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, SegmentedControl, TextArea, TextField } from '../../../ui/index.ts';
 import { changeLook, type SelectionRecord, updateReview } from '../editor/selectionRecord.ts';
 import { redrawnMeasure } from '../objects/measures.ts';
 import { useWorkspace } from '../workspaceContext.ts';
+import { CropDialog } from './CropDialog.tsx';
 import { Field, LookFields } from './LookFields.tsx';
 import styles from './PropertyPanel.module.css';
 import { TableFields } from './TableFields.tsx';
@@ -49,9 +53,14 @@ export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
   );
 }
 
-function ObjectActions({ selection: { locked, count, canUngroup } }: { selection: SelectionRecord }) {
-  const { t } = useTranslation('markup');
-  const { commands } = useWorkspace();
+function ObjectActions({ selection: { kind, locked, count, canUngroup } }: { selection: SelectionRecord }) {
+  const { t } = useTranslation(['markup', 'canvas']);
+  const { commands, surface } = useWorkspace();
+  const [cropped, setCropped] = useState<FabricImage | null>(null);
+  const crop = () => {
+    const [object] = surface.selected();
+    if (object instanceof FabricImage) setCropped(object);
+  };
   return (
     <div className={styles.actions}>
       <IconButton
@@ -83,6 +92,10 @@ function ObjectActions({ selection: { locked, count, canUngroup } }: { selection
         onClick={() => commands.order('backward')}
       />
       <IconButton icon={ArrowDownToLine} size="sm" label={t('object.back')} onClick={() => commands.order('back')} />
+      {kind === 'picture' && !locked && (
+        <IconButton icon={Crop} size="sm" label={t('canvas:picture.crop')} onClick={crop} />
+      )}
+      {cropped && <CropDialog image={cropped} onClose={() => setCropped(null)} />}
       {count > 1 && !locked && (
         <IconButton icon={Group} size="sm" label={t('object.group_action')} shortcut="Mod+G" onClick={commands.group} />
       )}

@@ -1,0 +1,18 @@
+import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
+import { createDocumentMedia } from '../session/media.ts';
+import { createPageObjects, drawPicture } from './pageObjects.ts';
+
+/** Draws the page that the document was loaded with. */
+export async function drawDocumentPreview(
+  document: PublicDrawingDocument,
+  documentSpace: DrawingSpace,
+  width: number,
+): Promise<string> {
+  const media = createDocumentMedia({ documentSpace, id: document.id });
+  try {
+    await window.document.fonts.load('16px Pretendard');
+    return drawPicture(await createPageObjects(document, media.address), document.pageSetup, width);
+  } finally {
+    await media.dispose();
+  }
+}

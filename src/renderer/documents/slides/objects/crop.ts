@@ -1,0 +1,32 @@
+import { type FabricImage, Point, util } from 'fabric';
+import type { Region } from '../../../board/stage/region.ts';
+
+/** The part of the file that the picture shows. */
+export function shownPart(image: FabricImage): Region {
+  const { width, height } = image.getOriginalSize();
+  return {
+    x: image.cropX / width,
+    y: image.cropY / height,
+    width: Math.min(1, image.width / width),
+    height: Math.min(1, image.height / height),
+  };
+}
+
+/** What stays visible keeps its place and size on the page. */
+export function cropImage(image: FabricImage, { x, y, width, height }: Region): void {
+  const file = image.getOriginalSize();
+  const next = {
+    cropX: x * file.width,
+    cropY: y * file.height,
+    width: width * file.width,
+    height: height * file.height,
+  };
+  const moved = new Point(
+    (next.cropX + next.width / 2 - image.cropX - image.width / 2) * image.scaleX * (image.flipX ? -1 : 1),
+    (next.cropY + next.height / 2 - image.cropY - image.height / 2) * image.scaleY * (image.flipY ? -1 : 1),
+  ).rotate(util.degreesToRadians(image.angle));
+  const center = image.getCenterPoint().add(moved);
+  image.set(next);
+  image.setPositionByOrigin(center, 'center', 'center');
+  image.setCoords();
+}

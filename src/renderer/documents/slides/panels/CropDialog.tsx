@@ -1,0 +1,45 @@
+import type { FabricImage } from 'fabric';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { RegionPicker } from '../../../board/stage/RegionPicker.tsx';
+import { Button, Dialog } from '../../../ui/index.ts';
+import { cropImage, shownPart } from '../objects/crop.ts';
+import { useWorkspace } from '../workspaceContext.ts';
+import styles from './PropertyPanel.module.css';
+
+/** Shows the whole file, so that a cropped picture can also be enlarged again. */
+export function CropDialog({ image, onClose }: { image: FabricImage; onClose: () => void }) {
+  const { t } = useTranslation(['canvas', 'common']);
+  const { surface } = useWorkspace();
+  const [region, setRegion] = useState(() => shownPart(image));
+  const crop = () => {
+    cropImage(image, region);
+    surface.commit();
+    onClose();
+  };
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={t('picture.crop')}
+      width={860}
+      actions={
+        <>
+          <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
+          <Button variant="primary" onClick={crop}>
+            {t('picture.crop')}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.crop}>
+        <RegionPicker
+          picture={image.getElement() as HTMLImageElement}
+          region={region}
+          label={t('picture.cropArea')}
+          onChange={setRegion}
+        />
+      </div>
+    </Dialog>
+  );
+}
