@@ -5,7 +5,7 @@ import type { VrProject } from '../../../../shared/vr/model.ts';
 import { type ZipStreamEntry, zipStream } from '../../storage/zipStream.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
 import { type FileIdentity, fileIdentityOf, sameFileIdentity } from '../assets/fileIdentity.ts';
-import { writeExportFile } from '../exports/exportFile.ts';
+import { readExportFile, writeExportFile } from '../exports/exportFile.ts';
 import type { ExportTask } from '../exports/exportTask.ts';
 import {
   collectExpectedAssetIntegrity,
@@ -93,7 +93,7 @@ async function captureExportAssetSource(asset: ExportedAsset): Promise<CapturedS
 async function* readVerified({ sourcePath, identity }: CapturedSource, expected: ExpectedIntegrity, task: ExportTask) {
   const hash = createHash('sha256');
   let size = 0;
-  for await (const bytes of await files.createReadStream(sourcePath)) {
+  for await (const bytes of readExportFile(sourcePath)) {
     task.advance(bytes.length);
     hash.update(bytes);
     size += bytes.length;

@@ -1,6 +1,12 @@
 /** Reads and writes the large files of exports and backups in pieces. */
+import type { FileHandle } from 'node:fs/promises';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { assertCurrentVrAccountFence, assertVrAccountFenceCurrent } from '../account/vrAccountScope.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
+
+const PIECE_BYTES = 2 * 1024 ** 2;
+/** The disk works while the next part is read and hashed, instead of taking everything at the end. */
+const FLUSH_BYTES = 64 * 1024 ** 2;
 
 /**
  * Writes and flushes a file that must not exist yet. The next piece is read and counted while the disk takes the one
@@ -13,20 +19,64 @@ export async function writeExportFile(
 ): Promise<{ size: number }> {
   const handle = await files.open(path, 'wx', 0o600);
   let size = 0;
+  let unflushed = 0;
   let writing: Promise<unknown> = Promise.resolve();
+  let flushing: Promise<unknown> | null = null;
   try {
     for await (const bytes of content) {
       size += bytes.length;
       if (size > maxBytes) throw codedError('vrproj_archive_size_limit_exceeded');
       await writing;
-      writing = handle.writeFile(bytes);
+      writing = writeWhole(handle, bytes);
       writing.catch(() => {}); // Thrown by the next `await`.
+      unflushed += bytes.length;
+      if (unflushed < FLUSH_BYTES || flushing) continue;
+      unflushed = 0;
+      // The last flush reports what is not on the disk.
+      flushing = handle.datasync().then(forget, forget);
     }
     await writing;
     await handle.sync();
   } finally {
-    await writing.catch(() => {}); // The first failure is the one to tell, and no write may outlive its file.
+    // The first failure is the one to tell, and no work may outlive its file.
+    await Promise.allSettled([writing, flushing]);
     await handle.close();
   }
+
+  function forget(): void {
+    flushing = null;
+  }
   return { size };
+}
+
+/**
+ * Reads a file for `writeExportFile`, one piece ahead. The memory of a piece is used again for the third one after it, when
+ * it has long been written: new memory for every piece would double the time of a backup.
+ */
+export async function* readExportFile(path: string, pieceBytes = PIECE_BYTES): AsyncGenerator<Uint8Array> {
+  const { fence } = assertCurrentVrAccountFence();
+  const handle = await files.open(path, 'r');
+  const memory = [0, 1, 2].map(() => Buffer.allocUnsafeSlow(pieceBytes));
+  const readInto = (buffer: Buffer = Buffer.alloc(0)) => {
+    const reading = handle.read(buffer, 0, buffer.length, null);
+    reading.catch(() => {}); // Thrown by the next `await`.
+    return reading;
+  };
+  let reading = readInto(memory[0]);
+  try {
+    for (let piece = 1; ; piece += 1) {
+      const { buffer, bytesRead } = await reading;
+      assertVrAccountFenceCurrent(fence);
+      if (bytesRead === 0) return;
+      reading = readInto(memory[piece % memory.length]);
+      yield buffer.subarray(0, bytesRead);
+    }
+  } finally {
+    await Promise.allSettled([reading]);
+    await handle.close();
+  }
+}
+
+async function writeWhole(handle: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let written = 0; written < bytes.length; ) written += (await handle.write(bytes, written)).bytesWritten;
 }

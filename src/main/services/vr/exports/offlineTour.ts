@@ -19,6 +19,7 @@ import {
   collectManifestAssetSources,
   type VrExportAssetSource,
 } from './exportAssetSources.ts';
+import { readExportFile } from './exportFile.ts';
 import type { ExportTask } from './exportTask.ts';
 
 export interface VrExportPackagePlan {
@@ -34,6 +35,8 @@ interface ViewerFile {
 }
 
 const STRONG = { level: 9 };
+/** Encoding is slower than hashing, so its pieces are smaller: the windows wait for each one. */
+const ENCODED_PIECE_BYTES = 384 * 1024;
 
 export async function prepareVrExportServerPackage(project: unknown, viewerDir: string): Promise<VrExportPackagePlan> {
   const stored = normalizeVrProject(project);
@@ -97,16 +100,21 @@ function assetEntry({ jsArchivePath, sourcePath, assetId, mimeType }: VrExportAs
     deflate: HUFFMAN_ONLY,
     async *read() {
       yield Buffer.from(`${before}data:${mimeType};base64,`);
-      let rest = Buffer.alloc(0);
-      for await (const piece of await files.createReadStream(sourcePath)) {
-        task.advance(piece.length);
-        const bytes = rest.length > 0 ? Buffer.concat([rest, piece]) : piece;
-        // Base64 writes three bytes at a time.
-        const whole = bytes.length - (bytes.length % 3);
-        yield Buffer.from(bytes.toString('base64', 0, whole), 'latin1');
-        rest = bytes.subarray(whole);
-      }
-      yield Buffer.from(rest.toString('base64') + after, 'latin1');
+      yield* base64Of(readExportFile(sourcePath, ENCODED_PIECE_BYTES), task);
+      yield Buffer.from(after);
     },
   };
+}
+
+async function* base64Of(pieces: AsyncIterable<Uint8Array>, task: ExportTask) {
+  let rest = new Uint8Array();
+  for await (const piece of pieces) {
+    task.advance(piece.length);
+    const bytes = Buffer.concat([rest, piece]);
+    // Only groups of three bytes can be written by themselves.
+    const whole = bytes.length - (bytes.length % 3);
+    yield Buffer.from(bytes.toString('base64', 0, whole), 'latin1');
+    rest = bytes.subarray(whole);
+  }
+  yield Buffer.from(Buffer.from(rest).toString('base64'));
 }

@@ -217,7 +217,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
                       { label: t('list.duplicate'), icon: Copy, run: () => void duplicate(menu.entry) },
                     ],
                   },
-                  { entries: exportActions(targetOf(menu.entry), menu.entry.title) },
+                  { heading: t('vrExports:export'), entries: exportActions(targetOf(menu.entry), menu.entry.title) },
                   {
                     entries: [
                       {
