@@ -1,5 +1,5 @@
 /**
- * Leaves a slide draft on a board of the local cloud, as an AI program does:
+ * Leaves a slide draft on a board of the local cloud, as an AI program does, or a sheet, a note or a document (`kind`):
  * `node scripts/leaveSlideDraft.ts draft.json --email me@example.com --password secret`. The draft waits on the project that
  * was changed last, or on the one of `--board <id>`. The program must be running.
  */
@@ -30,10 +30,14 @@ const { data, error } = await account.auth.signInWithPassword({ email, password 
 if (error) throw error;
 
 const newest = await account.from('boards').select('id').order('updated_at', { ascending: false }).limit(1);
-const answer = await fetch(`${PAID_AI_SERVER_BASE_URL}/api/markup/slide-drafts`, {
+const boardId = board ?? newest.data?.[0]?.id;
+const [route, body] = draft.kind
+  ? ['board-items/waiting', { ...draft, boardId }]
+  : ['markup/slide-drafts', { boardId, clientName, draft }];
+const answer = await fetch(`${PAID_AI_SERVER_BASE_URL}/api/${route}`, {
   method: 'POST',
   headers: { authorization: `Bearer ${data.session.access_token}`, 'content-type': 'application/json' },
-  body: JSON.stringify({ boardId: board ?? newest.data?.[0]?.id, clientName, draft }),
+  body: JSON.stringify(body),
 });
 console.log(answer.status, await answer.text());
 await account.auth.signOut({ scope: 'local' });

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { family as waitingItems } from '../waitingItems/index.ts';
 import { family } from './index.ts';
 import { keyOf } from './versions.ts';
 
@@ -11,7 +12,7 @@ let owner: TestUser;
 let stranger: TestUser;
 
 beforeAll(async () => {
-  server = await startTestCloud(family);
+  server = await startTestCloud(family, waitingItems);
   owner = await server.signUp('owner@example.com');
   stranger = await server.signUp('stranger@example.com');
   await server.cloud.database.asUser(owner.id, async ({ sql }) => {
@@ -132,4 +133,21 @@ test('the copy of a project takes the prepared files, and its cards name the new
   expect(await server.cloud.objects.read(server.cloud.buckets.assets, keyOf(copyId, file.sha256))).toEqual(
     Buffer.from('copied'),
   );
+});
+
+test('a document that an AI program has left waits for its card', async () => {
+  const document = { kind: 'document', boardId: BOARD, title: 'Offer', format: 'docx', text: 'First\nSecond' };
+  expect((await stranger.post('/api/board-items/waiting', document)).status).toBe(403);
+  const { id } = (await owner.post('/api/board-items/waiting', document)).body;
+  const waiting = () => call(owner, 'rpc_office_file_pending_placements_v2', BOARD, randomUUID());
+  expect(await waiting()).toMatchObject({ files: [{ id, title: 'Offer', kind: 'docx' }] });
+  expect(await call(owner, 'rpc_office_file_mark_placed', BOARD, [id], false)).toEqual({ success: true, placed: 1 });
+  expect(await waiting()).toMatchObject({ files: [] });
+});
+
+test('the files of a deleted account leave no bytes behind', async () => {
+  const { fileId } = await create('of the account');
+  const { sql } = server.cloud.database;
+  await sql('delete from auth.users where id = $1', [owner.id]);
+  expect(await sql('select from api.objects where starts_with(key, $1)', [`office-files/${fileId}/`])).toEqual([]);
 });

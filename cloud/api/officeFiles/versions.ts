@@ -1,4 +1,5 @@
 /** Versions of office files: who may save them, and where their bytes are. */
+import { createHash, randomBytes } from 'node:crypto';
 import type { OfficeFileRecord as FileRecord } from '../../../src/shared/channels/officeFiles.ts';
 import type { Cloud, CloudUser, Database, SignedPut } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
@@ -104,6 +105,25 @@ export async function readRecord({ sql }: Queries, fileId: string): Promise<File
     [fileId],
   );
   return found?.file;
+}
+
+/** For files that AI programs make for an account. They wait for a card on the board. */
+export async function leaveOfficeFile(
+  cloud: Cloud,
+  user: CloudUser,
+  { boardId, title, kind, bytes }: { boardId: string; title: string; kind: string; bytes: Uint8Array },
+): Promise<{ success: true; id: string }> {
+  await requireBoard(cloud, user, boardId);
+  const fileId = `office_${randomBytes(12).toString('hex')}`;
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  await cloud.objects.write(cloud.buckets.assets, keyOf(fileId, sha256), bytes, TYPES[kind] ?? '');
+  await cloud.database.transaction(async (database) => {
+    const file = [fileId, boardId, kind, title];
+    await database.sql('insert into api.office_files (id, board_id, kind, title) values ($1, $2, $3, $4)', file);
+    await saveVersion(database, user, { fileId, kind, sha256, sizeBytes: bytes.length }, 1);
+    await database.sql('insert into api.waiting_office_files (file_id, made_for) values ($1, $2)', [fileId, user.id]);
+  });
+  return { success: true, id: fileId };
 }
 
 /** Removes bytes that were uploaded for a file or a version that never came about. */

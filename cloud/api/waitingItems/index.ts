@@ -1,15 +1,21 @@
-/** Where AI programs leave sheets and notes for a board. The desktop program places a card for each of them. */
+/** Where AI programs leave sheets, notes, Word and Hangul documents for a board. The desktop program places a card for each of them. */
 import { z } from 'zod';
+import { writeDocx } from '../../../server/shared/officeFormats/docxWrite.ts';
+import { writeHwpx } from '../../../server/shared/officeFormats/hwpxWrite.ts';
 import { newWorkbook } from '../../../src/shared/office/newWorkbook.ts';
+import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import type { RouteFamily } from '../../contract.ts';
+import { leaveOfficeFile } from '../officeFiles/versions.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 
 const place = { boardId: z.string().min(1).max(128), title: z.string().trim().min(1).max(200) };
+const text = z.string().max(100_000);
 const cell = z.union([z.string().max(32_767), z.number(), z.boolean(), z.null()]);
 const body = z.discriminatedUnion('kind', [
   /** Texts that begin with "=" are formulas. */
   z.strictObject({ kind: z.literal('sheet'), ...place, rows: z.array(z.array(cell).max(200)).max(5000) }),
-  z.strictObject({ kind: z.literal('note'), ...place, text: z.string().max(100_000) }),
+  z.strictObject({ kind: z.literal('note'), ...place, text }),
+  z.strictObject({ kind: z.literal('document'), ...place, format: z.enum(['docx', 'hwpx']), text }),
 ]);
 
 export const family: RouteFamily = {
@@ -17,6 +23,11 @@ export const family: RouteFamily = {
   routes: {
     async 'POST /api/board-items/waiting'({ user, body: sent }, cloud) {
       const item = requireBody(body, sent, 'waiting_item_invalid');
+      if (item.kind === 'document') {
+        const document = { title: item.title, blocks: paragraphsOf(item.text) };
+        const bytes = item.format === 'docx' ? writeDocx(document) : writeHwpx(document);
+        return { body: await leaveOfficeFile(cloud, user, { ...item, kind: item.format, bytes }) };
+      }
       const content = item.kind === 'sheet' ? newWorkbook('Sheet1', item.rows) : paragraphsOf(item.text);
       const [left] = await cloud.database.sql<{ answer: { success: boolean; error?: string; id?: string } }>(
         `select internal.leave_${item.kind}($1, $2, $3, $4::json) as answer`,
@@ -31,7 +42,7 @@ export const family: RouteFamily = {
   },
 };
 
-function paragraphsOf(text: string): object[] {
+function paragraphsOf(text: string): PageBlock[] {
   return text
     .split('\n')
     .map((line) => ({ type: 'paragraph', content: line ? [{ type: 'text', text: line, styles: {} }] : [] }));
