@@ -87,9 +87,16 @@ test('the window loads a new page for the next account, once everything of the l
 });
 
 test('a window that has held no account takes in the first one without a new page', async () => {
-  const { session, push, reloadWindow } = setUp(signedOut, signedIn());
+  const { session, push, reloadWindow } = setUp(signedOut, signedIn(), signedIn());
   await session.refresh();
-  await push('auth:cleanup-local', { reason: 'user-changed', userId: 'user-a' });
+  const clearing = Promise.withResolvers<void>();
+  const release = onAccountCleanup(() => clearing.promise);
+  const cleaned = push('auth:cleanup-local', { reason: 'user-changed', userId: 'user-a' });
+  // The window may learn of the account while it still cleans up.
+  await session.refresh();
+  clearing.resolve();
+  await cleaned;
+  release();
   expect(reloadWindow).not.toHaveBeenCalled();
   expect(session.store.getState()).toMatchObject({ status: 'signed-in', user: USER_A });
 });

@@ -77,11 +77,13 @@ export function createSession({
       listen('auth:cleanup-local', async (_event, cleanup) => {
         // Nothing of the account may be on the screen, or write to a store, while the stores are cleared.
         if (accountOf(store.getState())) store.setState({ status: 'loading' }, true);
+        // Asked before the wait: the next account may come in during it, and needs no new page for itself.
+        const mustReload = hasHeldAccount;
         cleaning = cleanUpAccount(cleanup);
         await cleaning;
         // The next account must see nothing of the last one, whatever store a feature keeps. Only a new page is sure to
         // hold none.
-        if (hasHeldAccount) reloadWindow();
+        if (mustReload) reloadWindow();
         else await refresh();
       }),
       listen(
