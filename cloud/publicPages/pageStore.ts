@@ -84,5 +84,3 @@ export function createPageStore({ database, objects, buckets, now }: Cloud) {
     },
   };
 }
-
-export type PageStore = ReturnType<typeof createPageStore>;
