@@ -24,12 +24,6 @@ export interface OfficeApi {
   post(path: string, body: object): Promise<LooseRecord>;
 }
 
-/** Where the bytes of a file go, with the headers that the request must carry. */
-export interface UploadTarget {
-  url?: unknown;
-  headers?: unknown;
-}
-
 export interface OfficeApiParts {
   fetchImpl?: typeof httpFetch;
   env?: NodeJS.ProcessEnv;

@@ -20,6 +20,10 @@ export interface OpenOfficeFile {
 
 export const openFiles = createStore<{ files: Readonly<Record<string, OpenOfficeFile>> }>(() => ({ files: {} }));
 
+export function shownStepOf({ step, readOnly }: OpenOfficeFile): OpenStep | 'reading' {
+  return readOnly && step === 'open' ? 'reading' : step;
+}
+
 const { t } = i18n;
 const keyOf = (fileId: string) => `office-${fileId}`;
 const finishKeyOf = (fileId: string) => `office-finish-${fileId}`;

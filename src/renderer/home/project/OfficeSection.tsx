@@ -1,9 +1,7 @@
 import { Download, FilePlus2, FileText, Plus } from 'lucide-react';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
-import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { documentMenu } from '../../documents/items/rowMenu.ts';
 import { officeCards } from '../../documents/office/board/officeCards.ts';
 import { useOfficeList } from '../../documents/office/list/useOfficeList.ts';
@@ -16,12 +14,16 @@ import {
   renameOfficeFile,
 } from '../../documents/office/officeCommands.ts';
 import { useFreshOfficeRows } from '../../documents/office/officeRows.ts';
-import { downloadOfficeFile, finishOfficeFile, openFiles, openOfficeFile } from '../../documents/office/openFiles.ts';
-import { InlineName } from '../../ui/InlineName.tsx';
-import { ActionMenu, Button, ListState, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
-import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
-import { DocumentCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
-import { SectionHome, SectionNote } from '../SectionHome.tsx';
+import {
+  downloadOfficeFile,
+  finishOfficeFile,
+  openFiles,
+  openOfficeFile,
+  shownStepOf,
+} from '../../documents/office/openFiles.ts';
+import { ActionMenu, Button, type MenuGroup } from '../../ui/index.ts';
+import { SectionHome } from '../SectionHome.tsx';
+import { DocumentList } from './DocumentList.tsx';
 
 /** The Word, Hangul, Excel and PowerPoint files of a project. */
 export function OfficeSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
@@ -29,9 +31,6 @@ export function OfficeSection({ boardId, canEdit }: { boardId: string; canEdit: 
   const { status, rows, retry } = useOfficeList(boardId);
   useFreshOfficeRows(boardId);
   const opened = useStore(openFiles, ({ files }) => files);
-  const [menu, setMenu] = useState<{ row: OfficeFileRow; anchor: MenuAnchor } | null>(null);
-  const [renaming, setRenaming] = useState<string | null>(null);
-  const [copying, setCopying] = useState<OfficeFileRow | null>(null);
   if (!canEdit && status !== 'failed' && rows.length === 0) return null;
 
   const open = (row: Pick<OfficeFileRow, 'id' | 'title'>) => void openOfficeFile({ ...row, boardId });
@@ -46,36 +45,35 @@ export function OfficeSection({ boardId, canEdit }: { boardId: string; canEdit: 
     },
   ];
 
-  function groupsFor(row: OfficeFileRow): MenuGroup[] {
+  function cardOf(row: OfficeFileRow) {
+    const file = opened[row.id];
+    const finish = () => void finishOfficeFile(row.id);
+    return {
+      onOpen: () => open(row),
+      icon: <OfficeIcon kind={row.kind} />,
+      remark: [t(`kinds.${row.kind}`), file && t(`steps.${shownStepOf(file)}`)].filter(Boolean).join(' · '),
+      children: file?.editing === 'button' && (
+        <Button size="sm" onClick={finish}>
+          {t('finish')}
+        </Button>
+      ),
+    };
+  }
+
+  function menuOf(row: OfficeFileRow, ask: { name: () => void; project: () => void }): MenuGroup[] {
     const [first, ...others] = documentMenu(
       { boardId, canEdit },
       {
         open: () => open(row),
-        rename: () => setRenaming(row.id),
+        rename: ask.name,
         duplicate: () => void copyOfficeFile(boardId, row),
-        copyTo: () => setCopying(row),
+        copyTo: ask.project,
         place: () => officeCards.placeOnBoard({ ...row, boardId }),
         remove: () => void removeOfficeFile(boardId, row),
       },
     );
     const download = { label: t('download'), icon: Download, run: () => void downloadOfficeFile(row.id) };
     return [{ entries: [...(first?.entries ?? []), download] }, ...others];
-  }
-
-  function remarkOf({ id, kind }: OfficeFileRow): string {
-    const file = opened[id];
-    const step = file && t(`steps.${file.readOnly && file.step === 'open' ? 'reading' : file.step}`);
-    return [t(`kinds.${kind}`), step].filter(Boolean).join(' · ');
-  }
-
-  function nameFieldOf(row: OfficeFileRow) {
-    const onDone = (name: string | null) => {
-      setRenaming(null);
-      if (name && name !== row.title) void renameOfficeFile(boardId, row.id, name);
-    };
-    return (
-      renaming === row.id && <InlineName name={row.title} label={t('newNameOf', { name: row.title })} onDone={onDone} />
-    );
   }
 
   return (
@@ -89,54 +87,23 @@ export function OfficeSection({ boardId, canEdit }: { boardId: string; canEdit: 
         )
       }
     >
-      <ListState
+      <DocumentList
+        boardId={boardId}
+        rows={rows}
         status={status}
-        failure={t('listFailed')}
         onRetry={() => void retry()}
-        skeleton={<SkeletonPageCards />}
-        isEmpty={rows.length === 0}
-        empty={<SectionNote>{t('empty')}</SectionNote>}
-      >
-        <PageCards>
-          {rows.map((row) => (
-            <DocumentCard
-              key={row.id}
-              title={row.title}
-              onOpen={() => open(row)}
-              icon={<OfficeIcon kind={row.kind} />}
-              updatedAt={row.updatedAt}
-              remark={remarkOf(row)}
-              nameField={nameFieldOf(row)}
-              data-menu={menu?.row.id === row.id || undefined}
-              {...contextMenuHandlers((anchor) => setMenu({ row, anchor }))}
-            >
-              {opened[row.id]?.editing === 'button' && (
-                <Button size="sm" onClick={() => void finishOfficeFile(row.id)}>
-                  {t('finish')}
-                </Button>
-              )}
-              <MoreButton
-                label={t('menuOf', { name: row.title })}
-                isOpen={menu?.row.id === row.id}
-                onOpen={(anchor) => setMenu({ row, anchor })}
-                onClose={() => setMenu(null)}
-              />
-            </DocumentCard>
-          ))}
-        </PageCards>
-      </ListState>
-      <PointMenu
-        anchor={menu?.anchor ?? null}
-        groups={() => (menu ? groupsFor(menu.row) : [])}
-        onClose={() => setMenu(null)}
+        texts={{
+          failed: t('listFailed'),
+          empty: t('empty'),
+          menuOf: (name) => t('menuOf', { name }),
+          newNameOf: (name) => t('newNameOf', { name }),
+        }}
+        titleOf={({ title }) => title}
+        cardOf={cardOf}
+        menuOf={menuOf}
+        onRename={(row, name) => void renameOfficeFile(boardId, row.id, name)}
+        onCopy={(row, target) => void copyOfficeFile(boardId, row, target)}
       />
-      {copying && (
-        <CopyItemDialog
-          boardId={boardId}
-          onChoose={(target) => void copyOfficeFile(boardId, copying, target)}
-          onClose={() => setCopying(null)}
-        />
-      )}
     </SectionHome>
   );
 }

@@ -3,7 +3,8 @@ import { mkdir, mkdtemp, rm, symlink, utimes, writeFile } from 'node:fs/promises
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { officeChildEnv, officeKindForFile, officeKindFromArgv, officeUserDataDir } from './officeProcess.ts';
+import { officeChildEnv } from '../officeChildEnv.ts';
+import { officeKindForFile, officeKindFromArgv, officeUserDataDir } from './officeProcess.ts';
 import { openFileInOffice } from './openFileInOffice.ts';
 import { judgeProfile, removeProfileAfterExit, sweepLogLines, sweepOfficeProfiles } from './profileCleanup.ts';
 

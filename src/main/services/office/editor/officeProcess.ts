@@ -20,14 +20,6 @@ export const OFFICE_KINDS = Object.freeze({
 export type EditorKind = keyof typeof OFFICE_KINDS;
 type App = Pick<Application, 'packaged' | 'resourcesPath' | 'folder'>;
 
-/** Nothing else of this process's environment reaches an editor: no keys, tokens or settings of the server. */
-const CHILD_ENV_KEYS = [
-  ...['APPDATA', 'ComSpec', 'HOME', 'HOMEDRIVE', 'HOMEPATH', 'LANG', 'LOCALAPPDATA', 'NUMBER_OF_PROCESSORS', 'OS'],
-  ...['PATH', 'Path', 'PATHEXT', 'PROCESSOR_ARCHITECTURE', 'ProgramData', 'ProgramFiles', 'ProgramFiles(x86)'],
-  ...['SystemDrive', 'SystemRoot', 'TEMP', 'TMP', 'TMPDIR', 'USER', 'USERNAME', 'USERPROFILE', 'windir'],
-  ...['XDG_RUNTIME_DIR', 'DISPLAY', 'WAYLAND_DISPLAY'],
-  ...['TARVEXBRD_OFFICE_SIDECAR', 'OFFICE_DESKTOP_ENABLED'],
-];
 const PROFILE_KEY_LENGTH = 16;
 
 export function officeKindFromArgv(argv: readonly unknown[]): EditorKind | 'invalid' | null {
@@ -73,13 +65,4 @@ export function officeUserDataDir(app: Pick<App, 'packaged' | 'folder'>, kind: E
   const subject = filePath ? path.resolve(filePath).toLowerCase() : '(new)';
   const key = createHash('sha256').update(subject).digest('hex').slice(0, PROFILE_KEY_LENGTH);
   return path.join(officeProfileBase(app), `${kind}-${key}`);
-}
-
-export function officeChildEnv(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
-  return Object.fromEntries(
-    CHILD_ENV_KEYS.flatMap((name) => {
-      const value = env[name];
-      return value === undefined ? [] : [[name, value]];
-    }),
-  );
 }

@@ -4,13 +4,13 @@ import path from 'node:path';
 import type { Application, AppWindow, Shell } from '../../../../desktop/contract.ts';
 import type { OfficeEditing } from '../../../../shared/channels/officeFiles.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { officeChildEnv } from '../officeChildEnv.ts';
 import { type BoardEmbed, createBoardEmbed, ownerArg, type WindowCalls } from './boardEmbed.ts';
 import { findLibreOfficeFor, followLibreOffice, prepareLibreOffice, withReadableNames } from './libreOfficeEditor.ts';
 import {
   type EditorKind,
   findEditorBundle,
   OFFICE_ARG,
-  officeChildEnv,
   officeKindForFile,
   officeRoot,
   officeUserDataDir,

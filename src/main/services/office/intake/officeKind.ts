@@ -15,11 +15,6 @@ const MAIN_PARTS = { docx: 'word/document.xml', xlsx: 'xl/workbook.xml', pptx: '
 const HWPX_TYPE = 'application/hwp+zip';
 const MAX_TYPE_BYTES = 64;
 
-export function officeKind(name: string, bytes: Uint8Array): OfficeFileKind | null {
-  const inspected = inspectOfficeFile(name, bytes);
-  return 'kind' in inspected ? inspected.kind : null;
-}
-
 export function inspectOfficeFile(
   name: string,
   bytes: Uint8Array,

@@ -8,7 +8,7 @@ import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { timeAgo } from '../../../ui/timeAgo.ts';
 import { OfficeIcon } from '../OfficeIcon.tsx';
 import { officeRows, useOfficeFacts } from '../officeRows.ts';
-import { openFiles, openOfficeFile } from '../openFiles.ts';
+import { openFiles, openOfficeFile, shownStepOf } from '../openFiles.ts';
 import styles from './OfficeNode.module.css';
 import { type CardOfficeFile, officeFileOf } from './officeCards.ts';
 
@@ -27,7 +27,7 @@ function OfficeCard({ file }: { file: CardOfficeFile }) {
   const title = facts?.file.title ?? file.title;
   const version = facts && t('version', { version: facts.file.version });
   const time = facts?.updatedAt && timeAgo(Date.parse(facts.updatedAt), i18n.language);
-  const step = open && (open.readOnly && open.step === 'open' ? 'reading' : open.step);
+  const step = open && shownStepOf(open);
   return (
     <div className={styles.card} data-gone={facts === null || undefined}>
       <div className={styles.sheet}>
