@@ -5,14 +5,14 @@ import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
-import { ActionMenu, Button, Dialog, ListState, Message } from '../../../ui/index.ts';
+import { ActionMenu, Button } from '../../../ui/index.ts';
+import { ChooseDocumentDialog } from '../../items/cards/ChooseDocumentDialog.tsx';
 import { useWaitingCards, type WaitingCards } from '../../items/cards/useWaitingCards.ts';
 import { useOfficeList } from '../list/useOfficeList.ts';
 import { OfficeIcon } from '../OfficeIcon.tsx';
 import { askOffice } from '../officeCalls.ts';
 import { type AddedFile, chooseOfficeFiles, createOfficeFile } from '../officeCommands.ts';
 import { useFreshOfficeRows } from '../officeRows.ts';
-import styles from './OfficeLayer.module.css';
 import { type CardOfficeFile, officeCards, officeFileOf } from './officeCards.ts';
 
 /** The board over which the dialog is open. */
@@ -65,35 +65,27 @@ function OfficeDialog({ canvas }: { canvas: BoardCanvasCore }) {
     },
   ];
   return (
-    <Dialog
-      open
-      onClose={close}
+    <ChooseDocumentDialog
       title={t('choose')}
+      rows={rows}
+      status={status}
+      texts={{ failed: t('listFailed'), empty: t('empty') }}
+      onRetry={() => void retry()}
+      onChoose={place}
+      onClose={close}
       actions={
         <ActionMenu groups={ways}>
           <Button variant="primary">{t('add')}</Button>
         </ActionMenu>
       }
     >
-      <ListState
-        status={status}
-        failure={t('listFailed')}
-        onRetry={() => void retry()}
-        isEmpty={rows.length === 0}
-        empty={<Message title={t('empty')} />}
-      >
-        <ul className={styles.choices}>
-          {rows.map((row) => (
-            <li key={row.id}>
-              <button type="button" onClick={() => place(row)}>
-                <OfficeIcon kind={row.kind} />
-                <span>{row.title}</span>
-                <small>{t(`kinds.${row.kind}`)}</small>
-              </button>
-            </li>
-          ))}
-        </ul>
-      </ListState>
-    </Dialog>
+      {({ title, kind }) => (
+        <>
+          <OfficeIcon kind={kind} />
+          <span>{title}</span>
+          <small>{t(`kinds.${kind}`)}</small>
+        </>
+      )}
+    </ChooseDocumentDialog>
   );
 }

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
+import card from '../../../board/files/DocumentCard.module.css';
 import { cardView } from '../../../board/nodes/card/CardNode.tsx';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { timeAgo } from '../../../ui/timeAgo.ts';
@@ -29,14 +30,14 @@ function OfficeCard({ file }: { file: CardOfficeFile }) {
   const time = facts?.updatedAt && timeAgo(Date.parse(facts.updatedAt), i18n.language);
   const step = open && shownStepOf(open);
   return (
-    <div className={styles.card} data-gone={facts === null || undefined}>
-      <div className={styles.sheet}>
+    <div className={card.card}>
+      <div className={card.sheet}>
         {facts?.picture ? (
-          <img src={facts.picture} alt="" draggable={false} />
+          <img className={styles.picture} src={facts.picture} alt="" draggable={false} />
         ) : (
-          <span className={styles.icon} data-kind={kind}>
+          <span className={card.icon}>
             <OfficeIcon kind={kind} size={40} />
-            <span>{t(`kinds.${kind}`)}</span>
+            <span className={card.kind}>{t(`kinds.${kind}`)}</span>
           </span>
         )}
         {step && (
@@ -45,9 +46,13 @@ function OfficeCard({ file }: { file: CardOfficeFile }) {
           </span>
         )}
       </div>
-      <div className={styles.facts}>
-        <h3 title={title}>{title}</h3>
-        <p>{facts === null ? t('gone') : [t(`kinds.${kind}`), version, time].filter(Boolean).join(' · ')}</p>
+      <div className={card.facts}>
+        <span className={card.name} title={title}>
+          {title}
+        </span>
+        <span className={card.details}>
+          {facts === null ? t('gone') : [t(`kinds.${kind}`), version, time].filter(Boolean).join(' · ')}
+        </span>
       </div>
     </div>
   );

@@ -5,11 +5,11 @@ import { createStore } from 'zustand/vanilla';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import { Button, Dialog, ListState, Message } from '../../../ui/index.ts';
+import { Button } from '../../../ui/index.ts';
+import { ChooseDocumentDialog } from '../../items/cards/ChooseDocumentDialog.tsx';
 import { useWaitingCards, type WaitingCards } from '../../items/cards/useWaitingCards.ts';
 import { useSheetRows } from '../list/useSheetRows.ts';
 import { attemptSheetChange, createBlankSheet, titleOf } from '../sheetCommands.ts';
-import styles from './SheetLayer.module.css';
 import { sheetCards, sheetIdOf } from './sheetCards.ts';
 
 /** The board over which the dialog is open. */
@@ -48,33 +48,21 @@ function SheetDialog({ canvas }: { canvas: BoardCanvasCore }) {
     void attemptSheetChange(async () => place(await createBlankSheet(boardId)));
   };
   return (
-    <Dialog
-      open
-      onClose={close}
+    <ChooseDocumentDialog
       title={t('choose')}
+      rows={rows}
+      status={status}
+      texts={{ failed: t('listFailed'), empty: t('emptyDetail') }}
+      onRetry={() => void retry()}
+      onChoose={place}
+      onClose={close}
       actions={
         <Button variant="primary" icon={Plus} onClick={create}>
           {t('create')}
         </Button>
       }
     >
-      <ListState
-        status={status}
-        failure={t('listFailed')}
-        onRetry={() => void retry()}
-        isEmpty={rows.length === 0}
-        empty={<Message title={t('emptyDetail')} />}
-      >
-        <ul className={styles.choices}>
-          {rows.map((row) => (
-            <li key={row.id}>
-              <button type="button" onClick={() => place(row)}>
-                {titleOf(row)}
-              </button>
-            </li>
-          ))}
-        </ul>
-      </ListState>
-    </Dialog>
+      {(row) => <span>{titleOf(row)}</span>}
+    </ChooseDocumentDialog>
   );
 }
