@@ -55,7 +55,19 @@ const common: English<typeof korean> = {
     sharedProjects: { members: 'Other people are using it.' },
   },
   legal: { terms: 'Terms of Service', privacy: 'Privacy Policy', failed: 'Couldn’t load the document.' },
-  mobile: { refreshing: 'Refreshing', back: 'Back' },
+  mobile: {
+    refreshing: 'Refreshing',
+    back: 'Back',
+    planning: {
+      lateDays_one: '{{count}} day late',
+      lateDays_other: '{{count}} days late',
+      daysLeft_one: '{{count}} day left',
+      daysLeft_other: '{{count}} days left',
+      dueToday: 'Due today',
+      inDays_one: 'In {{count}} day',
+      inDays_other: 'In {{count}} days',
+    },
+  },
   closing: 'Saving and closing…',
   documentWindow: {
     open: 'Open in a new window',

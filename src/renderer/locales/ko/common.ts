@@ -51,7 +51,16 @@ const common = {
     sharedProjects: { members: '다른 사람이 함께 쓰고 있어요.' },
   },
   legal: { terms: '이용약관', privacy: '개인정보 처리방침', failed: '문서를 불러오지 못했어요.' },
-  mobile: { refreshing: '새로 고치는 중', back: '뒤로' },
+  mobile: {
+    refreshing: '새로 고치는 중',
+    back: '뒤로',
+    planning: {
+      lateDays_other: '{{count}}일 지남',
+      daysLeft_other: '{{count}}일 남음',
+      dueToday: '오늘까지',
+      inDays_other: '{{count}}일 뒤',
+    },
+  },
   closing: '저장하고 닫는 중이에요…',
   documentWindow: {
     open: '새 창에서 열기',

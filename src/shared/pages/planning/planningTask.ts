@@ -4,14 +4,15 @@ import { isSameValue } from '../../board/content/plainValues.ts';
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../records/looseValues.ts';
 import { clampNumber } from '../../records/numbers.ts';
-import { addDays, timeOf } from './planningDates.ts';
+import { addDays, addDaysToKey, dayOf, timeOf } from './planningDates.ts';
 import { createPlanningId, normalizePlanningColor, planningIdOf, planningText } from './planningValues.ts';
 
 export interface PlanningTask {
   id: string;
   text: string;
-  /** Instants; plans from elsewhere may hold date keys. */
+  /** Date keys, so that a task is on the same days in every time zone. Plans of other programs may hold instants. */
   start: string;
+  /** The day after the last one. */
   end: string;
   /** In days; a milestone has one. */
   duration: number;
@@ -65,7 +66,7 @@ export function readPlanningTask(stored: unknown, now = new Date()): PlanningTas
     id: planningIdOf(given.id) || createPlanningId('task'),
     text: planningText(given.text),
     start: momentText(given.start, start),
-    end: endOf(given, start) ?? addDays(start, duration).toISOString(),
+    end: endOf(given, start) ?? endAfter(given.start, start, duration),
     duration,
     progress: clampNumber(finiteNumberOf(given.progress) ?? 0, 0, 100),
     type,
@@ -100,8 +101,9 @@ export function createQuickTask({
 }): PlanningTask {
   const duration = milestone ? 1 : days;
   const type = milestone ? 'milestone' : 'task';
-  const times = { start: start.toISOString(), end: addDays(start, duration).toISOString(), duration };
-  return normalizePlanningTask({ text, ...times, type, trade, color, createdAt: now.toISOString() }, now);
+  const first = dateKeyOf(start);
+  const span = { start: first, end: addDaysToKey(first, duration), duration };
+  return normalizePlanningTask({ text, ...span, type, trade, color, createdAt: now.toISOString() }, now);
 }
 
 /** What the chart component hands back after an edit, over the task as it was stored. */
@@ -121,12 +123,11 @@ export function storedTaskFromChart(chartTask: unknown, stored: unknown, now = n
 
 export function planningTaskForm(task: unknown, now = new Date()): PlanningTaskForm {
   const { id, text, type, start, duration, assignee, parent, description } = readPlanningTask(task, now);
-  const startKey = isDateKey(start) ? start : dateKeyOf(new Date(start));
   return {
     id,
     text,
     milestone: type === 'milestone',
-    startKey,
+    startKey: dayOf(start),
     duration,
     assignee,
     parent: String(parent),
@@ -173,6 +174,11 @@ function durationOf(given: LooseRecord, start: Date): number {
 function endOf(given: LooseRecord, start: Date): string | null {
   const end = timeOf(given.end);
   return end && end >= start ? momentText(given.end, end) : null;
+}
+
+function endAfter(givenStart: unknown, start: Date, duration: number): string {
+  if (isDateKey(givenStart)) return addDaysToKey(givenStart, Math.ceil(duration));
+  return addDays(start, duration).toISOString();
 }
 
 function momentText(given: unknown, time: Date): string {

@@ -1,9 +1,8 @@
 /** The tasks of a plan stand in one list, every task before its descendants. These rules keep that order. */
-import type { BoardPlanning } from './boardPlanning.ts';
+import type { PlanningUpdate } from './boardPlanning.ts';
 import { hasSameSchedule, isSameTask, normalizePlanningTask, type PlanningTask } from './planningTask.ts';
 
 type TaskList = readonly PlanningTask[];
-type PlanningUpdate = (planning: BoardPlanning) => BoardPlanning;
 
 const ROOT = '0';
 

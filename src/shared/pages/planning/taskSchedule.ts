@@ -1,0 +1,129 @@
+/**
+ * When tasks take place. Tasks last whole days and are stored with date keys; plans of other programs may hold instants,
+ * which count for the day where the user is until somebody moves the task.
+ */
+import { addDaysToKey, dayOf, daysBetween } from './planningDates.ts';
+import type { PlanningLink } from './planningLinks.ts';
+import { type PlanningTask, storedTaskFromChart } from './planningTask.ts';
+import { subtreeOf } from './taskTree.ts';
+
+export interface TaskDays {
+  start: string;
+  /** The day after the last one. */
+  end: string;
+  days: number;
+}
+
+type TaskList = readonly PlanningTask[];
+
+export function taskDays({ start, duration }: Pick<PlanningTask, 'start' | 'duration'>): TaskDays {
+  const [first, days] = [dayOf(start), Math.max(1, Math.ceil(duration))];
+  return { start: first, end: addDaysToKey(first, days), days };
+}
+
+export function lastDayOf(task: Pick<PlanningTask, 'start' | 'duration'>): string {
+  return addDaysToKey(taskDays(task).end, -1);
+}
+
+export function withDays(task: PlanningTask, start: string, days: number, now = new Date()): PlanningTask {
+  return storedTaskFromChart({ id: task.id, start, end: addDaysToKey(start, days), duration: days }, task, now);
+}
+
+/** Tasks that have others below them last as long as those do. */
+export function groupIdsOf(tasks: TaskList): ReadonlySet<string> {
+  const ids = new Set(tasks.map(({ id }) => id));
+  return new Set(tasks.map(({ parent }) => String(parent)).filter((parent) => ids.has(parent)));
+}
+
+/** Moves or resizes a task. A group takes everything below it along, and successors make room. */
+export function rescheduleTask(
+  tasks: TaskList,
+  links: readonly PlanningLink[],
+  taskId: string,
+  wanted: { start?: string; days?: number },
+  now = new Date(),
+): TaskList {
+  const task = tasks.find(({ id }) => id === taskId);
+  if (!task) return tasks;
+  const current = taskDays(task);
+  const { start = current.start, days = current.days } = wanted;
+  const isGroup = groupIdsOf(tasks).has(taskId);
+  const moved = isGroup
+    ? shiftTask(tasks, taskId, daysBetween(current.start, start), now)
+    : tasks.map((other) => (other === task ? withDays(other, start, days, now) : other));
+  return settleSchedule(moved, links, [taskId], now);
+}
+
+/** Brings groups and successors in line after the named tasks have changed. Nothing is ever moved earlier. */
+export function settleSchedule(
+  tasks: TaskList,
+  links: readonly PlanningLink[],
+  changedIds: readonly string[],
+  now = new Date(),
+): TaskList {
+  let settled = withGroupDays(tasks, now);
+  const waiting = [...changedIds];
+  // People who link tasks at the same moment can make a circle, which would push its tasks forever.
+  let stepsLeft = tasks.length * (links.length + 1);
+  for (let id = waiting.shift(); id !== undefined && stepsLeft > 0; id = waiting.shift()) {
+    const affected = new Set([...ancestorsOf(settled, id), ...subtreeOf(settled, id).map((task) => task.id)]);
+    for (const { source, target } of links.filter((link) => affected.has(link.source))) {
+      stepsLeft -= 1;
+      const delay = delayOf(settled, source, target);
+      if (delay <= 0 || stepsLeft <= 0) continue;
+      settled = withGroupDays(shiftTask(settled, target, delay, now), now);
+      waiting.push(target);
+    }
+  }
+  return settled;
+}
+
+/** How many days too early the target begins. A milestone may share the last day of the task before it. */
+export function delayOf(tasks: TaskList, sourceId: string, targetId: string): number {
+  const [source, target] = [sourceId, targetId].map((id) => tasks.find((task) => task.id === id));
+  if (!source || !target) return 0;
+  const { start, end } = taskDays(source);
+  const isSameDayEnough = source.type === 'milestone' || target.type === 'milestone';
+  const earliest = source.type === 'milestone' ? start : isSameDayEnough ? addDaysToKey(end, -1) : end;
+  return daysBetween(taskDays(target).start, earliest);
+}
+
+function shiftTask(tasks: TaskList, taskId: string, days: number, now: Date): TaskList {
+  if (days === 0) return tasks;
+  const moved = new Set(subtreeOf(tasks, taskId));
+  return tasks.map((task) => {
+    if (!moved.has(task)) return task;
+    const { start, days: length } = taskDays(task);
+    return withDays(task, addDaysToKey(start, days), length, now);
+  });
+}
+
+function withGroupDays(tasks: TaskList, now: Date): TaskList {
+  const groups = groupIdsOf(tasks);
+  if (!groups.size) return tasks;
+  return tasks.map((task) => {
+    if (!groups.has(task.id)) return task;
+    const leaves = subtreeOf(tasks, task.id).filter(({ id }) => id !== task.id && !groups.has(id));
+    const spans = leaves.map(taskDays);
+    const start = spans.map((span) => span.start).toSorted()[0];
+    const end = spans
+      .map((span) => span.end)
+      .toSorted()
+      .at(-1);
+    if (!start || !end) return task;
+    const days = daysBetween(start, end);
+    const current = taskDays(task);
+    return current.start === start && current.days === days ? task : withDays(task, start, days, now);
+  });
+}
+
+function ancestorsOf(tasks: TaskList, taskId: string): string[] {
+  const byId = new Map(tasks.map((task) => [task.id, task]));
+  const found: string[] = [];
+  let parent = String(byId.get(taskId)?.parent ?? '');
+  while (byId.has(parent) && !found.includes(parent)) {
+    found.push(parent);
+    parent = String(byId.get(parent)?.parent ?? '');
+  }
+  return found;
+}
