@@ -87,14 +87,15 @@ export function createWorkerClient<Tasks extends WorkerTasks>(
   }
 
   return {
-    run(name, argument, { signal, onProgress, transfer = [] } = {}) {
-      if (signal?.aborted) return Promise.reject(signal.reason);
+    async run(name, argument, { signal, onProgress, transfer = [] } = {}) {
+      signal?.throwIfAborted();
       lastId += 1;
       const id = lastId;
       const { promise, resolve, reject } = Promise.withResolvers<unknown>();
       const post = (request: WorkerRequest, moved: Transferable[] = []) => open().postMessage(request, moved);
-      flights.set(id, { resolve, reject, onProgress });
+      // Throws for an argument that cannot be sent.
       post({ kind: 'run', id, name, argument }, transfer);
+      flights.set(id, { resolve, reject, onProgress });
       const abort = () => {
         if (!flights.delete(id)) return;
         post({ kind: 'abort', id });
@@ -102,7 +103,11 @@ export function createWorkerClient<Tasks extends WorkerTasks>(
         restWhenIdle();
       };
       signal?.addEventListener('abort', abort);
-      return promise.finally(() => signal?.removeEventListener('abort', abort)) as Promise<never>;
+      try {
+        return (await promise) as Tasks[typeof name]['answer'];
+      } finally {
+        signal?.removeEventListener('abort', abort);
+      }
     },
     stop: () => fail(codedError('worker_stopped')),
   };

@@ -1,0 +1,43 @@
+/** The pages of the AI tools, for pictures that are on no board. */
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
+import { signUp } from './support/program.ts';
+import { button, openCloud, openProgram } from './support/screens.ts';
+
+const PATIENCE = { timeout: 240_000 };
+
+test('a refused file costs no settings, and a style whose program died is in the history with them', async () => {
+  const cloud = await openCloud();
+  const [first, page] = await openProgram({ cloud });
+  await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
+  await page.evaluate(() => location.assign('#/ai/stylise'));
+  await button(page, '연필 스케치').click();
+  await page.getByLabel('추가 요청').fill('종이 질감을 살려 주세요');
+
+  await button(page, '이미지 선택').click();
+  await page.getByText('내 컴퓨터', { exact: true }).click();
+  const file = page.locator('input[type=file]');
+  await file.setInputFiles({ name: 'room.png', mimeType: 'image/png', buffer: Buffer.from('no picture') });
+  await page.getByText('이미지로 읽을 수 없는 파일이에요').waitFor();
+  const photo = sharp({ create: { width: 900, height: 600, channels: 3, background: '#b0a090' } });
+  await file.setInputFiles({ name: 'room.png', mimeType: 'image/png', buffer: await photo.png().toBuffer() });
+  await button(page, '적용').click();
+  await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(1), PATIENCE);
+  await first.kill();
+
+  const [, again] = await openProgram({ cloud, profile: first.profile });
+  const open = "select id from jobs where not ack or status <> 'completed'";
+  await vi.waitFor(async () => expect(await cloud.sql(open)).toHaveLength(0), PATIENCE);
+  expect(await cloud.sql('select id from history')).toHaveLength(1);
+
+  await again.evaluate(() => location.assign('#/ai/stylise'));
+  await button(again, '스타일 변경 메뉴').click();
+  await again.getByRole('menuitem', { name: '설정 편집' }).click();
+  await vi.waitFor(
+    async () => expect(await again.getByLabel('추가 요청').inputValue()).toBe('종이 질감을 살려 주세요'),
+    PATIENCE,
+  );
+  expect(await button(again, '연필 스케치').getAttribute('aria-pressed')).toBe('true');
+  await button(again, '적용').click();
+  await vi.waitFor(async () => expect(await cloud.sql('select id from history')).toHaveLength(2), PATIENCE);
+});
