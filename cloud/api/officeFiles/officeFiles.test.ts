@@ -107,6 +107,13 @@ test('deletes a file with its bytes, unless somebody else is editing it', async 
   expect(await objects()).toEqual([]);
 });
 
+test('copies a file beside itself, under another name', async () => {
+  const { fileId } = await create();
+  const { body } = await owner.post('/api/office-files/copy', { fileId, boardId: BOARD, title: 'Draft' });
+  expect(body).toMatchObject({ file: { title: 'Draft', version: 1, kind: 'docx' } });
+  expect(body.file).not.toMatchObject({ id: fileId });
+});
+
 test('the copy of a project takes the prepared files, and its cards name the new ones', async () => {
   const { fileId } = await create('copied');
   const { sql } = server.cloud.database;

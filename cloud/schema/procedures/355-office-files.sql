@@ -233,12 +233,14 @@ language plpgsql security definer set search_path = public as $$
 declare
   v_source api.office_files;
   v_target boards;
+  v_copy api.office_files;
 begin
   select * into v_source from internal.readable_office_file(p_file_id, internal.signed_in_account());
   v_target := internal.board_for_copy(v_source.board_id, p_target_board_id);
   if v_source.id is null or v_target.id is null then
     return null;
   end if;
-  return internal.office_file_record(internal.insert_office_copy(internal.new_office_file_id(), v_source, v_source.version, v_target.id,
-    coalesce(p_title, v_source.title), auth.uid()));
+  v_copy := internal.insert_office_copy(internal.new_office_file_id(), v_source, v_source.version, v_target.id,
+    coalesce(p_title, v_source.title), auth.uid());
+  return internal.office_file_record(v_copy);
 end $$;
