@@ -53,7 +53,13 @@ export function holdQuitForOfficeFiles({
   async function tell(left: 'uploaded' | 'kept'): Promise<void> {
     const texts = textsFor(application);
     const detail = `${texts.detail}\n${PATHS.OFFICE_EDIT_DIR()}`;
-    await dialogs.message({ type: 'info', message: texts[left], detail, buttons: [texts.close] });
+    await dialogs.message({
+      type: 'info',
+      title: application.name,
+      message: texts[left],
+      detail,
+      buttons: [texts.close],
+    });
   }
 
   application.on('before-quit', (quit) => {
@@ -73,7 +79,8 @@ export function createSignedOutNotice({ application, dialogs }: Pick<Desktop, 'a
     isShown = true;
     const { signedOut, signedOutDetail, close } = textsFor(application);
     const detail = `${signedOutDetail}\n${PATHS.OFFICE_EDIT_DIR()}`;
-    void dialogs.message({ type: 'warning', message: signedOut, detail, buttons: [close] }).finally(() => {
+    const box = { type: 'warning' as const, title: application.name, message: signedOut, detail, buttons: [close] };
+    void dialogs.message(box).finally(() => {
       isShown = false;
     });
   };
