@@ -1,0 +1,120 @@
+import ExcelJS from 'exceljs';
+import { describe, expect, it, test } from 'vitest';
+import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { colorScaleRule, conditionalFormatRule, conditionalStyle } from './conditionalFormats.ts';
+import { sheetSnapshotToXlsx } from './sheetSnapshotToXlsx.ts';
+import { clampRangeToSheet, dateFromSheetValue } from './snapshotRanges.ts';
+import { argbFromCss, fontFromSnapshotStyle } from './snapshotStyles.ts';
+
+test.each([
+  ['#abc', 'FFAABBCC'],
+  [' #1a2B3c ', 'FF1A2B3C'],
+  ['rgba(300, 0, 12, 0.5)', 'FFFF000C'],
+  ['red', undefined],
+])('the color %s is %s', (text, argb) => {
+  expect(argbFromCss(text)).toBe(argb);
+});
+
+test.each([
+  ['2024-03-05', '2024-03-05T00:00:00.000Z'],
+  ['2024.3.5.', '2024-03-05T00:00:00.000Z'],
+  ['2024-03-05 9:30', '2024-03-05T09:30:00.000Z'],
+  [45_000, '2023-03-15T00:00:00.000Z'],
+  ['2024-13-05', undefined],
+  ['March 5', undefined],
+  ['', undefined],
+])('the date %j is %s', (value, date) => {
+  expect(dateFromSheetValue(value)?.toISOString()).toBe(date);
+});
+
+describe('ranges', () => {
+  const column = { startRow: 0, endRow: 0, startColumn: 1, endColumn: 1, rangeType: 2 };
+  it('of whole columns end with the sheet', () => {
+    expect(clampRangeToSheet(column, { rowCount: 1_000 })).toMatchObject({ endRow: 999, endColumn: 1 });
+    expect(clampRangeToSheet(column, {})).toMatchObject({ endRow: 1_048_575 });
+  });
+  it('that end before they start are none', () => {
+    expect(clampRangeToSheet({ ...column, rangeType: 0, startRow: 5 }, {})).toBeUndefined();
+    expect(clampRangeToSheet(null, {})).toBeUndefined();
+  });
+});
+
+describe('conditional formats', () => {
+  const ranges = [{ startRow: 0, endRow: 4, startColumn: 1, endColumn: 1 }];
+  const point = (index: number) => ({ index, value: { type: 'num', value: index }, color: '#ff0000' });
+  it('have the settings of their rule', () => {
+    const style = { bl: 1, bg: { rgb: '#ffff00' } };
+    expect(conditionalStyle(style)).toMatchObject({ font: { bold: true }, fill: { bgColor: { argb: 'FFFFFF00' } } });
+    const rule = { type: 'highlightCell', subType: 'number', operator: 'greaterThan', value: 3, style };
+    expect(conditionalFormatRule({ rule, ranges }, {})).toMatchObject({
+      ref: 'B1:B5',
+      rule: { type: 'expression', formulae: ['AND(ISNUMBER(B1),B1>3)'], style: { font: { bold: true } } },
+    });
+  });
+  it('are left out if Excel would not understand them', () => {
+    expect(colorScaleRule({ config: [point(1), point(0)] })).toMatchObject({ cfvo: [{ value: 0 }, { value: 1 }] });
+    expect(colorScaleRule({ config: [point(0)] })).toBeUndefined();
+    expect(colorScaleRule({ config: [0, 1, 2, 3].map(point) })).toBeUndefined();
+    expect(conditionalFormatRule({ rule: { type: 'other' }, ranges }, {})).toBeUndefined();
+  });
+});
+
+test('an Excel file has everything that the sheet shows', async () => {
+  expect(fontFromSnapshotStyle({ bl: 0 })).toBeUndefined();
+  const styles = {
+    head: { bl: 1, ht: 2, vt: 3, bd: { b: { s: 8, cl: { rgb: '#112233' } } }, n: { pattern: '#,##0' } },
+  };
+  const snapshot: WorkbookSnapshot = {
+    sheetOrder: ['a', 'b'],
+    sheets: {
+      a: {
+        name: '견적/2026: '.padEnd(40, '가'),
+        cellData: {
+          0: { 0: { v: '품목', t: 1, s: 'head' }, 1: { v: 3, t: 2 } },
+          1: { 0: { f: '=XLOOKUP(B1,B:B,C:C)', si: 'x', v: 1 }, 1: { v: 1, t: 3 } },
+          2: {
+            0: { si: 'x' },
+            1: { p: { body: { dataStream: '굵게 보통\r\n', textRuns: [{ st: 0, ed: 2, ts: { bl: 1 } }] } } },
+          },
+        },
+        mergeData: [{ startRow: 4, endRow: 5, startColumn: 0, endColumn: 2 }],
+        columnData: { 1: { w: 145 } },
+        rowData: { 0: { h: 40, ia: 0 } },
+        freeze: { xSplit: 0, ySplit: 1 },
+      },
+      b: { name: 'Hidden', hidden: 1 },
+    },
+    styles,
+    resources: [
+      {
+        name: 'SHEET_CONDITIONAL_FORMATTING_PLUGIN',
+        data: JSON.stringify({
+          a: [
+            {
+              ranges: [{ startRow: 0, endRow: 1, startColumn: 0, endColumn: 0 }],
+              rule: { type: 'highlightCell', subType: 'duplicateValues', style: { bl: 1 } },
+            },
+          ],
+        }),
+      },
+    ],
+  };
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load((await sheetSnapshotToXlsx(snapshot)).buffer as ArrayBuffer);
+  const [sheet, hidden] = workbook.worksheets;
+  expect([sheet?.name.length, hidden?.state]).toEqual([31, 'hidden']);
+  expect(sheet?.getCell('A1').style).toMatchObject({
+    font: { bold: true, name: '맑은 고딕' },
+    alignment: { horizontal: 'center' },
+    border: { bottom: { style: 'medium' } },
+    numFmt: '#,##0',
+  });
+  expect(['A2', 'A3'].map((cell) => sheet?.getCell(cell).formula)).toEqual([
+    '_xlfn.XLOOKUP(B1,B:B,C:C)',
+    '_xlfn.XLOOKUP(B2,B:B,C:C)',
+  ]);
+  expect(sheet?.getCell('B2').value).toBe(true);
+  expect(sheet?.getCell('B3').text).toBe('굵게 보통');
+  expect([sheet?.getCell('C6').isMerged, sheet?.getColumn(2).width, sheet?.getRow(1).height]).toEqual([true, 20, 30]);
+  expect(sheet?.views[0]).toMatchObject({ state: 'frozen', ySplit: 1 });
+});
