@@ -2,13 +2,7 @@
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
 import { UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
-import {
-  createUniver,
-  IUniverInstanceService,
-  type IWorkbookData,
-  LocaleType,
-  mergeLocales,
-} from '@univerjs/presets';
+import { createUniver, IUniverInstanceService, type IWorkbookData, LocaleType, mergeLocales } from '@univerjs/presets';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
@@ -37,7 +31,10 @@ const OWN_STATE = 'SHEET_AuthzIoMockService_PLUGIN';
 
 /** Who may edit a sheet is a right on its project, so parts of it cannot be protected from single people. */
 const HIDDEN_ENTRIES = Object.fromEntries(
-  ['sheet.contextMenu.permission', 'sheet.command.add-range-protection-from-toolbar'].map((id) => [id, { hidden: true }]),
+  ['sheet.contextMenu.permission', 'sheet.command.add-range-protection-from-toolbar'].map((id) => [
+    id,
+    { hidden: true },
+  ]),
 );
 
 const LOCALES = {
