@@ -50,6 +50,9 @@ export async function startTexts(language: LanguageSetting): Promise<void> {
   language.subscribe(() => void follow());
 }
 
+/** For code that gets its texts from whoever calls it. */
+export type Translate = typeof textOf;
+
 /** For a key that comes out of a table. Its namespace must have arrived, which "common" always has. */
 export function textOf(key: TextKey, values?: Record<string, unknown>): string {
   return String(i18n.t(key as 'common:actions.close', { ...values }));

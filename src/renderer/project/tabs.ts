@@ -104,5 +104,5 @@ function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBar
 
 function isShown(boardId: string): boolean {
   const { route, params }: Place = placeOf(location.hash);
-  return (route === 'board' || route === 'project') && params.id === boardId;
+  return ['board', 'project', 'planning'].includes(route) && params.id === boardId;
 }

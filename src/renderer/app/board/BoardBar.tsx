@@ -1,4 +1,4 @@
-import { Check, ChevronDown, CloudOff, Download, PencilLine, Plus, TriangleAlert, UserRoundPlus } from 'lucide-react';
+import { ChevronDown, Download, PencilLine, Plus, UserRoundPlus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -19,9 +19,10 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import type { BoardReview } from '../../sharing/reviews/boardReview.ts';
 import { ReviewsButton } from '../../sharing/reviews/ReviewsButton.tsx';
 import { openShareDialog } from '../../sharing/shareDialogState.ts';
-import { ActionMenu, Button, Tip } from '../../ui/index.ts';
+import { ActionMenu, Button } from '../../ui/index.ts';
 import styles from './BoardBar.module.css';
 import { SaveConflict } from './SaveConflict.tsx';
+import { SaveState } from './SaveState.tsx';
 import { SharingOver } from './SharingOver.tsx';
 
 interface BoardBarProps {
@@ -116,43 +117,5 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
         )}
       </div>
     </div>
-  );
-}
-
-/** A board is safe only with its pictures. */
-const PICTURE_REASONS = {
-  none: null,
-  arriving: 'saving',
-  uploading: 'pictures-uploading',
-  waiting: 'offline',
-  failed: 'pictures-failed',
-} as const;
-
-function SaveState({ session }: { session: BoardSession }) {
-  const { t } = useTranslation(['common', 'project']);
-  const saving = useStore(session.saving);
-  const pictures = useStore(session.pictures, ({ state }) => PICTURE_REASONS[state]);
-  if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
-  if (isConflict(saving)) return null;
-  const body = saving.status === 'waiting' ? saving.reason : saving.status;
-  const reason = (body === 'saved' && pictures) || body;
-  const Icon = {
-    saved: Check,
-    saving: null,
-    offline: CloudOff,
-    sharing: null,
-    refused: TriangleAlert,
-    'storage-full': TriangleAlert,
-    'no-room': TriangleAlert,
-    'pictures-uploading': null,
-    'pictures-failed': TriangleAlert,
-  }[reason];
-  return (
-    <Tip label={t(`project:board.savingDetail.${reason}`)}>
-      <span className={styles.state} data-state={reason} data-help="board-saving" role="status">
-        {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
-        {t(`project:board.saving.${reason}`)}
-      </span>
-    </Tip>
   );
 }

@@ -5,7 +5,6 @@ import { createCanvas } from '../../board/canvas/canvas.ts';
 import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
 import { createOwnPresence } from '../../board/people/people.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
-import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { markStartup } from '../../platform/session/startupReport.ts';
 import { projects } from '../../project/index.ts';
@@ -15,11 +14,11 @@ import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
 import { ReviewPanel } from '../../sharing/reviews/ReviewPanel.tsx';
-import { Button, Message } from '../../ui/index.ts';
 import { BoardBar } from './BoardBar.tsx';
 import styles from './BoardPage.module.css';
 import { ReviewOnBoard, useBoardReview } from './BoardReview.tsx';
 import { BOARD_FEATURES } from './boardFeatures.ts';
+import { OpeningFailure } from './OpeningFailure.tsx';
 
 /** With those of everything that may appear on a board: one that came late would hide the page for a moment. */
 const BOARD_TEXTS = ['common', 'project', 'canvas', 'tools', 'activity', 'textToImage', 'img2style', 'pages'] as const;
@@ -35,24 +34,7 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
 
   if (opening.status === 'opening')
     return <div className={styles.opening} role="status" aria-label={t('list.loading')} />;
-  if (opening.status === 'failed') {
-    const reason = opening.reason === 'account-changed' ? 'unreachable' : opening.reason;
-    return (
-      <Message role="alert" title={t(`project:board.${reason}`)} detail={t(`project:board.${reason}Detail`)}>
-        {reason !== 'gone' && (
-          <Button variant="primary" onClick={opening.retry}>
-            {t('actions.retry')}
-          </Button>
-        )}
-        {reason === 'unreadable' && (
-          <Button variant="danger" onClick={() => void opening.dropUnreadable()}>
-            {t('project:board.dropUnreadable')}
-          </Button>
-        )}
-        <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>
-      </Message>
-    );
-  }
+  if (opening.status === 'failed') return <OpeningFailure failure={opening} />;
   return <ShownBoard key={opening.session.canvasId} session={opening.session} />;
 }
 

@@ -2,7 +2,7 @@
  * The screen behind every route of the main window. A new page needs its name in `PageRoute` and its line here. The pages
  * of AI tools come from their own list.
  */
-import { CircleUserRound, FileText, FolderOpen, Frame, House, Presentation, Table2 } from 'lucide-react';
+import { ChartGantt, CircleUserRound, FileText, FolderOpen, Frame, House, Presentation, Table2 } from 'lucide-react';
 import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts';
 
 export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
@@ -36,6 +36,12 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     icon: Presentation,
     ofOne: true,
     load: () => import('../../documents/slides/SlidesPage.tsx'),
+  },
+  planning: {
+    title: 'common:pages.planning',
+    icon: ChartGantt,
+    ofOne: true,
+    load: () => import('../planning/PlanningPage.tsx'),
   },
   account: {
     title: 'common:pages.account',

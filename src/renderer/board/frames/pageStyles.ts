@@ -17,9 +17,14 @@ const TYPEFACE = 'Pretendard';
 
 async function readStyles(): Promise<string> {
   const texts = await Promise.all([...document.styleSheets].map(readSheet));
+  return [await typefaceStyles(), ...texts].join('\n');
+}
+
+/** Only the typeface, for documents with rules of their own. */
+export async function typefaceStyles(): Promise<string> {
   const faces = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules].filter(isFontFace));
   const face = faces.find(({ style }) => style.getPropertyValue('font-family').includes(TYPEFACE));
-  return [...(face ? [await withFile(face)] : []), ...texts].join('\n');
+  return face ? withFile(face) : '';
 }
 
 /** As written: the browser drops a border that is set in two steps, with a variable in the first, from its own text. */

@@ -17,6 +17,7 @@ const common: English<typeof korean> = {
     pages: 'Pages',
     sheets: 'Sheets',
     slides: 'Slides',
+    planning: 'Schedule',
     vrBuilder: 'VR tours',
     textToImage: 'Create image',
     backHome: 'Back to home',

@@ -6,7 +6,8 @@ import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { TextKey } from '../../locales/index.ts';
 
-export type PageRoute = 'home' | 'project' | 'board' | 'pages' | 'sheets' | 'slides' | 'account' | ToolRoute;
+export type PageRoute =
+  'home' | 'project' | 'board' | 'pages' | 'sheets' | 'slides' | 'planning' | 'account' | ToolRoute;
 
 /** The page of an AI tool, by the id of the tool. */
 export type ToolRoute = `ai/${string}`;

@@ -68,7 +68,7 @@ export function insertPlanningTask(task: PlanningTask, parentId: string | 0, now
   };
 }
 
-/** An edit that left the schedule alone must not bring back an older one. */
+/** Takes over only what the edit changed, if `before` is given: colleagues may have changed the rest since. */
 export function mergeEditedTask(
   tasks: TaskList | null | undefined,
   edited: PlanningTask | null | undefined,
@@ -79,11 +79,14 @@ export function mergeEditedTask(
   const index = list.findIndex(({ id }) => String(id) === String(edited.id));
   const stored = list[index];
   if (!stored) return [...list, { ...edited }];
-  const { text, description, color, progress, status, assignee, start, end, duration } = edited;
+  const { start, end, duration } = edited;
+  const fields = EDITED_FIELDS.filter((field) => edited[field] !== before?.[field]);
   const isRescheduled = before && !hasSameSchedule(before, edited);
   const schedule = isRescheduled ? { start, end, duration } : {};
-  return list.with(index, { ...stored, text, description, color, progress, status, assignee, ...schedule });
+  return list.with(index, { ...stored, ...Object.fromEntries(fields.map((key) => [key, edited[key]])), ...schedule });
 }
+
+const EDITED_FIELDS = ['text', 'description', 'color', 'progress', 'status', 'assignee'] as const;
 
 /** Null when nothing differs but the times of the last change. */
 export function diffTaskLists(before: TaskList, after: TaskList): { before: TaskList; after: TaskList } | null {

@@ -1,0 +1,45 @@
+import { Check, CloudOff, TriangleAlert } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { isConflict } from '../../project/saving/privateBody.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { Tip } from '../../ui/index.ts';
+import styles from './BoardBar.module.css';
+
+/** A board is safe only with its pictures. */
+const PICTURE_REASONS = {
+  none: null,
+  arriving: 'saving',
+  uploading: 'pictures-uploading',
+  waiting: 'offline',
+  failed: 'pictures-failed',
+} as const;
+
+export function SaveState({ session }: { session: BoardSession }) {
+  const { t } = useTranslation(['common', 'project']);
+  const saving = useStore(session.saving);
+  const pictures = useStore(session.pictures, ({ state }) => PICTURE_REASONS[state]);
+  if (session.viewOnly) return <span className={styles.state}>{t(`project:board.viewOnly.${session.viewOnly}`)}</span>;
+  if (isConflict(saving)) return null;
+  const body = saving.status === 'waiting' ? saving.reason : saving.status;
+  const reason = (body === 'saved' && pictures) || body;
+  const Icon = {
+    saved: Check,
+    saving: null,
+    offline: CloudOff,
+    sharing: null,
+    refused: TriangleAlert,
+    'storage-full': TriangleAlert,
+    'no-room': TriangleAlert,
+    'pictures-uploading': null,
+    'pictures-failed': TriangleAlert,
+  }[reason];
+  return (
+    <Tip label={t(`project:board.savingDetail.${reason}`)}>
+      <span className={styles.state} data-state={reason} data-help="board-saving" role="status">
+        {Icon && <Icon size={14} strokeWidth={1.6} aria-hidden />}
+        {t(`project:board.saving.${reason}`)}
+      </span>
+    </Tip>
+  );
+}

@@ -1,0 +1,134 @@
+/** The schedule of a project: `#/planning?id=<project>`, with `view` and, for one entry, `task` or `event`. */
+import { ChevronLeft, Redo2, Undo2 } from 'lucide-react';
+import { type ReactNode, useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { PeopleHere } from '../../board/people/PeopleHere.tsx';
+import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/CalendarPage.tsx';
+import { BoardPlanningGanttPage } from '../../documents/planning/chart/GanttPage.tsx';
+import { SegmentedChoice } from '../../documents/planning/SegmentedChoice.tsx';
+import { usePlanning } from '../../documents/planning/usePlanning.ts';
+import { openPage, pageLink } from '../../platform/pages/navigation.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { projects } from '../../project/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
+import { IconButton, Tip } from '../../ui/index.ts';
+import { OpeningFailure } from '../board/OpeningFailure.tsx';
+import { SaveConflict } from '../board/SaveConflict.tsx';
+import { SaveState } from '../board/SaveState.tsx';
+import styles from './PlanningPage.module.css';
+
+export default function PlanningPage({ params }: PageProps) {
+  const { id = '' } = params;
+  const { t } = useTranslation(['common', 'project', 'canvas', 'pages']);
+  // All boards of a project share its plan, so any of them will do.
+  const opening = useOpenBoard(id);
+  const isListed = useStore(projects.store, (state) => findBoard(state.projects, id) !== null);
+  useEffect(() => {
+    if (isListed) showBoardTab(id);
+  }, [id, isListed]);
+  useEffect(() => () => leaveBoard(id), [id]);
+
+  if (opening.status === 'opening') return <div className={styles.page} role="status" aria-label={t('list.loading')} />;
+  if (opening.status === 'failed') return <OpeningFailure failure={opening} />;
+  return <Planning key={opening.session.canvasId} session={opening.session} params={params} />;
+}
+
+function Planning({ session, params }: { session: BoardSession; params: PageProps['params'] }) {
+  const { t } = useTranslation(['canvas', 'common', 'pages']);
+  const { boardId, board } = session;
+  const editor = usePlanning(board);
+  const { canUndo, canRedo } = useStore(board.store);
+  const name =
+    useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board.name) ?? session.projectName();
+  const view = params.view === 'calendar' ? 'calendar' : 'gantt';
+  useEffect(() => session.show(), [session]);
+  useEffect(() => {
+    const travel = (event: KeyboardEvent) => {
+      const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
+      if (isField || !(event.ctrlKey || event.metaKey) || event.altKey) return;
+      const key = event.key.toLowerCase();
+      if (key === 'z' && !event.shiftKey) board.undo();
+      else if (key === 'y' || (key === 'z' && event.shiftKey)) board.redo();
+      else return;
+      event.preventDefault();
+    };
+    addEventListener('keydown', travel);
+    return () => removeEventListener('keydown', travel);
+  }, [board]);
+
+  const show = (next: 'gantt' | 'calendar', more: Record<string, string> = {}) =>
+    openPage('planning', { id: boardId, view: next, ...more });
+  const forgetEntry = () => history.replaceState(history.state, '', pageLink('planning', { id: boardId, view }));
+  const bar = (tools: ReactNode) => (
+    <header className={styles.bar}>
+      <Tip label={t('pages:backToProject')}>
+        <a className={styles.back} href={pageLink('project', { id: boardId })} aria-label={t('pages:backToProject')}>
+          <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
+        </a>
+      </Tip>
+      <h1 title={name}>{name}</h1>
+      <SegmentedChoice
+        label={t('planning.view')}
+        value={view}
+        options={[
+          { value: 'gantt', label: t('planning.gantt') },
+          { value: 'calendar', label: t('planning.calendar') },
+        ]}
+        onChange={show}
+      />
+      {editor.canEdit && (
+        <span className={styles.history}>
+          <IconButton
+            size="sm"
+            icon={Undo2}
+            label={t('planning.undo')}
+            shortcut="Mod+Z"
+            disabled={!canUndo}
+            onClick={board.undo}
+          />
+          <IconButton
+            size="sm"
+            icon={Redo2}
+            label={t('planning.redo')}
+            shortcut="Mod+Shift+Z"
+            disabled={!canRedo}
+            onClick={board.redo}
+          />
+        </span>
+      )}
+      <SaveState session={session} />
+      <span className={styles.tools}>
+        {session.people && <PeopleHere people={session.people} />}
+        {tools}
+      </span>
+    </header>
+  );
+  return (
+    <div className={styles.page}>
+      <div className={styles.conflict}>
+        <SaveConflict session={session} />
+      </div>
+      {view === 'gantt' ? (
+        <BoardPlanningGanttPage
+          {...editor}
+          projectName={name}
+          bar={bar}
+          openIntent={params.task ?? null}
+          onOpenIntentDone={forgetEntry}
+        />
+      ) : (
+        <BoardPlanningCalendarPage
+          {...editor}
+          bar={bar}
+          openIntent={params.event ?? null}
+          onOpenIntentDone={forgetEntry}
+          onShowTask={(task) => show('gantt', { task })}
+        />
+      )}
+    </div>
+  );
+}

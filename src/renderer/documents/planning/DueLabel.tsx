@@ -1,0 +1,20 @@
+import type { ReactNode } from 'react';
+import { daysBetween } from '../../../shared/pages/planning/planningDates.ts';
+import type { Translate } from '../../locales/index.ts';
+import type { ItemState, ItemSummary } from './planningItems.ts';
+
+/** When an item is due, or how late it is. Null where there is nothing to say. */
+export function dueLabel(
+  { late, startKey, lastKey }: ItemSummary,
+  state: ItemState,
+  today: string,
+  t: Translate,
+): ReactNode {
+  if (state === 'late') return <span className="mp-late">{t('common:mobile.planning.lateDays', { count: late })}</span>;
+  if (state === 'now') {
+    const count = daysBetween(today, lastKey);
+    return count > 0 ? t('common:mobile.planning.daysLeft', { count }) : t('common:mobile.planning.dueToday');
+  }
+  if (state === 'over') return null;
+  return t('common:mobile.planning.inDays', { count: daysBetween(today, startKey) });
+}

@@ -1,0 +1,81 @@
+/** What the dialogs of tasks and events have in common. */
+import { Input } from '@mantine/core';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { PLANNING_COLORS } from '../../../shared/pages/planning/planningValues.ts';
+import { Button, ColorSwatch, Dialog } from '../../ui/index.ts';
+import { DayField } from './DayField.tsx';
+import styles from './EntryDialog.module.css';
+
+interface EntryDialogProps {
+  title: string;
+  onSave: () => void;
+  /** Null for an entry that does not exist yet. */
+  onDelete: (() => void) | null;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+export function EntryDialog({ title, onSave, onDelete, onClose, children }: EntryDialogProps) {
+  const { t } = useTranslation(['canvas', 'common']);
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={title}
+      width={480}
+      actions={
+        <>
+          {onDelete && (
+            <span className={styles.delete}>
+              <Button variant="quiet" onClick={onDelete}>
+                {t('canvas:planning.delete')}
+              </Button>
+            </span>
+          )}
+          <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
+          <Button variant="primary" onClick={onSave}>
+            {t('canvas:planning.save')}
+          </Button>
+        </>
+      }
+    >
+      {children}
+    </Dialog>
+  );
+}
+
+export function DayInput({
+  label,
+  value,
+  onCommit,
+}: {
+  label: string;
+  value: string;
+  onCommit: (day: string) => void;
+}) {
+  return (
+    <Input.Wrapper label={label}>
+      <DayField className={styles.day} aria-label={label} value={value} onCommit={onCommit} />
+    </Input.Wrapper>
+  );
+}
+
+const COLOR_NAMES = ['blue', 'green', 'orange', 'red', 'purple', 'teal', 'magenta', 'gray'] as const;
+
+export function ColorChoice({ value, onChange }: { value: string; onChange: (color: string) => void }) {
+  const { t } = useTranslation('canvas');
+  return (
+    <fieldset className={styles.colors} aria-label={t('planning.color')}>
+      {PLANNING_COLORS.map((color, index) => (
+        <ColorSwatch
+          key={color}
+          color={color}
+          label={t(`planning.colors.${COLOR_NAMES[index] ?? 'gray'}`)}
+          selected={color === value}
+          onClick={() => onChange(color)}
+        />
+      ))}
+    </fieldset>
+  );
+}

@@ -1,0 +1,99 @@
+import { Input } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CalendarEventForm } from '../../../../shared/pages/planning/calendarEvent.ts';
+import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
+import { normalizePlanningStatus, PLANNING_STATUSES } from '../../../../shared/pages/planning/planningValues.ts';
+import { Checkbox, Form, Select, TextArea, TextField } from '../../../ui/index.ts';
+import styles from '../EntryDialog.module.css';
+import { ColorChoice, DayInput, EntryDialog } from '../EntryDialog.tsx';
+
+interface EventDialogProps {
+  form: CalendarEventForm;
+  isNew: boolean;
+  onSave: (form: CalendarEventForm) => void;
+  onDelete: () => void;
+  onClose: () => void;
+}
+
+export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: EventDialogProps) {
+  const { t } = useTranslation('canvas');
+  const [form, setForm] = useState(given);
+  const change = (part: Partial<CalendarEventForm>) => setForm((current) => ({ ...current, ...part }));
+  const save = () => onSave(form);
+  return (
+    <EntryDialog
+      title={t(isNew ? 'planning.addEvent' : 'planning.editEvent')}
+      onSave={save}
+      onDelete={isNew ? null : onDelete}
+      onClose={onClose}
+    >
+      <Form onSubmit={save}>
+        <TextField
+          label={t('planning.name')}
+          value={form.title}
+          maxLength={200}
+          data-autofocus
+          onChange={(title) => change({ title })}
+        />
+        <Checkbox
+          label={t('planning.allDay')}
+          checked={form.allDay}
+          onChange={({ currentTarget }) => change({ allDay: currentTarget.checked })}
+        />
+        <div className={styles.columns}>
+          <DayInput
+            label={t('planning.startDate')}
+            value={form.startKey}
+            // The event keeps its length.
+            onCommit={(startKey) =>
+              change({ startKey, endKey: addDaysToKey(startKey, daysBetween(form.startKey, form.endKey)) })
+            }
+          />
+          {!form.allDay && (
+            <TimeInput
+              label={t('planning.startTime')}
+              value={form.startTime}
+              onChange={(startTime) => change({ startTime })}
+            />
+          )}
+        </div>
+        <div className={styles.columns}>
+          <DayInput label={t('planning.endDate')} value={form.endKey} onCommit={(endKey) => change({ endKey })} />
+          {!form.allDay && (
+            <TimeInput label={t('planning.endTime')} value={form.endTime} onChange={(endTime) => change({ endTime })} />
+          )}
+        </div>
+        <Select
+          label={t('planning.status')}
+          allowDeselect={false}
+          data={PLANNING_STATUSES.map((value) => ({ value, label: t(`planning.statuses.${value}`) }))}
+          value={form.status}
+          onChange={(status) => change({ status: normalizePlanningStatus(status) })}
+        />
+        <ColorChoice value={form.color} onChange={(color) => change({ color })} />
+        <TextArea
+          label={t('planning.description')}
+          value={form.description}
+          maxLength={4_000}
+          onChange={(description) => change({ description })}
+        />
+        <button type="submit" hidden />
+      </Form>
+    </EntryDialog>
+  );
+}
+
+function TimeInput({ label, value, onChange }: { label: string; value: string; onChange: (time: string) => void }) {
+  return (
+    <Input.Wrapper label={label}>
+      <input
+        type="time"
+        className={styles.day}
+        aria-label={label}
+        value={value}
+        onChange={({ currentTarget }) => currentTarget.value && onChange(currentTarget.value)}
+      />
+    </Input.Wrapper>
+  );
+}

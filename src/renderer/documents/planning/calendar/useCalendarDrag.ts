@@ -1,0 +1,63 @@
+import { type PointerEvent, useState } from 'react';
+import type { PlanningCalendarEvent } from '../../../../shared/pages/planning/calendarEvent.ts';
+import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
+import { eventDays, moveEvent } from './monthEntries.ts';
+
+interface CalendarDragOptions {
+  events: readonly PlanningCalendarEvent[];
+  onMove: (moved: PlanningCalendarEvent) => void;
+  /** Days that were chosen on the grid: one by a press, several by dragging over them. */
+  onChoose: (first: string, last: string) => void;
+}
+
+interface Dragged {
+  /** Null while days are chosen. */
+  target: { id: string; mode: 'move' | 'end' } | null;
+  from: string;
+  to: string;
+}
+
+/** Moves events to other days, makes them longer, and chooses days for a new one. */
+export function useCalendarDrag({ events, onMove, onChoose }: CalendarDragOptions) {
+  const [drag, setDrag] = useState<Dragged | null>(null);
+  const dragged = drag?.target && events.find(({ id }) => id === drag.target?.id);
+  const moved = drag && dragged && drag.from !== drag.to ? draggedEvent(dragged, drag) : null;
+  const [first, last] = drag ? [drag.from, drag.to].toSorted() : [];
+  return {
+    shownEvents: moved ? events.map((event) => (event === dragged ? moved : event)) : events,
+    isChosen: (day: string) =>
+      drag !== null && !drag.target && first !== undefined && last !== undefined && day >= first && day <= last,
+    begin(event: PointerEvent<HTMLElement>, day: string | null, target: Dragged['target']) {
+      const from = day ?? dayAt(event);
+      if (event.button !== 0 || !from) return;
+      event.stopPropagation();
+      setDrag({ target, from, to: from });
+    },
+    move(event: PointerEvent) {
+      const to = drag && dayAt(event);
+      if (to && to !== drag.to) setDrag({ ...drag, to });
+    },
+    end(event: PointerEvent) {
+      if (!drag) return;
+      setDrag(null);
+      if (event.type === 'pointercancel') return;
+      if (moved) onMove(moved);
+      else if (!drag.target && first !== undefined && last !== undefined) onChoose(first, last);
+    },
+  };
+}
+
+function draggedEvent(event: PlanningCalendarEvent, { target, from, to }: Dragged): PlanningCalendarEvent {
+  const days = daysBetween(from, to);
+  if (target?.mode !== 'end') return moveEvent(event, days);
+  const { first, last } = eventDays(event);
+  const wanted = addDaysToKey(last, days);
+  const end = addDaysToKey(wanted < first ? first : wanted, 1);
+  return { ...event, end, updatedAt: new Date().toISOString() };
+}
+
+/** The day under the pointer, also below an entry. */
+function dayAt({ clientX, clientY }: PointerEvent): string | null {
+  const under = document.elementsFromPoint(clientX, clientY);
+  return under.map((element) => (element instanceof HTMLElement ? element.dataset.day : null)).find(Boolean) ?? null;
+}

@@ -1,0 +1,83 @@
+/** The cells of the Gantt grid that are edited in place. */
+import { type ComponentProps, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
+import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { DayField } from '../DayField.tsx';
+import { useGanttPage } from './ganttPageContext.ts';
+
+export function GanttAssigneeCell({ task }: { task: PlanningTask }) {
+  const { t } = useTranslation('canvas');
+  const page = useGanttPage();
+  const assignee = task.assignee.trim();
+  return (
+    <CellField
+      className={`board-planning-gantt-assignee${assignee ? '' : ' board-planning-gantt-cell--empty'}`}
+      aria-label={t('planning.ganttColumns.assignee')}
+      title={assignee || undefined}
+      placeholder="—"
+      maxLength={80}
+      value={assignee}
+      disabled={!page}
+      onCommit={(value) => page?.editTask(task.id, { assignee: value.trim() })}
+    />
+  );
+}
+
+export function GanttStartDateCell({ task }: { task: PlanningTask }) {
+  const { t } = useTranslation('canvas');
+  const page = useGanttPage();
+  return (
+    <DayField
+      aria-label={t('planning.startDate')}
+      value={taskDays(task).start}
+      disabled={!page || page.groupIds.has(task.id)}
+      onCommit={(start) => page?.moveTask(task.id, { start })}
+    />
+  );
+}
+
+export function GanttDurationCell({ task }: { task: PlanningTask }) {
+  const { t } = useTranslation('canvas');
+  const page = useGanttPage();
+  return (
+    <CellField
+      inputMode="numeric"
+      aria-label={t('planning.duration')}
+      value={String(taskDays(task).days)}
+      disabled={!page || page.groupIds.has(task.id) || task.type === 'milestone'}
+      onCommit={(value) => {
+        const days = Math.round(Number(value));
+        if (days >= 1 && days <= 3_650) page?.moveTask(task.id, { days });
+      }}
+    />
+  );
+}
+
+interface CellFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
+  value: string;
+  onCommit: (value: string) => void;
+}
+
+/** Shows what colleagues change, except while somebody is writing in it. */
+function CellField({ value, onCommit, ...rest }: CellFieldProps) {
+  const [draft, setDraft] = useState<string | null>(null);
+  return (
+    <input
+      {...rest}
+      value={draft ?? value}
+      onFocus={({ currentTarget }) => currentTarget.select()}
+      onChange={({ currentTarget }) => setDraft(currentTarget.value)}
+      onBlur={() => {
+        setDraft(null);
+        if (draft !== null && draft !== value) onCommit(draft);
+      }}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === 'Enter') event.currentTarget.blur();
+        if (event.key === 'Escape') setDraft(null);
+      }}
+    />
+  );
+}

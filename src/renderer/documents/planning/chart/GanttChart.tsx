@@ -1,0 +1,299 @@
+/** The chart itself: a grid of the tasks on the left, their bars on the right, in one scroller. */
+import { useElementSize } from '@mantine/hooks';
+import { ChevronDown, ChevronRight } from 'lucide-react';
+import {
+  type CSSProperties,
+  type ReactNode,
+  type Ref,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { useTranslation } from 'react-i18next';
+import { daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
+import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
+import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
+import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { InlineName } from '../../../ui/InlineName.tsx';
+import { type MenuAnchor, PointMenu } from '../../../ui/index.ts';
+import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
+import { barOf, type ChartRow, chartRange, chartRows, chartScale, isLinkLate, todayX } from './chartLayout.ts';
+import { GanttAssigneeCell, GanttDurationCell, GanttStartDateCell } from './GanttCells.tsx';
+import styles from './GanttChart.module.css';
+import { linkPath } from './linkPath.ts';
+import { useBarDrag } from './useBarDrag.ts';
+
+export interface GanttChartHandle {
+  showToday: () => void;
+  showTask: (taskId: string) => void;
+}
+
+export interface GanttChartProps {
+  ref?: Ref<GanttChartHandle>;
+  tasks: readonly PlanningTask[];
+  links: readonly PlanningLink[];
+  canEdit: boolean;
+  dayWidth: number;
+  selected: string | null;
+  renaming: string | null;
+  menuOf: string | null;
+  onSelect: (taskId: string | null) => void;
+  onOpen: (taskId: string) => void;
+  onMenu: (taskId: string | null, anchor?: MenuAnchor) => void;
+  onRename: (taskId: string | null) => void;
+  onRenamed: (taskId: string, name: string | null) => void;
+  onToggle: (task: PlanningTask) => void;
+  onMove: (taskId: string, wanted: { start?: string; days?: number }) => void;
+  onLink: (source: string, target: string) => void;
+  onUnlink: (linkId: string) => void;
+  /** Stands below the last task. */
+  footer?: ReactNode;
+}
+
+export const ROW_HEIGHT = 36;
+
+export function GanttChart(props: GanttChartProps) {
+  const { ref, tasks, links, canEdit, dayWidth, selected, onSelect, onMove, onLink, onUnlink, footer } = props;
+  const { t, i18n } = useTranslation('canvas');
+  const scroller = useRef<HTMLDivElement>(null);
+  const { ref: measured, width } = useElementSize();
+  const { drag, shownTasks, ...pointer } = useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink });
+  const [linkMenu, setLinkMenu] = useState<{ link: PlanningLink; anchor: MenuAnchor } | null>(null);
+  const planned = chartRange(shownTasks, Math.ceil(width / dayWidth));
+  const firstDay = useRef(planned.start);
+  // Days that are added on the left during a drag would move the chart away under the pointer.
+  const range = drag ? { ...planned, start: firstDay.current } : planned;
+  const scale = chartScale(range, dayWidth, i18n.language);
+  const rows = chartRows(shownTasks);
+  const today = todayX(range, dayWidth);
+  const bars = new Map(
+    rows.map(({ task }, index) => [task.id, { ...barOf(task, range, dayWidth), y: (index + 0.5) * ROW_HEIGHT }]),
+  );
+
+  const previous = useRef({ start: range.start, dayWidth });
+  useLayoutEffect(() => {
+    const { start, dayWidth: before } = previous.current;
+    previous.current = { start: range.start, dayWidth };
+    firstDay.current = range.start;
+    const element = scroller.current;
+    if (!element) return;
+    if (before !== dayWidth) element.scrollLeft = (element.scrollLeft / before) * dayWidth;
+    element.scrollLeft += daysBetween(range.start, start) * dayWidth;
+  }, [range.start, dayWidth]);
+
+  const scrollTo = (x: number) => scroller.current?.scrollTo({ left: Math.max(0, x - width / 4), behavior: 'smooth' });
+  useImperativeHandle(ref, () => ({
+    showToday: () => scrollTo(today ?? 0),
+    showTask(taskId) {
+      scrollTo(bars.get(taskId)?.x ?? 0);
+      scroller.current?.querySelector(`[data-row="${CSS.escape(taskId)}"]`)?.scrollIntoView({ block: 'nearest' });
+    },
+  }));
+
+  const nameOf = (taskId: string) => tasks.find(({ id }) => id === taskId)?.text || t('planning.untitled');
+  const draftLink = drag?.mode === 'link' ? bars.get(drag.taskId) : undefined;
+  return (
+    <div
+      ref={scroller}
+      className={styles.scroller}
+      data-dragging={drag?.mode}
+      onPointerMove={pointer.move}
+      onPointerUp={pointer.end}
+      onPointerCancel={pointer.end}
+    >
+      <div ref={measured} className={styles.measure} />
+      <div
+        className={styles.sheet}
+        style={{ '--chart-width': `${scale.width}px`, '--day': `${dayWidth}px` } as CSSProperties}
+      >
+        <div className={styles.head}>
+          <div className={styles.columns} data-gantt-grid>
+            <span>{t('planning.ganttColumns.name')}</span>
+            <span>{t('planning.ganttColumns.assignee')}</span>
+            <span>{t('planning.ganttColumns.start')}</span>
+            <span>{t('planning.ganttColumns.duration')}</span>
+          </div>
+          <div className={styles.scale} aria-hidden>
+            {(['top', 'bottom'] as const).map((line) => (
+              <div key={line} className={styles[line]}>
+                {scale[line].map(({ x, width: size, label, nonWorking, holiday }) => (
+                  <span
+                    key={x}
+                    style={{ left: x, width: size }}
+                    data-off={nonWorking}
+                    title={holiday && t(`planning.holidays.${holiday}`)}
+                  >
+                    <b>{label}</b>
+                  </span>
+                ))}
+              </div>
+            ))}
+          </div>
+        </div>
+        <div className={styles.body}>
+          <ul className={styles.grid} aria-label={t('planning.gantt')}>
+            {rows.map((row) => (
+              <GridRow key={row.task.id} row={row} {...props} />
+            ))}
+          </ul>
+          <div
+            className={styles.timeline}
+            style={{ height: rows.length * ROW_HEIGHT }}
+            onPointerDown={({ target, currentTarget }) => target === currentTarget && onSelect(null)}
+          >
+            {scale.shading.map(({ x, width: size }) => (
+              <i key={x} className={styles.off} style={{ left: x, width: size }} />
+            ))}
+            {today !== null && <i className={styles.today} style={{ left: today + dayWidth / 2 }} />}
+            <svg className={styles.links} width={scale.width} height={rows.length * ROW_HEIGHT} aria-hidden>
+              {links.map((link) => {
+                const [source, target] = [bars.get(link.source), bars.get(link.target)];
+                if (!source || !target) return null;
+                const path = linkPath(source, target);
+                return (
+                  <g key={link.id} data-late={isLinkLate(shownTasks, link) || undefined} data-link={link.id}>
+                    <path className={styles.line} d={path} />
+                    <path className={styles.arrow} d={`M${target.x} ${target.y}l-6 -4v8z`} />
+                    {/* biome-ignore lint/a11y/noStaticElementInteractions: the form of a task offers the same */}
+                    <path
+                      className={styles.touch}
+                      d={path}
+                      onClick={({ clientX: x, clientY: y }) => canEdit && setLinkMenu({ link, anchor: { x, y } })}
+                    >
+                      <title>
+                        {t('planning.linkOf', { source: nameOf(link.source), target: nameOf(link.target) })}
+                      </title>
+                    </path>
+                  </g>
+                );
+              })}
+              {draftLink && drag && (
+                <path
+                  className={styles.line}
+                  d={`M${draftLink.x + draftLink.width} ${draftLink.y}l${drag.by.x} ${drag.by.y}`}
+                />
+              )}
+            </svg>
+            {rows.map((row) => {
+              const { x = 0, width: size = 0, y = 0 } = bars.get(row.task.id) ?? {};
+              const { id, type, color, text } = row.task;
+              const kind = row.isGroup ? 'group' : type === 'milestone' ? 'milestone' : 'task';
+              const begin = (mode: 'move' | 'start' | 'end' | 'link') => (event: React.PointerEvent<HTMLElement>) => {
+                onSelect(id);
+                if (canEdit) pointer.begin(event, id, mode);
+              };
+              return (
+                <div key={id}>
+                  {id === selected && <i className={styles.selected} style={{ top: y - ROW_HEIGHT / 2 }} />}
+                  {/* biome-ignore lint/a11y/noStaticElementInteractions: the grid offers the same to the keyboard */}
+                  <div
+                    className={styles.bar}
+                    data-task={id}
+                    data-kind={kind}
+                    data-selected={id === selected || undefined}
+                    style={{ left: x, top: y - ROW_HEIGHT / 2, width: size, '--bar': color } as CSSProperties}
+                    title={`${text || t('planning.untitled')} · ${taskDays(row.task).start}`}
+                    onPointerDown={begin('move')}
+                    onDoubleClick={() => props.onOpen(id)}
+                    {...contextMenuHandlers((anchor) => props.onMenu(id, anchor))}
+                  >
+                    <span className={styles.fill}>
+                      {kind === 'task' && <i style={{ width: `${row.progress}%` }} />}
+                    </span>
+                    <b>{text || t('planning.untitled')}</b>
+                    {canEdit && kind === 'task' && (
+                      <>
+                        <i className={styles.handle} data-side="start" onPointerDown={begin('start')} />
+                        <i className={styles.handle} data-side="end" onPointerDown={begin('end')} />
+                      </>
+                    )}
+                    {canEdit && (
+                      <i
+                        className={styles.knob}
+                        data-knob={id}
+                        title={t('planning.linkFrom', { name: nameOf(id) })}
+                        onPointerDown={begin('link')}
+                      />
+                    )}
+                  </div>
+                </div>
+              );
+            })}
+          </div>
+        </div>
+        {footer && <div className={styles.footer}>{footer}</div>}
+      </div>
+      <PointMenu
+        anchor={linkMenu?.anchor ?? null}
+        groups={() => [
+          {
+            entries: [{ label: t('planning.unlink'), danger: true, run: () => linkMenu && onUnlink(linkMenu.link.id) }],
+          },
+        ]}
+        onClose={() => setLinkMenu(null)}
+      />
+    </div>
+  );
+}
+
+function GridRow({ row, ...props }: GanttChartProps & { row: ChartRow }) {
+  const { t } = useTranslation('canvas');
+  const { task, level, isGroup } = row;
+  const name = task.text || t('planning.untitled');
+  const Caret = task.open ? ChevronDown : ChevronRight;
+  return (
+    <li
+      className={styles.row}
+      data-row={task.id}
+      data-task={task.id}
+      data-selected={props.selected === task.id || undefined}
+      onPointerDown={() => props.onSelect(task.id)}
+      {...contextMenuHandlers((anchor) => props.onMenu(task.id, anchor))}
+    >
+      <span className={styles.name} style={{ paddingLeft: 8 + level * 16 }}>
+        {isGroup ? (
+          <button
+            type="button"
+            aria-expanded={task.open}
+            aria-label={t(task.open ? 'planning.close' : 'planning.open', { name })}
+            onClick={() => props.onToggle(task)}
+          >
+            <Caret size={14} strokeWidth={1.6} aria-hidden />
+          </button>
+        ) : (
+          <i data-milestone={task.type === 'milestone' || undefined} style={{ '--bar': task.color } as CSSProperties} />
+        )}
+        {props.renaming === task.id ? (
+          <InlineName
+            name={task.text}
+            label={t('planning.newNameOf', { name })}
+            onDone={(text) => props.onRenamed(task.id, text)}
+          />
+        ) : (
+          <button
+            type="button"
+            data-group={isGroup || undefined}
+            title={name}
+            onFocus={() => props.onSelect(task.id)}
+            onClick={(event) => event.detail === 0 && props.onOpen(task.id)}
+            onDoubleClick={() => props.canEdit && props.onRename(task.id)}
+          >
+            {name}
+          </button>
+        )}
+        {props.canEdit && (
+          <MoreButton
+            label={t('planning.menuOf', { name })}
+            isOpen={props.menuOf === task.id}
+            onOpen={(anchor) => props.onMenu(task.id, anchor)}
+            onClose={() => props.onMenu(null)}
+          />
+        )}
+      </span>
+      <GanttAssigneeCell task={task} />
+      <GanttStartDateCell task={task} />
+      <GanttDurationCell task={task} />
+    </li>
+  );
+}

@@ -1,0 +1,340 @@
+import { ChartGantt, CircleArrowRight, Printer } from 'lucide-react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isDayOff } from '../../../../shared/pages/planning/holidays.ts';
+import { addDaysToKey } from '../../../../shared/pages/planning/planningDates.ts';
+import { type LinkRefusal, linkRefusal } from '../../../../shared/pages/planning/planningLinks.ts';
+import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
+import { PLANNING_COLORS, PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
+import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
+import { groupIdsOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { applyTaskEdit, firstVisibleTaskIds } from '../../../../shared/pages/planning/taskTree.ts';
+import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
+import { textOf } from '../../../locales/index.ts';
+import {
+  ActionMenu,
+  addToast,
+  Button,
+  type MenuAnchor,
+  type MenuGroup,
+  Message,
+  PointMenu,
+  SegmentedControl,
+} from '../../../ui/index.ts';
+import { TaskDialog } from '../TaskDialog.tsx';
+import type { PlanningEditor } from '../usePlanning.ts';
+import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
+import styles from './GanttPage.module.css';
+import { GanttPage } from './ganttPageContext.ts';
+import { printGantt } from './printGantt.ts';
+
+const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
+type Zoom = keyof typeof DAY_WIDTHS;
+const ZOOMS = Object.keys(DAY_WIDTHS) as Zoom[];
+/** What a task by quick add lasts until somebody says more. */
+const QUICK_DAYS = 3;
+
+export interface GanttPageProps extends PlanningEditor {
+  projectName: string;
+  /** Puts the tools of this view into the bar of the page. */
+  bar: (tools: ReactNode) => ReactNode;
+  /** A task that the user came to see. */
+  openIntent?: string | null;
+  onOpenIntentDone?: () => void;
+}
+
+export function BoardPlanningGanttPage({
+  planning,
+  canEdit,
+  onPlanningChange: change,
+  projectName,
+  bar,
+  openIntent = null,
+  onOpenIntentDone,
+}: GanttPageProps) {
+  const { t, i18n } = useTranslation('canvas');
+  const chart = useRef<GanttChartHandle>(null);
+  const [zoom, setZoom] = useState<Zoom>('week');
+  const [selected, setSelected] = useState<string | null>(null);
+  const [renaming, setRenaming] = useState<string | null>(null);
+  const [menu, setMenu] = useState<{ taskId: string; anchor: MenuAnchor } | null>(null);
+  const [editing, setEditing] = useState<{ task: PlanningTask; isNew: boolean } | null>(null);
+  /** Of somebody who may only look. */
+  const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set());
+  const { ganttTasks, ganttLinks: links } = planning;
+  const tasks = useMemo(
+    () =>
+      toggled.size
+        ? ganttTasks.map((task) => (toggled.has(task.id) ? { ...task, open: !task.open } : task))
+        : ganttTasks,
+    [ganttTasks, toggled],
+  );
+  const taskOf = (taskId: string | null) => ganttTasks.find(({ id }) => id === taskId);
+  const nameOf = (task: PlanningTask | undefined) => task?.text || t('planning.untitled');
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only for a new intent
+  useEffect(() => {
+    if (!openIntent) return;
+    setSelected(openIntent);
+    chart.current?.showTask(openIntent);
+    onOpenIntentDone?.();
+  }, [openIntent]);
+
+  const context = useMemo(
+    () =>
+      canEdit
+        ? {
+            editTask: (taskId: string, patch: Partial<PlanningTask>) =>
+              void change((plan) =>
+                applyTaskEdit(taskId, patch, plan.ganttTasks.find(({ id }) => id === taskId)?.parent ?? 0)(plan),
+              ),
+            moveTask: (taskId: string, wanted: { start?: string; days?: number }) =>
+              void change(edits.moveTask(taskId, wanted)),
+            groupIds: groupIdsOf(ganttTasks),
+          }
+        : null,
+    [canEdit, change, ganttTasks],
+  );
+
+  function addQuickTask(text: string, trade?: string): void {
+    const parent = taskOf(selected)?.parent ?? 0;
+    const color =
+      trade && PLANNING_COLORS[PLANNING_TRADES.findIndex((known) => known === trade) % PLANNING_COLORS.length];
+    const task = createQuickTask({
+      text,
+      start: new Date(`${nextStart(ganttTasks)}T12:00`),
+      days: QUICK_DAYS,
+      ...(trade && { trade }),
+      ...(color && { color }),
+    });
+    change(edits.addTask(task, parent));
+    chart.current?.showTask(task.id);
+  }
+
+  function openNewTask(parentId: string | 0 = 0): void {
+    const start = parentId
+      ? taskDays(taskOf(parentId) ?? createQuickTask({ text: '', start: new Date(), days: 1 })).start
+      : nextStart(ganttTasks);
+    const task = createQuickTask({ text: '', start: new Date(`${start}T12:00`), days: QUICK_DAYS });
+    setEditing({ task: { ...task, parent: parentId }, isNew: true });
+  }
+
+  function remove(taskId: string): void {
+    const name = nameOf(taskOf(taskId));
+    if (change(edits.deleteTask(taskId))) addToast({ type: 'success', message: t('planning.deleted', { name }) });
+    setSelected(null);
+  }
+
+  function link(source: string, target: string): void {
+    const refusal: LinkRefusal | null = linkRefusal(ganttTasks, links, source, target);
+    if (refusal) addToast({ type: 'warning', message: t(`planning.linkRefused.${refusal}`) });
+    else change(edits.linkTasks(source, target));
+  }
+
+  function menuGroups(taskId: string): MenuGroup[] {
+    const task = taskOf(taskId);
+    if (!task) return [];
+    const [previous, next] = edits.neighborsOf(ganttTasks, taskId);
+    const isMilestone = task.type === 'milestone';
+    const run = (update: ReturnType<typeof edits.indentTask>) => () => void change(update);
+    return [
+      {
+        entries: [
+          { label: t('planning.editTask'), run: () => setEditing({ task, isNew: false }) },
+          { label: t('planning.rename'), run: () => setTimeout(() => setRenaming(taskId)) },
+          !isMilestone && { label: t('planning.addSubtask'), run: () => openNewTask(taskId) },
+        ],
+      },
+      {
+        entries: [
+          { label: t('planning.moveUp'), disabled: !previous, run: run(edits.shiftTaskRow(taskId, 'up')) },
+          { label: t('planning.moveDown'), disabled: !next, run: run(edits.shiftTaskRow(taskId, 'down')) },
+          !isMilestone && {
+            label: t('planning.indent'),
+            disabled: !previous || previous.type === 'milestone',
+            run: run(edits.indentTask(taskId)),
+          },
+          !isMilestone && {
+            label: t('planning.outdent'),
+            disabled: !taskOf(String(task.parent)),
+            run: run(edits.outdentTask(taskId)),
+          },
+        ],
+      },
+      { entries: [{ label: t('planning.delete'), danger: true, run: () => remove(taskId) }] },
+    ];
+  }
+
+  const print = (target: 'pdf' | 'paper') =>
+    void printGantt(target, { tasks, links, boardName: projectName, t: textOf, language: i18n.language });
+  const tools = (
+    <>
+      <Button size="sm" onClick={() => chart.current?.showToday()}>
+        {t('planning.today')}
+      </Button>
+      <SegmentedControl
+        size="xs"
+        aria-label={t('planning.zoom')}
+        data={ZOOMS.map((value) => ({ value, label: t(`planning.zooms.${value}`) }))}
+        value={zoom}
+        onChange={(value) => setZoom(value as Zoom)}
+      />
+      <ActionMenu
+        groups={() => [
+          {
+            entries: [
+              { label: t('planning.savePdf'), run: () => print('pdf') },
+              { label: t('planning.print'), run: () => print('paper') },
+            ],
+          },
+        ]}
+      >
+        <Button size="sm" icon={Printer}>
+          {t('planning.export')}
+        </Button>
+      </ActionMenu>
+      {canEdit && (
+        <Button size="sm" variant="primary" onClick={() => openNewTask()}>
+          {t('planning.addTask')}
+        </Button>
+      )}
+    </>
+  );
+
+  const [firstId, secondId] = links.length ? [] : firstVisibleTaskIds(tasks);
+  const quickAdd = canEdit && (
+    <QuickAdd
+      onAdd={addQuickTask}
+      hint={
+        secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })
+      }
+    />
+  );
+  return (
+    <GanttPage value={context}>
+      {bar(tools)}
+      {tasks.length === 0 ? (
+        <Message
+          icon={ChartGantt}
+          title={t('planning.emptyTasks')}
+          detail={canEdit ? t('planning.emptyTasksDetail') : undefined}
+        >
+          {quickAdd}
+        </Message>
+      ) : (
+        // biome-ignore lint/a11y/noStaticElementInteractions: keys for the selected row
+        <div
+          className={styles.chart}
+          onKeyDown={(event) => {
+            if (!selected || !canEdit || event.target instanceof HTMLInputElement) return;
+            if (event.key === 'Delete') remove(selected);
+            else if (event.key === 'F2') setRenaming(selected);
+            else return;
+            event.preventDefault();
+          }}
+        >
+          <GanttChart
+            ref={chart}
+            tasks={tasks}
+            links={links}
+            canEdit={canEdit}
+            dayWidth={DAY_WIDTHS[zoom]}
+            selected={selected}
+            renaming={renaming}
+            menuOf={menu?.taskId ?? null}
+            onSelect={setSelected}
+            onOpen={(taskId) => {
+              const task = taskOf(taskId);
+              if (task && canEdit) setEditing({ task, isNew: false });
+            }}
+            onMenu={(taskId, anchor) => setMenu(taskId && anchor && canEdit ? { taskId, anchor } : null)}
+            onRename={setRenaming}
+            onRenamed={(taskId, text) => {
+              setRenaming(null);
+              if (text) context?.editTask(taskId, { text });
+            }}
+            onToggle={({ id, open, parent }) => {
+              if (canEdit) change(applyTaskEdit(id, { open: !open }, parent), 'none');
+              else setToggled((ids) => ids.symmetricDifference(new Set([id])));
+            }}
+            onMove={(taskId, wanted) => context?.moveTask(taskId, wanted)}
+            onLink={link}
+            onUnlink={(linkId) => change(edits.unlinkTasks(linkId))}
+            footer={quickAdd}
+          />
+        </div>
+      )}
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        groups={() => (menu ? menuGroups(menu.taskId) : [])}
+        onClose={() => setMenu(null)}
+      />
+      {editing && (
+        <TaskDialog
+          {...editing}
+          planning={editing.isNew ? { ...planning, ganttTasks: [...ganttTasks, editing.task] } : planning}
+          onClose={() => setEditing(null)}
+          onSave={(form) => {
+            const { task, isNew } = editing;
+            change((plan) => edits.saveTask(form, task)(isNew ? edits.addTask(task, form.parent)(plan) : plan));
+            setEditing(null);
+            setSelected(task.id);
+          }}
+          onDelete={() => {
+            setEditing(null);
+            remove(editing.task.id);
+          }}
+        />
+      )}
+    </GanttPage>
+  );
+}
+
+/** The next working day after the last task, or today. */
+function nextStart(tasks: readonly PlanningTask[]): string {
+  const last = tasks
+    .map((task) => taskDays(task).end)
+    .toSorted()
+    .at(-1);
+  let day = last ?? dateKeyOf(new Date());
+  while (isDayOff(day)) day = addDaysToKey(day, 1);
+  return day;
+}
+
+function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: string) => void; hint: string | undefined }) {
+  const { t } = useTranslation('canvas');
+  const [text, setText] = useState('');
+  return (
+    <div className={styles.quickAdd}>
+      <input
+        aria-label={t('planning.quickAdd')}
+        placeholder={t('planning.quickAdd')}
+        value={text}
+        maxLength={200}
+        onChange={({ currentTarget }) => setText(currentTarget.value)}
+        onKeyDown={(event) => {
+          event.stopPropagation();
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
+          onAdd(text.trim());
+          setText('');
+        }}
+      />
+      <ActionMenu
+        align="start"
+        groups={() => [
+          {
+            entries: PLANNING_TRADES.map((trade) => ({
+              label: t(`planning.trades.${trade}`),
+              run: () => onAdd(t(`planning.trades.${trade}`), trade),
+            })),
+          },
+        ]}
+      >
+        <Button size="sm" icon={CircleArrowRight}>
+          {t('planning.addTrade')}
+        </Button>
+      </ActionMenu>
+      {hint && <p>{hint}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,145 @@
+/** Where the tasks of a Gantt chart stand: the same for the screen and for print. X and widths are in pixels. */
+
+import { type HolidayName, holidayOf, isDayOff } from '../../../../shared/pages/planning/holidays.ts';
+import { addDaysToKey, dayOf, daysBetween, weekdayOf } from '../../../../shared/pages/planning/planningDates.ts';
+import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
+import { chartDateRange } from '../../../../shared/pages/planning/planningRanges.ts';
+import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
+import { delayOf, groupIdsOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
+
+export interface ChartRow {
+  task: PlanningTask;
+  level: number;
+  isGroup: boolean;
+  /** From 0 to 100; that of a group comes from the tasks in it. */
+  progress: number;
+}
+
+/** Both are days; the end is the day after the last one. */
+export interface ChartRange {
+  start: string;
+  end: string;
+}
+
+export interface ScaleCell {
+  x: number;
+  width: number;
+  label: string;
+  nonWorking?: boolean;
+  holiday?: HolidayName;
+}
+
+export interface ChartScale {
+  top: ScaleCell[];
+  bottom: ScaleCell[];
+  /** Days off. */
+  shading: { x: number; width: number }[];
+  width: number;
+}
+
+export interface ChartBar {
+  x: number;
+  width: number;
+}
+
+/** Below these widths of a day, the lower line of the scale shows weeks, then months. */
+const DAYS_FROM = 22;
+const WEEKS_FROM = 7;
+const ROOT = '0';
+
+/** The tasks that are shown, each below its group. */
+export function chartRows(tasks: readonly PlanningTask[]): ChartRow[] {
+  const groups = groupIdsOf(tasks);
+  const children = Map.groupBy(tasks, ({ parent }) => (groups.has(String(parent)) ? String(parent) : ROOT));
+  const rows: ChartRow[] = [];
+  const seen = new Set<string>();
+  const add = (task: PlanningTask, level: number, isShown: boolean): number[] => {
+    if (seen.has(task.id)) return [];
+    seen.add(task.id);
+    const isGroup = groups.has(task.id);
+    const row: ChartRow = { task, level, isGroup, progress: task.progress };
+    if (isShown) rows.push(row);
+    const below = (children.get(task.id) ?? []).flatMap((child) => add(child, level + 1, isShown && task.open));
+    if (!isGroup) return task.type === 'milestone' ? [] : Array(taskDays(task).days).fill(task.progress);
+    if (below.length) row.progress = Math.round(below.reduce((sum, part) => sum + part, 0) / below.length);
+    return below;
+  };
+  for (const task of children.get(ROOT) ?? []) add(task, 0, true);
+  // Tasks that name each other as parents have no root above them.
+  for (const task of tasks) add(task, 0, true);
+  return rows;
+}
+
+/** Wide enough for a screen of so many days. */
+export function chartRange(tasks: readonly PlanningTask[], leastDays: number, today = new Date()): ChartRange {
+  const spans = tasks.map((task) => {
+    const { start, end } = taskDays(task);
+    return { start, end: addDaysToKey(end, -1) };
+  });
+  const range = chartDateRange(spans, today);
+  const [start, end] = [dateKeyOf(range.start), addDaysToKey(dateKeyOf(range.end), 1)];
+  return { start, end: addDaysToKey(end, Math.max(0, leastDays - daysBetween(start, end))) };
+}
+
+export function barOf(task: PlanningTask, range: ChartRange, dayWidth: number): ChartBar {
+  const { start, days } = taskDays(task);
+  return { x: daysBetween(range.start, start) * dayWidth, width: days * dayWidth };
+}
+
+export function isLinkLate(tasks: readonly PlanningTask[], { source, target }: PlanningLink): boolean {
+  return delayOf(tasks, source, target) > 0;
+}
+
+export function chartScale({ start, end }: ChartRange, dayWidth: number, language: string): ChartScale {
+  const days = Array.from({ length: daysBetween(start, end) }, (_, index) => addDaysToKey(start, index));
+  const cells = (keyOf: (day: string) => string, labelOf: (day: string) => string): ScaleCell[] =>
+    [...Map.groupBy(days, keyOf).values()].map((group) => {
+      const [first = start] = group;
+      return { x: daysBetween(start, first) * dayWidth, width: group.length * dayWidth, label: labelOf(first) };
+    });
+  const formatted = (options: Intl.DateTimeFormatOptions) => {
+    const format = new Intl.DateTimeFormat(language, { ...options, timeZone: 'UTC' });
+    return (day: string) => format.format(new Date(day));
+  };
+  const month = (day: string) => day.slice(0, 7);
+  const byMonth = () => cells(month, formatted({ year: 'numeric', month: 'long' }));
+  const width = days.length * dayWidth;
+  const shading = dayWidth < WEEKS_FROM ? [] : daysOffRanges(days, dayWidth);
+  if (dayWidth >= DAYS_FROM) {
+    const bottom = days.map(
+      (day, index): ScaleCell => ({
+        x: index * dayWidth,
+        width: dayWidth,
+        label: String(Number(day.slice(8))),
+        ...(isDayOff(day) && { nonWorking: true }),
+        ...(holidayOf(day) && { title: holidayOf(day) ?? '' }),
+      }),
+    );
+    return { top: byMonth(), bottom, shading, width };
+  }
+  if (dayWidth >= WEEKS_FROM) {
+    const monday = (day: string) => addDaysToKey(day, -((weekdayOf(day) + 6) % 7));
+    const bottom = cells(monday, (day) => `${Number(day.slice(5, 7))}/${Number(day.slice(8))}`);
+    return { top: byMonth(), bottom, shading, width };
+  }
+  const year = cells((day) => day.slice(0, 4), formatted({ year: 'numeric' }));
+  return { top: year, bottom: cells(month, formatted({ month: 'short' })), shading, width };
+}
+
+/** Where today begins, or null if the chart does not show it. */
+export function todayX({ start, end }: ChartRange, dayWidth: number, today = new Date()): number | null {
+  const day = dayOf(today);
+  return day >= start && day < end ? daysBetween(start, day) * dayWidth : null;
+}
+
+function daysOffRanges(days: readonly string[], dayWidth: number): ChartScale['shading'] {
+  const ranges: ChartScale['shading'] = [];
+  for (const [index, day] of days.entries()) {
+    if (!isDayOff(day)) continue;
+    const last = ranges.at(-1);
+    if (last && last.x + last.width === index * dayWidth) last.width += dayWidth;
+    else ranges.push({ x: index * dayWidth, width: dayWidth });
+  }
+  return ranges;
+}

@@ -1,0 +1,112 @@
+import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { addDaysToKey } from '../../../../shared/pages/planning/planningDates.ts';
+import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
+import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
+import { rescheduleTask, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+
+export type BarDragMode = 'move' | 'start' | 'end' | 'link';
+
+interface BarDragOptions {
+  tasks: readonly PlanningTask[];
+  links: readonly PlanningLink[];
+  dayWidth: number;
+  scroller: RefObject<HTMLElement | null>;
+  onMove: (taskId: string, wanted: { start?: string; days?: number }) => void;
+  onLink: (source: string, target: string) => void;
+}
+
+interface BarDrag {
+  taskId: string;
+  mode: BarDragMode;
+  /** In the content of the scroller, which moves under the pointer. */
+  from: { x: number; y: number };
+  by: { x: number; y: number };
+}
+
+const LEAST_TRAVEL = 4;
+/** Near an edge, the chart scrolls along. */
+const EDGE = 36;
+const SCROLL_STEP = 12;
+const SCROLL_EVERY_MS = 16;
+
+/** Moves and resizes the bars of a chart and draws dependencies. While dragging, it shows what the drop would do. */
+export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }: BarDragOptions) {
+  const [drag, setDrag] = useState<BarDrag | null>(null);
+  const pointer = useRef<{ x: number; y: number } | null>(null);
+  const isDragging = drag !== null;
+
+  const follow = () => {
+    const [at, element] = [pointer.current, scroller.current];
+    if (!at || !element) return;
+    const place = { x: at.x + element.scrollLeft, y: at.y + element.scrollTop };
+    setDrag((current) => current && { ...current, by: { x: place.x - current.from.x, y: place.y - current.from.y } });
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it runs for the whole drag
+  useEffect(() => {
+    if (!isDragging) return;
+    const timer = setInterval(() => {
+      const [at, element] = [pointer.current, scroller.current];
+      if (!at || !element) return;
+      const { right, top, bottom } = element.getBoundingClientRect();
+      const grid = element.querySelector('[data-gantt-grid]')?.getBoundingClientRect().right ?? 0;
+      const direction = (place: number, low: number, high: number) =>
+        Number(place > high - EDGE) - Number(place < low + EDGE);
+      const before = [element.scrollLeft, element.scrollTop];
+      element.scrollBy(SCROLL_STEP * direction(at.x, grid, right), (SCROLL_STEP / 2) * direction(at.y, top, bottom));
+      if (before[0] !== element.scrollLeft || before[1] !== element.scrollTop) follow();
+    }, SCROLL_EVERY_MS);
+    const cancel = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.stopPropagation();
+      setDrag(null);
+    };
+    addEventListener('keydown', cancel, true);
+    return () => {
+      clearInterval(timer);
+      removeEventListener('keydown', cancel, true);
+    };
+  }, [isDragging]);
+
+  const wanted = drag && wantedOf(drag, tasks, dayWidth);
+  return {
+    drag: drag && Math.hypot(drag.by.x, drag.by.y) >= LEAST_TRAVEL ? drag : null,
+    shownTasks: drag && wanted ? rescheduleTask(tasks, links, drag.taskId, wanted) : tasks,
+    begin(event: PointerEvent<HTMLElement>, taskId: string, mode: BarDragMode) {
+      const element = scroller.current;
+      if (event.button !== 0 || !element) return;
+      event.stopPropagation();
+      event.currentTarget.setPointerCapture(event.pointerId);
+      pointer.current = { x: event.clientX, y: event.clientY };
+      const from = { x: event.clientX + element.scrollLeft, y: event.clientY + element.scrollTop };
+      setDrag({ taskId, mode, from, by: { x: 0, y: 0 } });
+    },
+    move(event: PointerEvent) {
+      if (!isDragging) return;
+      pointer.current = { x: event.clientX, y: event.clientY };
+      follow();
+    },
+    end(event: PointerEvent) {
+      if (!drag) return;
+      setDrag(null);
+      if (event.type === 'pointercancel') return;
+      if (wanted) return onMove(drag.taskId, wanted);
+      if (drag.mode !== 'link') return;
+      const under = document.elementFromPoint(event.clientX, event.clientY)?.closest<HTMLElement>('[data-task]');
+      const target = under?.dataset.task;
+      if (target && target !== drag.taskId) onLink(drag.taskId, target);
+    },
+  };
+}
+
+/** Null while the task stays as it is. */
+function wantedOf({ taskId, mode, by }: BarDrag, tasks: readonly PlanningTask[], dayWidth: number) {
+  const task = tasks.find(({ id }) => id === taskId);
+  const moved = Math.round(by.x / dayWidth);
+  if (!task || mode === 'link' || moved === 0) return null;
+  const { start, days } = taskDays(task);
+  if (mode === 'move') return { start: addDaysToKey(start, moved) };
+  if (mode === 'end') return days + moved < 1 ? { days: 1 } : { days: days + moved };
+  const cut = Math.min(moved, days - 1);
+  return { start: addDaysToKey(start, cut), days: days - cut };
+}

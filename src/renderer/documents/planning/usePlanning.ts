@@ -1,0 +1,37 @@
+import { useMemo } from 'react';
+import { useStore } from 'zustand';
+import type { BoardEnvelope } from '../../../shared/board/model.ts';
+import {
+  type BoardPlanning,
+  changeStoredPlanning,
+  normalizeBoardPlanning,
+  type PlanningUpdate,
+} from '../../../shared/pages/planning/boardPlanning.ts';
+import type { OpenBoard } from '../../board/store/openBoard.ts';
+
+export type ChangePlanning = (update: PlanningUpdate, undo?: BoardEnvelope['undo']) => boolean;
+
+export interface PlanningEditor {
+  planning: BoardPlanning;
+  canEdit: boolean;
+  /** Returns whether anything has changed. Every change is one step of undo, except with "none". */
+  onPlanningChange: ChangePlanning;
+}
+
+/** The plan of the project that an open board belongs to. */
+export function usePlanning(board: OpenBoard): PlanningEditor {
+  const stored = useStore(board.store, ({ content }) => content.planning);
+  const canEdit = useStore(board.store, ({ editable }) => editable);
+  return useMemo(
+    () => ({
+      planning: normalizeBoardPlanning(stored),
+      canEdit,
+      onPlanningChange(update, undo) {
+        const { planning } = board.store.getState().content;
+        const result = board.edit([{ type: 'planning.set', planning: changeStoredPlanning(planning, update) }], undo);
+        return result.ok && result.changed;
+      },
+    }),
+    [board, stored, canEdit],
+  );
+}

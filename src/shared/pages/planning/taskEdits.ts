@@ -1,0 +1,130 @@
+/** What people do with the tasks of a plan. Every edit leaves groups and successors in line. */
+import type { PlanningUpdate } from './boardPlanning.ts';
+import { createLink, linkRefusal } from './planningLinks.ts';
+import type { PlanningTask, PlanningTaskForm } from './planningTask.ts';
+import { rescheduleTask, settleSchedule, taskDays, withDays } from './taskSchedule.ts';
+import { applyTaskEdit, insertPlanningTask, mergeEditedTask, moveTaskSubtree, subtreeOf } from './taskTree.ts';
+
+export interface TaskEdit extends PlanningTaskForm {
+  color: string;
+  progress: number;
+  status: string;
+  /** The ids of the tasks that have to end first. */
+  predecessors: readonly string[];
+}
+
+export function addTask(task: PlanningTask, parentId: string | 0 = 0): PlanningUpdate {
+  return settled(insertPlanningTask(task, parentId), task.id);
+}
+
+export function moveTask(taskId: string, wanted: { start?: string; days?: number }): PlanningUpdate {
+  return (planning) => ({
+    ...planning,
+    ganttTasks: rescheduleTask(planning.ganttTasks, planning.ganttLinks, taskId, wanted),
+  });
+}
+
+/** Removes everything below the task, too. */
+export function deleteTask(taskId: string): PlanningUpdate {
+  return (planning) => {
+    const gone = new Set(subtreeOf(planning.ganttTasks, taskId).map(({ id }) => id));
+    const ganttTasks = planning.ganttTasks.filter(({ id }) => !gone.has(id));
+    const ganttLinks = planning.ganttLinks.filter(({ source, target }) => !gone.has(source) && !gone.has(target));
+    const isLinkGone = ganttLinks.length < planning.ganttLinks.length;
+    return {
+      ...planning,
+      ganttTasks: settleSchedule(ganttTasks, ganttLinks, []),
+      ...(isLinkGone && { ganttLinks }),
+    };
+  };
+}
+
+/** Makes the task the last one below the task before it. */
+export function indentTask(taskId: string): PlanningUpdate {
+  return (planning) => {
+    const [previous] = neighborsOf(planning.ganttTasks, taskId);
+    if (!previous || previous.type === 'milestone') return planning;
+    return settled(applyTaskEdit(taskId, {}, previous.id), taskId)(planning);
+  };
+}
+
+export function outdentTask(taskId: string): PlanningUpdate {
+  return (planning) => {
+    const task = planning.ganttTasks.find(({ id }) => id === taskId);
+    const parent = planning.ganttTasks.find(({ id }) => id === task?.parent);
+    if (!parent) return planning;
+    // The new place is right behind the group that the task leaves.
+    const { tasks } = moveTaskSubtree(planning.ganttTasks, taskId, parent.id, 'after', parent.parent);
+    return { ...planning, ganttTasks: settleSchedule(tasks, planning.ganttLinks, [taskId]) };
+  };
+}
+
+/** Changes places with the task above or below, within the same group. */
+export function shiftTaskRow(taskId: string, direction: 'up' | 'down'): PlanningUpdate {
+  return (planning) => {
+    const [previous, next] = neighborsOf(planning.ganttTasks, taskId);
+    const target = direction === 'up' ? previous : next;
+    if (!target) return planning;
+    const position = direction === 'up' ? 'before' : 'after';
+    return { ...planning, ganttTasks: moveTaskSubtree(planning.ganttTasks, taskId, target.id, position).tasks };
+  };
+}
+
+export function neighborsOf(
+  tasks: readonly PlanningTask[],
+  taskId: string,
+): [previous: PlanningTask | undefined, next: PlanningTask | undefined] {
+  const ids = new Set(tasks.map(({ id }) => id));
+  const groupOf = ({ parent }: PlanningTask) => (ids.has(String(parent)) ? parent : 0);
+  const task = tasks.find(({ id }) => id === taskId);
+  const siblings = task ? tasks.filter((other) => groupOf(other) === groupOf(task)) : [];
+  const place = siblings.findIndex(({ id }) => id === taskId);
+  return [siblings[place - 1], siblings[place + 1]];
+}
+
+/** The target then begins when the source has ended, at the earliest. */
+export function linkTasks(source: string, target: string): PlanningUpdate {
+  return (planning) => {
+    if (linkRefusal(planning.ganttTasks, planning.ganttLinks, source, target)) return planning;
+    const ganttLinks = [...planning.ganttLinks, createLink(source, target)];
+    return { ...planning, ganttLinks, ganttTasks: settleSchedule(planning.ganttTasks, ganttLinks, [source]) };
+  };
+}
+
+export function unlinkTasks(linkId: string): PlanningUpdate {
+  return (planning) => ({ ...planning, ganttLinks: planning.ganttLinks.filter(({ id }) => id !== linkId) });
+}
+
+/** Takes over a form that was opened with the task `before`. What others have changed meanwhile stays. */
+export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
+  return (planning) => {
+    const type = form.milestone ? 'milestone' : before.type === 'milestone' ? 'task' : before.type;
+    const days = form.milestone ? 1 : form.duration;
+    const current = taskDays(before);
+    const isMoved = current.start !== form.startKey || current.days !== days;
+    const { text, assignee, description, color, progress, status } = form;
+    const fields = { ...before, text: text.trim(), assignee: assignee.trim(), description, color, progress, status };
+    const edited = isMoved ? withDays(fields, form.startKey, days) : fields;
+    const ganttTasks = mergeEditedTask(planning.ganttTasks, edited, before);
+    const parent = form.parent === String(before.parent) ? parentOf(ganttTasks, before) : form.parent;
+    const next = applyTaskEdit(before.id, { type }, parent)({ ...planning, ganttTasks });
+    const wanted = new Set(form.predecessors);
+    const kept = next.ganttLinks.filter(({ source, target }) => target !== before.id || wanted.has(source));
+    const linked = form.predecessors.reduce((plan, source) => linkTasks(source, before.id)(plan), {
+      ...next,
+      ...(kept.length < next.ganttLinks.length && { ganttLinks: kept }),
+    });
+    return settled((plan) => plan, before.id)(linked);
+  };
+}
+
+function parentOf(tasks: readonly PlanningTask[], { id, parent }: PlanningTask): string | 0 {
+  return tasks.find((task) => task.id === id)?.parent ?? parent;
+}
+
+function settled(update: PlanningUpdate, taskId: string): PlanningUpdate {
+  return (planning) => {
+    const next = update(planning);
+    return { ...next, ganttTasks: settleSchedule(next.ganttTasks, next.ganttLinks, [taskId]) };
+  };
+}
