@@ -36,7 +36,7 @@ let jun: Person;
 let photo: (color: string) => Promise<string>;
 
 beforeAll(async () => {
-  cloud = await openCloud();
+  cloud = await openCloud({ TARVEXBRD_AI_JOB_SECONDS: '0' });
   const folder = await makeSharedFolder();
   photo = async (color) => {
     const file = join(folder, `${color}.png`);
@@ -109,6 +109,18 @@ async function openProject({ page }: Person, name: string): Promise<void> {
   await button(page, '텍스트').waitFor();
 }
 
+async function generate({ page }: Person, prompt: string): Promise<void> {
+  await page.mouse.click(700, 800);
+  await page.keyboard.press('g');
+  await page.getByRole('textbox', { name: '장면 설명' }).fill(prompt);
+  await page.keyboard.press('Enter');
+  await closeDock(page);
+}
+
+async function closeDock(page: Page): Promise<void> {
+  await page.getByRole('form', { name: '이미지 만들기' }).getByRole('button', { name: '닫기' }).click();
+}
+
 async function goHome({ page }: Person): Promise<void> {
   await button(page, '홈으로').click();
 }
@@ -139,6 +151,14 @@ test('a team shares its boards and pictures until a member is removed', async ()
   await dropFiles(jun.page, [await photo('tan')], { x: 900, y: 500 });
   await picturesOn(mina).waitFor();
 
+  await generate(mina, 'A quiet lobby');
+  await expect.poll(() => picturesOn(jun).count(), SOON).toBe(2);
+  await jun.page.keyboard.press('g');
+  await button(jun.page, '만든 이미지').click();
+  await jun.page.getByRole('listitem').filter({ hasText: '김미나' }).locator('img').waitFor();
+  await closeDock(jun.page);
+  const [{ organizationId = '' } = {}] = await teamProjects(mina);
+
   await goHome(mina);
   await button(mina.page, '스튜디오 팀 설정').click();
   await button(mina.page, '박준 님 메뉴').click();
@@ -157,7 +177,27 @@ test('a team shares its boards and pictures until a member is removed', async ()
   await textOnBoard(mina.page, 'floor').waitFor({ state: 'detached' });
   expect(await teamProjects(mina)).toEqual([]);
   expect(await readBoard(mina, boardId)).toBeNull();
+  const history = mina.program.invoke('history:query', { organizationId: String(organizationId) });
+  await expect(history).rejects.toThrow('team_history_access_denied');
   await jun.page.keyboard.press('Escape');
+});
+
+test('a picture that was generated while the program was closed is on the board after the next start', async () => {
+  await goHome(jun);
+  const boardId = await createProject(jun, '계단');
+  const status = { path: '/api/team/ai/text-to-image' };
+  await cloud.fault({ ...status, effect: 'refuse' });
+  await generate(jun, 'A stair of oak');
+  const jobs = () => cloud.sql('select status from jobs where board_id = $1', [boardId]);
+  await expect.poll(jobs, SOON).toEqual([{ status: 'completed' }]);
+  await jun.program.kill();
+  await cloud.clearFaults();
+
+  const [program, page] = await openProgram({ cloud, profile: jun.program.profile });
+  jun = { ...jun, program, page };
+  await picturesOn(jun).waitFor();
+  const listed = () => program.invoke('job:list', { expectedUserId: jun.userId, requireServer: true });
+  await expect.poll(listed, SOON).toEqual([]);
 });
 
 test('a guest edits one project of the team, and loses it when removed', async () => {
