@@ -113,18 +113,21 @@ export function createDrawingMultiPageStorage({
   async function readRecord<Stored extends RecordVersion>(kind: RecordKind<Stored>, file: string) {
     const bytes = await readBytes(file);
     if (!bytes) return null;
-    const key = `${kind.files.current}:${kind.variant}`;
+    const key = recordKey(kind);
     const known = parsed.get(key, bytes);
     if (known) return known as Stored;
     try {
-      const value: unknown = JSON.parse(bytes.toString());
-      await checkOverlayInSlices(recordOf(value).overlayJson, nextTurn);
-      const record = kind.read(value);
+      const record = await readValue(kind, JSON.parse(bytes.toString()));
       parsed.add(key, bytes, record);
       return record;
     } catch {
       return null; // Another generation stands in for it.
     }
+  }
+
+  async function readValue<Stored extends RecordVersion>(kind: RecordKind<Stored>, value: unknown): Promise<Stored> {
+    await checkOverlayInSlices(recordOf(value).overlayJson, nextTurn);
+    return kind.read(value);
   }
 
   async function readBytes(file: string): Promise<Buffer | null> {
@@ -152,14 +155,17 @@ export function createDrawingMultiPageStorage({
     kind: RecordKind<Stored>,
     file: string,
     bytes: Buffer,
-    { revision }: RecordVersion,
+    record: Stored,
   ): Promise<void> {
     const staging = await files.stage(file, bytes);
-    const staged = await readRecord(kind, staging);
-    if (staged?.revision !== revision) {
+    // Parsing the text of a large page blocks the event loop, so the bytes are compared and the record is read instead.
+    const isWritten = (await readBytes(staging))?.equals(bytes);
+    const readable = isWritten && (await readValue(kind, record).catch(() => null));
+    if (!readable) {
       await localFiles.removeFile(staging);
       throw codedError('drawing_document_write_verify_failed');
     }
+    parsed.add(recordKey(kind), bytes, readable);
     await localFiles.rename(staging, file);
   }
 
@@ -220,6 +226,10 @@ export function createDrawingMultiPageStorage({
     },
   };
   return storage;
+}
+
+function recordKey({ files, variant }: Pick<RecordKind<never>, 'files' | 'variant'>): string {
+  return `${files.current}:${variant}`;
 }
 
 function newestOf<Stored>(candidates: readonly DrawingGenerationCandidate<Stored>[]) {
