@@ -109,7 +109,12 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
       })),
     ],
     summary: (body) => ({ threed: { options: body.options ?? {}, resultLabel: PRODUCTS.make3d } }),
-    historyOptions: (body) => ({ feature: 'threed', ...recordOf(body.options), format: 'glb' }),
+    historyOptions: ({ options, viewAssetIds }) => ({
+      feature: 'threed',
+      ...recordOf(options),
+      format: 'glb',
+      ...(viewAssetIds !== undefined && { viewAssetIds }),
+    }),
     assign: (_body, pictures) => ({ kind: 'model', source: given(pictures, 'source') }),
   },
 };

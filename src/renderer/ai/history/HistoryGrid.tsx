@@ -47,6 +47,7 @@ interface HistoryGridProps {
 export function HistoryGrid(props: HistoryGridProps) {
   const { list, assetsOf, authorOf, pickLabel, onPick, onRemove, onEmpty, selectedId = null } = props;
   const { t } = useTranslation(['textToImage', 'canvas', 'aiTools']);
+  const settingsLabel = t('aiTools:result.settings');
 
   async function reuse(entry: HistoryEntry): Promise<void> {
     const isReused = await reusePrompt(entry).catch(() => false);
@@ -103,11 +104,13 @@ export function HistoryGrid(props: HistoryGridProps) {
                     entries: [
                       { label: pickLabel, icon: ImagePlus, run: () => void onPick(entry) },
                       ...filesOf(entry),
-                      toolOfEntry(entry)?.page !== undefined && {
-                        label: t('aiTools:result.settings'),
-                        icon: SlidersHorizontal,
-                        run: () => void reopenEntry(entry.id),
-                      },
+                      // On the page of the tool, picking an entry does this already.
+                      pickLabel !== settingsLabel &&
+                        toolOfEntry(entry)?.page !== undefined && {
+                          label: settingsLabel,
+                          icon: SlidersHorizontal,
+                          run: () => void reopenEntry(entry.id),
+                        },
                       toolOfEntry(entry)?.id === 'create' && {
                         label: t('reuse'),
                         icon: TextCursorInput,

@@ -53,10 +53,11 @@ export const submitModel: SubmitTool = ({ request, settings, source, invoke }) =
   return invoke('threed:submit', asked).catch(refusalOf);
 };
 
-export const restoreModel: Restore = ({ options }) => ({
-  views: {},
-  quadMesh: options.quadMesh === true,
-  autoScale: options.autoScale === true || options.autoSize === true,
-  hasTexture: options.texture !== false,
-  faceLimit: finiteNumberOf(options.faceLimit),
-});
+export const restoreModel: Restore = ({ options }) =>
+  readModelSettings({
+    views: recordOf(options.viewAssetIds) as PlainRecord,
+    quadMesh: options.quadMesh === true,
+    autoScale: options.autoScale === true || options.autoSize === true,
+    hasTexture: options.texture !== false,
+    faceLimit: finiteNumberOf(options.faceLimit),
+  });

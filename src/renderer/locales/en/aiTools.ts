@@ -85,7 +85,6 @@ const aiTools: English<typeof korean> = {
     chooseView: 'Choose an image of this side: {{side}}',
   },
   result: {
-    show: 'Show result',
     save: 'Download',
     copy: 'Copy image',
     showOnBoard: 'Show on board',

@@ -81,7 +81,6 @@ const aiTools = {
     chooseView: '이 면의 이미지 선택: {{side}}',
   },
   result: {
-    show: '결과 보기',
     save: '다운로드',
     copy: '이미지 복사',
     showOnBoard: '보드에서 보기',

@@ -110,7 +110,7 @@ function ToolHistory({ session }: { session: ToolSession }) {
       tool={tool.id}
       assets={accountAssets}
       selectedId={shown?.kind === 'entry' ? shown.entry.id : null}
-      pickLabel={t('result.show')}
+      pickLabel={t('result.settings')}
       onPick={async (listed) => {
         // Lists come without the options that hold the settings.
         const entry = (await getHistoryEntryById(listed.id).catch(() => null)) ?? listed;
