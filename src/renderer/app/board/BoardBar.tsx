@@ -1,4 +1,4 @@
-import { ChevronDown, Download, PencilLine, Plus, UserRoundPlus } from 'lucide-react';
+import { ChartGantt, ChevronDown, Download, PencilLine, Plus, UserRoundPlus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -19,7 +19,7 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import type { BoardReview } from '../../sharing/reviews/boardReview.ts';
 import { ReviewsButton } from '../../sharing/reviews/ReviewsButton.tsx';
 import { openShareDialog } from '../../sharing/shareDialogState.ts';
-import { ActionMenu, Button } from '../../ui/index.ts';
+import { ActionMenu, Button, IconButton } from '../../ui/index.ts';
 import styles from './BoardBar.module.css';
 import { SaveConflict } from './SaveConflict.tsx';
 import { SaveState } from './SaveState.tsx';
@@ -107,6 +107,11 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
       <div className={styles.together}>
         {session.people && <PeopleHere people={session.people} />}
         {review && <ReviewsButton review={review} />}
+        <IconButton
+          icon={ChartGantt}
+          label={t('common:pages.planning')}
+          onClick={() => openPage('planning', { id: boardId })}
+        />
         <Button icon={Download} onClick={() => openFrameExport(canvas)}>
           {t('canvas:frameExport.export')}
         </Button>

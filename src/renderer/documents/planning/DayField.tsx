@@ -1,4 +1,6 @@
-import { type ComponentProps, useRef, useState } from 'react';
+import { type ComponentProps, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import styles from './DayField.module.css';
 
 interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
   /** "2026-03-05" */
@@ -7,37 +9,41 @@ interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChang
 }
 
 /** A day, chosen from a calendar or typed. Typed days count when the field is left, not while the year is half written. */
-export function DayField({ value, onCommit, ...rest }: DayFieldProps) {
+export function DayField({ value, onCommit, className, ...rest }: DayFieldProps) {
+  const { i18n } = useTranslation();
   const [draft, setDraft] = useState<string | null>(null);
-  const isTyping = useRef(false);
   const finish = (day: string | null) => {
     setDraft(null);
-    isTyping.current = false;
     if (day && day !== value) onCommit(day);
   };
+  const format = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium', timeZone: 'UTC' });
   return (
-    <input
-      {...rest}
-      type="date"
-      min="1970-01-01"
-      max="2199-12-31"
-      value={draft ?? value}
-      onChange={({ currentTarget }) => {
-        if (isTyping.current) setDraft(currentTarget.value);
-        else finish(currentTarget.value);
-      }}
-      onClick={({ currentTarget }) => {
-        if (!currentTarget.readOnly) currentTarget.showPicker();
-      }}
-      onKeyDown={(event) => {
-        event.stopPropagation();
-        if (event.key === 'Escape') finish(null);
-        else if (event.key === 'Enter') finish(event.currentTarget.value);
-        else if (event.key !== 'Tab') isTyping.current = true;
-      }}
-      onBlur={({ currentTarget }) =>
-        isTyping.current && finish(currentTarget.validity.valid ? currentTarget.value : null)
-      }
-    />
+    <span className={styles.field}>
+      <input
+        {...rest}
+        className={className}
+        type="date"
+        min="1970-01-01"
+        max="2199-12-31"
+        data-typing={draft !== null || undefined}
+        value={draft ?? value}
+        onChange={({ currentTarget }) => {
+          if (draft === null) finish(currentTarget.value);
+          else setDraft(currentTarget.value);
+        }}
+        onClick={({ currentTarget }) => currentTarget.showPicker()}
+        onKeyDown={(event) => {
+          event.stopPropagation();
+          if (event.key === 'Escape') finish(null);
+          else if (event.key === 'Enter') finish(event.currentTarget.value);
+          else if (event.key !== 'Tab' && draft === null) setDraft(value);
+        }}
+        onBlur={({ currentTarget }) =>
+          draft !== null && finish(currentTarget.validity.valid ? currentTarget.value : null)
+        }
+      />
+      {/* The browser writes dates in its own language, not in that of the program. */}
+      {draft === null && <span aria-hidden>{value && format.format(new Date(value))}</span>}
+    </span>
   );
 }

@@ -1,5 +1,5 @@
 /** Figures of many projects at once. A server that lacks one leaves its place on the screen empty. */
-import type { ReviewOpenCount } from '../../../shared/channels/home.ts';
+import type { ReviewOpenCount, UpcomingPlanning } from '../../../shared/channels/home.ts';
 import type { BoardListSummary, FiguresAnswer } from '../../../shared/channels/project.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
@@ -14,6 +14,17 @@ export async function readReviewOpenCounts(
 ): Promise<HomeReadResult<ReviewOpenCount>> {
   const answer = await invoke('home:review-open-counts', { expectedUserId: userId ?? '', boardIds });
   return resultOf(answer, 'home_review_open_counts_failed');
+}
+
+/** Both days count. */
+export async function readUpcomingPlanning(
+  { userId }: AccountScope,
+  boardIds: string[],
+  range: { from: string; to: string },
+  { invoke = invokeMain }: { invoke?: InvokeMain } = {},
+): Promise<HomeReadResult<UpcomingPlanning>> {
+  const answer = await invoke('home:upcoming-planning', { expectedUserId: userId ?? '', boardIds, ...range });
+  return resultOf(answer, 'home_upcoming_failed');
 }
 
 /** `from` is today's date where the person is. */

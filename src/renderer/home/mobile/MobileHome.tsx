@@ -9,6 +9,7 @@ import { kindOf, listProjects, type ProjectItem } from '../../project/projectIte
 import { Button, ListState, type MenuAnchor, Message, PointMenu } from '../../ui/index.ts';
 import { OfflineNote } from '../OfflineNote.tsx';
 import { useProjectMenu } from '../projectMenu.tsx';
+import { UpcomingSection } from '../upcoming/UpcomingSection.tsx';
 import styles from './MobileHome.module.css';
 import { MobileProjectRow } from './MobileProjectRow.tsx';
 import { usePullToRefresh } from './pullToRefresh.tsx';
@@ -53,6 +54,7 @@ export function MobileHome() {
           {sections.length > 0 && create}
         </header>
         <OfflineNote />
+        {status === 'ready' && <UpcomingSection />}
         <ListState
           status={status}
           failure={t('boardList.failed')}

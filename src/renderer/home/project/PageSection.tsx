@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react';
+import { FileInput, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
@@ -6,6 +6,7 @@ import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { openPageWindow } from '../../documents/items/documentWindows.ts';
 import { documentMenu, editorRemark } from '../../documents/items/rowMenu.ts';
 import { placeOnBoard } from '../../documents/pages/card/noteCards.ts';
+import { choosePageFiles } from '../../documents/pages/import/importPages.ts';
 import { PageNameField } from '../../documents/pages/list/PageNameField.tsx';
 import { copyPage, createPage, titleOf, trashPage } from '../../documents/pages/pageCommands.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
@@ -44,9 +45,14 @@ export function PageSection({ boardId, canEdit }: { boardId: string; canEdit: bo
       title={t('title')}
       action={
         canEdit && (
-          <Button icon={Plus} onClick={() => void createPage(boardId)}>
-            {t('create')}
-          </Button>
+          <>
+            <Button icon={FileInput} onClick={() => void choosePageFiles(boardId)}>
+              {t('import.choose')}
+            </Button>
+            <Button icon={Plus} onClick={() => void createPage(boardId)}>
+              {t('create')}
+            </Button>
+          </>
         )
       }
     >

@@ -24,6 +24,7 @@ import { BoardTiles } from './BoardTiles.tsx';
 import { createBoard } from './boardCommands.ts';
 import { OfficeSection } from './OfficeSection.tsx';
 import { PageSection } from './PageSection.tsx';
+import { PlanningSection } from './PlanningSection.tsx';
 import styles from './ProjectScreen.module.css';
 import { SheetSection } from './SheetSection.tsx';
 import { useProjectBoards } from './useProjectBoards.ts';
@@ -109,6 +110,7 @@ function Project({ item }: { item: ProjectItem }) {
           <BoardTiles projectId={board.id} boards={boards} pictures={pictures} canEdit={canEditItems} />
         </ListState>
       </SectionHome>
+      <PlanningSection boardId={board.id} canEdit={canEditItems} />
       <PageSection boardId={board.id} canEdit={canEditItems} />
       <SheetSection boardId={board.id} canEdit={canEditItems} />
       <SlideSection boardId={board.id} canEdit={canEditItems} />

@@ -18,6 +18,7 @@ import { OfflineNote } from '../OfflineNote.tsx';
 import { PageCard, PageCards, SkeletonPageCards } from '../PageCard.tsx';
 import { ProjectPicture } from '../ProjectPicture.tsx';
 import { SectionHome, SectionNote } from '../SectionHome.tsx';
+import { UpcomingSection } from '../upcoming/UpcomingSection.tsx';
 import { ExpiringPages } from './ExpiringPages.tsx';
 import { GenerationDialog } from './GenerationDialog.tsx';
 import styles from './HomePanel.module.css';
@@ -42,6 +43,7 @@ export default function HomePanel() {
       </header>
       <OfflineNote />
       <div className={styles.sections}>
+        {areProjectsKnown && <UpcomingSection />}
         <ExpiringPages />
         <SectionHome title={t('home.generations')}>
           <Generations />

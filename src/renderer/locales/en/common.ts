@@ -95,6 +95,9 @@ const common: English<typeof korean> = {
   home: {
     title: 'Recent',
     generations: 'Created with AI',
+    upcoming: 'Upcoming',
+    upcomingCount_one: '{{count}} item',
+    upcomingCount_other: '{{count}} items',
     expiringPages: 'Published tours about to expire',
     daysLeft_one: '{{count}} day left',
     daysLeft_other: '{{count}} days left',

@@ -2,6 +2,12 @@ import type { English } from '../english.ts';
 import type korean from '../ko/project.ts';
 
 const project: English<typeof korean> = {
+  planning: {
+    gantt: 'Gantt chart',
+    calendar: 'Calendar',
+    empty: 'Plan the work on site and your appointments. The next two weeks are shown here.',
+    nothingSoon: 'Nothing is planned for the next two weeks.',
+  },
   boards: {
     title: 'Boards',
     create: 'New board',

@@ -1,4 +1,10 @@
 const project = {
+  planning: {
+    gantt: '일정표',
+    calendar: '캘린더',
+    empty: '공사 일정과 약속을 정리해 보세요. 2주 안의 일정이 여기에 보여요.',
+    nothingSoon: '2주 안에는 일정이 없어요.',
+  },
   boards: {
     title: '보드',
     create: '새 보드',

@@ -63,6 +63,13 @@ export function isDayOff(key: string): boolean {
   return [0, 6].includes(weekdayOf(key)) || holidayOf(key) !== null;
 }
 
+/** The day itself, unless it is a day off. */
+export function nextWorkingDay(key: string): string {
+  let day = key;
+  while (isDayOff(day) && addDaysToKey(day, 1) !== day) day = addDaysToKey(day, 1);
+  return day;
+}
+
 function holidaysOfYear(year: number): ReadonlyMap<string, HolidayName> {
   const days = [...solarDays(year), ...lunarDays(year)].toSorted((a, b) => (a.key < b.key ? -1 : 1));
   const holidays = new Map<string, HolidayName>();

@@ -2,6 +2,7 @@
  * When tasks take place. Tasks last whole days and are stored with date keys; plans of other programs may hold instants,
  * which count for the day where the user is until somebody moves the task.
  */
+import { nextWorkingDay } from './holidays.ts';
 import { addDaysToKey, dayOf, daysBetween } from './planningDates.ts';
 import type { PlanningLink } from './planningLinks.ts';
 import { type PlanningTask, storedTaskFromChart } from './planningTask.ts';
@@ -71,7 +72,7 @@ export function settleSchedule(
       stepsLeft -= 1;
       const delay = delayOf(settled, source, target);
       if (delay <= 0 || stepsLeft <= 0) continue;
-      settled = withGroupDays(shiftTask(settled, target, delay, now), now);
+      settled = withGroupDays(shiftTask(settled, target, toWorkingDay(settled, target, delay), now), now);
       waiting.push(target);
     }
   }
@@ -86,6 +87,13 @@ export function delayOf(tasks: TaskList, sourceId: string, targetId: string): nu
   const isSameDayEnough = source.type === 'milestone' || target.type === 'milestone';
   const earliest = source.type === 'milestone' ? start : isSameDayEnough ? addDaysToKey(end, -1) : end;
   return daysBetween(taskDays(target).start, earliest);
+}
+
+/** The same delay, or more if it would end on a day off. */
+function toWorkingDay(tasks: TaskList, taskId: string, delay: number): number {
+  const task = tasks.find(({ id }) => id === taskId);
+  const day = task ? addDaysToKey(taskDays(task).start, delay) : '';
+  return day ? delay + daysBetween(day, nextWorkingDay(day)) : delay;
 }
 
 function shiftTask(tasks: TaskList, taskId: string, days: number, now: Date): TaskList {

@@ -172,6 +172,7 @@ export function CalendarPanel({
                         data-day={key}
                         data-outside={!inMonth || undefined}
                         data-off={isDayOff(key) || undefined}
+                        data-red={column === 0 || holiday !== null || undefined}
                         data-chosen={drag.isChosen(key) || key === day || undefined}
                         onPointerDown={(event) => drag.begin(event, key, null)}
                         onDoubleClick={() => canEdit && addEvent(key)}

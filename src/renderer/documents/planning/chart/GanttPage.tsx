@@ -1,8 +1,7 @@
 import { ChartGantt, CircleArrowRight, Printer } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isDayOff } from '../../../../shared/pages/planning/holidays.ts';
-import { addDaysToKey } from '../../../../shared/pages/planning/planningDates.ts';
+import { nextWorkingDay } from '../../../../shared/pages/planning/holidays.ts';
 import { type LinkRefusal, linkRefusal } from '../../../../shared/pages/planning/planningLinks.ts';
 import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { PLANNING_COLORS, PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
@@ -296,9 +295,7 @@ function nextStart(tasks: readonly PlanningTask[]): string {
     .map((task) => taskDays(task).end)
     .toSorted()
     .at(-1);
-  let day = last ?? dateKeyOf(new Date());
-  while (isDayOff(day)) day = addDaysToKey(day, 1);
-  return day;
+  return nextWorkingDay(last ?? dateKeyOf(new Date()));
 }
 
 function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: string) => void; hint: string | undefined }) {

@@ -1,0 +1,36 @@
+import { CalendarDays, ChartGantt } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { Button } from '../../ui/index.ts';
+import { SectionHome, SectionNote } from '../SectionHome.tsx';
+import { UpcomingList } from '../upcoming/UpcomingList.tsx';
+import { useUpcoming } from '../upcoming/useUpcoming.ts';
+
+const MOST_ITEMS = 5;
+
+/** What comes next in a project, and the way to its chart and calendar. */
+export function PlanningSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
+  const { t } = useTranslation(['project', 'common']);
+  const items = useUpcoming(boardId);
+  return (
+    <SectionHome
+      title={t('common:pages.planning')}
+      action={
+        <>
+          <Button icon={ChartGantt} onClick={() => openPage('planning', { id: boardId, view: 'gantt' })}>
+            {t('planning.gantt')}
+          </Button>
+          <Button icon={CalendarDays} onClick={() => openPage('planning', { id: boardId, view: 'calendar' })}>
+            {t('planning.calendar')}
+          </Button>
+        </>
+      }
+    >
+      {items?.length ? (
+        <UpcomingList items={items.slice(0, MOST_ITEMS)} />
+      ) : (
+        <SectionNote>{t(canEdit ? 'planning.empty' : 'planning.nothingSoon')}</SectionNote>
+      )}
+    </SectionHome>
+  );
+}

@@ -1,0 +1,60 @@
+/** Events and tasks of the coming days, from several projects. */
+import type { UpcomingPlanning } from '../../../shared/channels/home.ts';
+import { normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
+import { daysBetween } from '../../../shared/pages/planning/planningDates.ts';
+import { readPlanningTask } from '../../../shared/pages/planning/planningTask.ts';
+import { lastDayOf, taskDays } from '../../../shared/pages/planning/taskSchedule.ts';
+import { eventDays } from '../../documents/planning/calendar/monthEntries.ts';
+import { type ItemState, type ItemSummary, stateOfItem } from '../../documents/planning/planningItems.ts';
+
+export interface UpcomingItem extends ItemSummary {
+  kind: 'event' | 'task';
+  id: string;
+  boardId: string;
+  title: string;
+  color: string;
+  isMilestone: boolean;
+  state: ItemState;
+}
+
+/** Without what is over. Late tasks come first, then the others in the order of their days. */
+export function upcomingItems(boards: readonly UpcomingPlanning[], today: string): UpcomingItem[] {
+  return boards
+    .flatMap(({ boardId, calendarEvents, ganttTasks }) => [
+      ...calendarEvents.map((event) => {
+        const { first, last } = eventDays(normalizeCalendarEvent(event));
+        const { id, title, color, status } = event;
+        return itemOf({ kind: 'event', id, boardId, title, color, isMilestone: false }, first, last, status, today);
+      }),
+      ...ganttTasks.map((row) => {
+        const { id, text: title, color, type, status, progress } = row;
+        const task = readPlanningTask(row);
+        const entry = { kind: 'task', id, boardId, title, color, isMilestone: type === 'milestone' } as const;
+        return itemOf(entry, taskDays(task).start, lastDayOf(task), progress === 100 ? 'done' : status, today);
+      }),
+    ])
+    .filter(({ state }) => state !== 'over')
+    .toSorted((a, b) => compare(b.late, a.late) || compare(a.startKey, b.startKey) || compare(a.title, b.title));
+}
+
+/** How many items take place on each of the days. */
+export function countByDay(items: readonly UpcomingItem[], days: readonly string[]): Map<string, number> {
+  return new Map(
+    days.map((day) => [day, items.filter(({ startKey, lastKey }) => startKey <= day && day <= lastKey).length]),
+  );
+}
+
+function itemOf(
+  entry: Omit<UpcomingItem, keyof ItemSummary | 'state'>,
+  startKey: string,
+  lastKey: string,
+  status: string,
+  today: string,
+): UpcomingItem {
+  const state = stateOfItem({ startKey, lastKey }, { kind: entry.kind, isDone: status === 'done', today });
+  return { ...entry, startKey, lastKey, state, late: state === 'late' ? daysBetween(lastKey, today) : 0 };
+}
+
+function compare<Value extends string | number>(first: Value, second: Value): number {
+  return Number(first > second) - Number(first < second);
+}

@@ -1,0 +1,24 @@
+import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
+import { captureAccountScope } from '../../bridge/index.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
+import { projects } from '../../project/index.ts';
+import { listProjects } from '../../project/projectItems.ts';
+import { readUpcomingPlanning } from '../figures/homeReads.ts';
+import { planningGrid } from '../mobile/planningDays.ts';
+import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
+
+/** As many as the server is asked about at once. */
+const MOST_PROJECTS = 200;
+
+/** What is planned in one project, or in all of them. Null while it is not known, and when it cannot be read. */
+export function useUpcoming(boardId: string | null = null): readonly UpcomingItem[] | null {
+  const [loaded] = useLoaded(async () => {
+    const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
+    const all = boardId ? [] : listProjects(projects.store.getState().projects, order).slice(0, MOST_PROJECTS);
+    const boardIds = boardId ? [boardId] : all.map(({ board }) => board.id);
+    const { range } = planningGrid();
+    const { data } = await readUpcomingPlanning(captureAccountScope(), boardIds, range);
+    return upcomingItems(data ?? [], dateKeyOf(new Date()));
+  });
+  return loaded.status === 'ready' ? loaded.value : null;
+}
