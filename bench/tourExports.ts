@@ -1,9 +1,8 @@
 /** A large tour on its way out of the program, beside hashing and copying the same files. */
 import { createHash, randomBytes } from 'node:crypto';
 import { constants, createReadStream } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rm } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { buildTourViewer } from '../scripts/build.ts';
 import type { ChannelEvent } from '../src/desktop/contract.ts';
 import { runVrAccountOperation } from '../src/main/services/vr/account/vrAccountScope.ts';
 import { vrAssetDir } from '../src/main/services/vr/account/vrPaths.ts';
@@ -27,7 +26,8 @@ export async function measureTourExports(): Promise<Measured[]> {
   const target = join(folder, 'exported');
   await mkdir(target);
   const viewer = join(folder, 'viewer');
-  await buildTourViewer(viewer);
+  await mkdir(viewer);
+  await writeFile(join(viewer, 'index.html'), '');
   const { projectId, files } = await runVrAccountOperation(makeLargeTour);
   const host = {
     application: { folder: () => target },
