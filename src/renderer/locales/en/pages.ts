@@ -151,6 +151,21 @@ const pages: English<typeof korean> = {
     picture: 'Image',
     estimate: 'Estimate',
   },
+  import: {
+    choose: 'Import Word or Hangul',
+    reading: 'Importing “{{name}}”',
+    failed: 'Couldn’t import “{{name}}”',
+    missingImages_one: '{{count}} image was left out: a page can’t show its format, or it couldn’t be saved.',
+    missingImages_other: '{{count}} images were left out: a page can’t show their format, or they couldn’t be saved.',
+    errors: {
+      page_import_docx_invalid: 'This is not a Word document.',
+      page_import_hwpx_invalid: 'This is not a Hangul (HWPX) document.',
+      page_import_hwp: 'Save the document as HWPX in Hangul, then import it again.',
+      office_file_damaged: 'The file is damaged and can’t be read.',
+      office_file_encrypted: 'The file has a password. Remove it, then import the file again.',
+      office_file_too_large: 'The file contains too much to be imported.',
+    },
+  },
   officeLink: {
     untitled: 'Untitled Hangul document',
     insertSubtext: 'Link to a Hangul document on a board',

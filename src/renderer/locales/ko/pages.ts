@@ -139,6 +139,20 @@ const pages = {
     picture: '이미지',
     estimate: '견적서',
   },
+  import: {
+    choose: 'Word·한글 가져오기',
+    reading: '‘{{name}}’ 가져오는 중',
+    failed: '‘{{name}}’ 파일을 가져오지 못했어요',
+    missingImages_other: '이미지 {{count}}개는 페이지에 표시할 수 없는 형식이거나 저장하지 못해 빠졌어요.',
+    errors: {
+      page_import_docx_invalid: 'Word 문서가 아니에요.',
+      page_import_hwpx_invalid: '한글(HWPX) 문서가 아니에요.',
+      page_import_hwp: '한글에서 HWPX 형식으로 저장한 다음 다시 가져와 주세요.',
+      office_file_damaged: '파일이 손상되어 읽을 수 없어요.',
+      office_file_encrypted: '암호가 걸린 파일이에요. 암호를 푼 다음 다시 가져와 주세요.',
+      office_file_too_large: '파일 내용이 너무 커서 가져올 수 없어요.',
+    },
+  },
   officeLink: {
     untitled: '제목 없는 한글 문서',
     insertSubtext: '보드의 한글 문서로 연결',

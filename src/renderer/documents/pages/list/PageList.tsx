@@ -1,4 +1,15 @@
-import { ArrowDown, ArrowUp, Copy, FileText, FolderInput, Frame, PencilLine, Plus, Trash2 } from 'lucide-react';
+import {
+  ArrowDown,
+  ArrowUp,
+  Copy,
+  FileInput,
+  FileText,
+  FolderInput,
+  Frame,
+  PencilLine,
+  Plus,
+  Trash2,
+} from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -16,6 +27,7 @@ import {
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { CopyItemDialog, copyTargetsOf } from '../../items/CopyItemDialog.tsx';
 import { placeOnBoard } from '../card/noteCards.ts';
+import { choosePageFiles } from '../import/importPages.ts';
 import { copyPage, createPage, movePage, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './PageList.module.css';
@@ -65,7 +77,17 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
     <>
       <header className={styles.header}>
         <h2>{t('title')}</h2>
-        {canEdit && <IconButton icon={Plus} size="sm" label={t('create')} onClick={create} />}
+        {canEdit && (
+          <span>
+            <IconButton
+              icon={FileInput}
+              size="sm"
+              label={t('import.choose')}
+              onClick={() => void choosePageFiles(boardId, canvas)}
+            />
+            <IconButton icon={Plus} size="sm" label={t('create')} onClick={create} />
+          </span>
+        )}
       </header>
       <div className={styles.scroll}>
         <ListState

@@ -1,5 +1,6 @@
 /** Pictures of pages lie in the account's store; a page names them by their ids alone. */
 import { createContext, useContext, useEffect, useState } from 'react';
+import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { parsePageAssetUrl, toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../../../bridge/index.ts';
@@ -47,7 +48,21 @@ export function usePagePicture(url: string): string | null {
 /** Returns the address for the page once the image is on the server: until then nobody else could see it. */
 export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMain): Promise<string> {
   if (!file.type.startsWith('image/')) throw codedError('page_image_file_required');
-  const assetId = await (isOnTeamPage() ? saveForTeam(file, invoke) : saveForAccount(file, invoke));
+  const page = openPage();
+  // The server takes images of a team page only from the window that edits it.
+  if (page?.scopeType === 'team') await pages.detail.edit();
+  return storePageImage(file, page, invoke);
+}
+
+/** For a team page, this window must have the edit lease. */
+export async function storePageImage(
+  file: Blob,
+  page: Pick<PageRecord, 'id' | 'scopeType'> | undefined,
+  invoke: InvokeMain = invokeMain,
+): Promise<string> {
+  const assetId = await (page?.scopeType === 'team'
+    ? saveForTeam(file, page.id, invoke)
+    : saveForAccount(file, invoke));
   const url = toPageAssetUrl(assetId);
   if (!url) throw codedError('page_asset_remote_metadata_missing');
   return url;
@@ -68,11 +83,10 @@ async function saveForAccount(file: Blob, invoke: InvokeMain): Promise<string | 
   return saved.assetObjectId && saved.r2Key ? saved.assetId : null;
 }
 
-/** Images of a team page belong to the team. The server takes them only from the window that edits the page. */
-async function saveForTeam(file: Blob, invoke: InvokeMain): Promise<string> {
-  await pages.detail.edit();
+/** Images of a team page belong to the team. */
+async function saveForTeam(file: Blob, pageId: string, invoke: InvokeMain): Promise<string> {
   const saved = await invoke('pages:upload-image', {
-    pageId: pages.store.getState().selectedPageId ?? '',
+    pageId,
     bytes: new Uint8Array(await file.arrayBuffer()),
     mimeType: file.type,
     expectedUserId: currentExpectedUserId() ?? '',
@@ -81,8 +95,9 @@ async function saveForTeam(file: Blob, invoke: InvokeMain): Promise<string> {
   return saved.assetId;
 }
 
-export function isOnTeamPage(): boolean {
+export const isOnTeamPage = (): boolean => openPage()?.scopeType === 'team';
+
+function openPage(): PageRecord | undefined {
   const { selectedPageId, activeBoardId, pagesByBoard } = pages.store.getState();
-  const page = pagesByBoard[activeBoardId ?? '']?.find(({ id }) => id === selectedPageId);
-  return page?.scopeType === 'team';
+  return pagesByBoard[activeBoardId ?? '']?.find(({ id }) => id === selectedPageId);
 }

@@ -1,0 +1,152 @@
+/** What Word and Hangul files have in common once they are read: pieces of paragraphs, which become blocks of a page. */
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { PAGE_INLINE_IMAGE_TYPE } from '../../../../shared/pages/pageBlocks.ts';
+
+/** An image that is to be stored. The places that show it name its index in `importedImage`. */
+export interface ImportedImage {
+  name: string;
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+export interface ImportedDocument {
+  blocks: PageBlock[];
+  images: ImportedImage[];
+}
+
+export interface TextStyles {
+  bold?: true;
+  italic?: true;
+  underline?: true;
+  strike?: true;
+  textColor?: string;
+  backgroundColor?: string;
+}
+
+export interface TextPiece {
+  kind: 'text';
+  text: string;
+  styles: TextStyles;
+  href: string | null;
+  /** The font size in points. */
+  size: number | null;
+}
+
+export interface PicturePiece {
+  kind: 'picture';
+  image: number;
+  /** In pixels, 0 if unknown. */
+  width: number;
+  height: number;
+  /** Not a part of the line. */
+  isFloating: boolean;
+}
+
+/** `blocks` are tables and text boxes, which a file can hold in a line. */
+export type Piece = TextPiece | PicturePiece | { kind: 'pageBreak' } | { kind: 'blocks'; entries: ImportedEntry[] };
+
+export interface ListPlace {
+  /** Paragraphs with the same key are counted together. */
+  key: string;
+  level: number;
+  isOrdered: boolean;
+}
+
+export interface ImportedEntry {
+  block: PageBlock;
+  list?: ListPlace;
+  /** The size of its text, if all of it has the same. */
+  size?: number | null;
+}
+
+export interface ParagraphForm {
+  type: string;
+  props: Record<string, string | number>;
+  list?: ListPlace;
+}
+
+/** Larger images get a block of their own. */
+const INLINE_HEIGHT = 64;
+
+/** A paragraph becomes several blocks if there are images, tables or page breaks in it. */
+export function entriesOfParagraph(pieces: readonly Piece[], form: ParagraphForm): ImportedEntry[] {
+  const entries: ImportedEntry[] = [];
+  const floating: ImportedEntry[] = [];
+  let line: (TextPiece | PicturePiece)[] = [];
+  let { type, list } = form;
+  const endLine = () => {
+    const hasContent = line.some((piece) => piece.kind === 'picture' || piece.text.trim());
+    if (hasContent) {
+      const { props } = form;
+      entries.push({
+        block: { type, props, content: inlineItems(line) },
+        size: commonSize(line),
+        ...(list && { list }),
+      });
+      // What follows an image in a list item belongs to the item, but has no mark of its own.
+      if (list) [type, list] = ['paragraph', undefined];
+    }
+    line = [];
+  };
+  for (const piece of pieces) {
+    if (piece.kind === 'text') line.push(piece);
+    else if (piece.kind === 'picture' && piece.isFloating) floating.push({ block: imageBlock(piece, form) });
+    else if (piece.kind === 'picture' && piece.height > 0 && piece.height <= INLINE_HEIGHT) line.push(piece);
+    else {
+      endLine();
+      if (piece.kind === 'picture') entries.push({ block: imageBlock(piece, form) });
+      else if (piece.kind === 'pageBreak') entries.push({ block: { type: 'pageBreak' } });
+      else entries.push(...piece.entries);
+    }
+  }
+  endLine();
+  entries.push(...floating);
+  return entries.length > 0 ? entries : [{ block: { type: 'paragraph', props: form.props, content: [] } }];
+}
+
+function imageBlock({ image, width }: PicturePiece, { props }: ParagraphForm): PageBlock {
+  const { textAlignment } = props;
+  return {
+    type: 'image',
+    props: {
+      url: '',
+      importedImage: image,
+      ...(width > 0 && { previewWidth: Math.round(width) }),
+      ...((textAlignment === 'center' || textAlignment === 'right') && { textAlignment }),
+    },
+  };
+}
+
+/** Neighbors that look the same become one text: programs cut their texts at every check of the spelling. */
+export function inlineItems(line: readonly (TextPiece | PicturePiece)[]): object[] {
+  const items: object[] = [];
+  let last: { key: string; item: { text: string } } | undefined;
+  for (const piece of line) {
+    if (piece.kind === 'picture') {
+      const props = { url: '', importedImage: piece.image, previewWidth: Math.round(piece.width) || 16 };
+      items.push({ type: PAGE_INLINE_IMAGE_TYPE, props });
+      last = undefined;
+      continue;
+    }
+    const { text, styles, href } = piece;
+    const key = JSON.stringify([href, styles]);
+    if (last?.key === key) {
+      last.item.text += text;
+      continue;
+    }
+    const item = { type: 'text', text, styles };
+    items.push(href ? { type: 'link', href, content: [item] } : item);
+    last = { key, item };
+  }
+  return items;
+}
+
+function commonSize(line: readonly (TextPiece | PicturePiece)[]): number | null {
+  const sizes = new Set(line.flatMap((piece) => (piece.kind === 'text' && piece.text.trim() ? [piece.size] : [])));
+  return sizes.size === 1 ? ([...sizes][0] ?? null) : null;
+}
+
+/** Only addresses that the program opens in the browser. */
+export function linkAddress(address: string | null | undefined): string | null {
+  const url = URL.parse(address ?? '');
+  return url && ['http:', 'https:', 'mailto:'].includes(url.protocol) ? url.href : null;
+}

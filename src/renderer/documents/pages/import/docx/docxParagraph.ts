@@ -1,0 +1,90 @@
+/** What a paragraph of a Word file is on a page: a heading, a list item, a quote or text, with its spacing. */
+import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
+import { PAGE_SPACING_PROP, serializePageSpacing } from '../../../../../shared/pages/pageSpacingContract.ts';
+import type { ListPlace, ParagraphForm } from '../documentPieces.ts';
+import { pageColorName } from '../pageColors.ts';
+import { attributeNamed, childNamed, numberNamed } from '../xmlNames.ts';
+import type { DocxNumbering } from './docxNumbering.ts';
+import { firstWith } from './docxStyles.ts';
+
+const TWIPS_PER_POINT = 20;
+/** Word counts in lines of 240, which are about 1.2 times as high as the letters. */
+const LINE_UNITS = 240 / 1.2;
+/** The tenth outline level is body text. */
+const BODY_LEVEL = 9;
+const ALIGNMENTS: Readonly<Record<string, string>> = {
+  center: 'center',
+  right: 'right',
+  end: 'right',
+  both: 'justify',
+  distribute: 'justify',
+};
+
+/** `styles`: the style of the paragraph, and those that it is based on. */
+export function docxParagraphForm(
+  own: XmlElement | undefined,
+  styles: readonly XmlElement[],
+  numbering: DocxNumbering,
+): ParagraphForm {
+  const properties = [own, ...styles.map((style) => childNamed(style, 'pPr'))];
+  const alignment = docxAlignment(properties);
+  const background = pageColorName(attributeNamed(firstWith(properties, 'shd'), 'fill'));
+  const level = headingLevelOf(properties, styles);
+  const list = level === 0 ? listPlaceOf(properties, numbering) : undefined;
+  const spacing = spacingOf(own, list !== undefined);
+  const props = {
+    ...(alignment && { textAlignment: alignment }),
+    ...(background && { backgroundColor: background }),
+    ...(spacing && { [PAGE_SPACING_PROP]: spacing }),
+  };
+  if (level > 0) return { type: 'heading', props: { ...props, level: Math.min(3, level) } };
+  if (list) return { type: list.isOrdered ? 'numberedListItem' : 'bulletListItem', props, list };
+  return { type: styles.some((style) => /quote|인용/i.test(nameOf(style))) ? 'quote' : 'paragraph', props };
+}
+
+export function docxAlignment(properties: readonly (XmlElement | undefined)[]): string | undefined {
+  return ALIGNMENTS[attributeNamed(firstWith(properties, 'jc'), 'val') ?? ''];
+}
+
+/** Returns 0 for text. */
+function headingLevelOf(properties: readonly (XmlElement | undefined)[], styles: readonly XmlElement[]): number {
+  const outline = firstWith(properties, 'outlineLvl');
+  if (outline && numberNamed(outline, 'val') < BODY_LEVEL) return numberNamed(outline, 'val') + 1;
+  for (const name of styles.map(nameOf)) {
+    const level = /^(?:heading|제목)\s*(\d)$/i.exec(name)?.[1];
+    if (level) return Number(level);
+    if (/^(title|제목)$/i.test(name)) return 1;
+  }
+  return 0;
+}
+
+function nameOf(style: XmlElement): string {
+  return attributeNamed(childNamed(style, 'name'), 'val') ?? '';
+}
+
+function listPlaceOf(properties: readonly (XmlElement | undefined)[], numbering: DocxNumbering): ListPlace | undefined {
+  // A paragraph can take its list from the style and its level from itself.
+  const lists = properties.map((element) => childNamed(element, 'numPr'));
+  const id = attributeNamed(firstWith(lists, 'numId'), 'val');
+  const level = attributeNamed(firstWith(lists, 'ilvl'), 'val') ?? '0';
+  const format = id === undefined ? undefined : numbering.get(id)?.get(level);
+  if (id === undefined || format === undefined || format === 'none') return undefined;
+  return { key: id, level: Number(level) || 0, isOrdered: format !== 'bullet' };
+}
+
+/** Only what the paragraph says itself: the spacing of styles is the look of the other program. */
+function spacingOf(own: XmlElement | undefined, isListItem: boolean): string {
+  const spacing = childNamed(own, 'spacing');
+  const indents = isListItem ? undefined : childNamed(own, 'ind');
+  const points = (element: XmlElement | undefined, name: string) => numberNamed(element, name) / TWIPS_PER_POINT;
+  const isAutomatic = (name: string) => attributeNamed(spacing, `${name}Autospacing`) === '1';
+  const isMultiple = (attributeNamed(spacing, 'lineRule') ?? 'auto') === 'auto';
+  const left = points(indents, 'left') || points(indents, 'start');
+  return serializePageSpacing({
+    line: isMultiple ? Math.round((numberNamed(spacing, 'line') / LINE_UNITS) * 20) / 20 : null,
+    before: isAutomatic('before') ? 0 : points(spacing, 'before'),
+    after: isAutomatic('after') ? 0 : points(spacing, 'after'),
+    left,
+    first: points(indents, 'firstLine') - points(indents, 'hanging'),
+  });
+}

@@ -1,0 +1,157 @@
+/** The pieces of a line in a Word file: texts with their looks, images, breaks and text boxes. */
+import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
+import { type ImportedEntry, linkAddress, type Piece } from '../documentPieces.ts';
+import {
+  attributeNamed,
+  childNamed,
+  elementNamed,
+  elementsNamed,
+  localName,
+  mixedContentOf,
+  numberNamed,
+} from '../xmlNames.ts';
+import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.ts';
+
+export interface DocxRuns {
+  styles: DocxStyles;
+  /** How many characters have each font size. */
+  sizeCounts: Map<number, number>;
+  /** Both take the id of a relationship. */
+  targetOf: (id: string) => string | null;
+  addImage: (id: string) => number | null;
+  readBody: (element: XmlElement) => ImportedEntry[];
+  /** The fields around the text that is being read, the innermost one last. */
+  fields: OpenField[];
+}
+
+/** A field has a command, for example a link, and then the text that it shows. */
+interface OpenField {
+  command: string;
+  isShown: boolean;
+}
+
+export interface RunSurroundings {
+  /** Of the paragraph. */
+  styles: readonly XmlElement[];
+  /** Headings have their own look on a page. */
+  isHeading: boolean;
+  href?: string | null;
+}
+
+const EMU_PER_PIXEL = 9_525;
+const PIXELS_PER_POINT = 96 / 72;
+
+/** Without deleted text, field codes and notes. */
+export function readDocxPieces(parent: XmlElement, context: DocxRuns, place: RunSurroundings): Piece[] {
+  return parent.children.flatMap((element): Piece[] => {
+    switch (localName(element)) {
+      case 'r':
+        return runPieces(element, context, place);
+      case 'hyperlink': {
+        const href = linkAddress(context.targetOf(attributeNamed(element, 'id') ?? ''));
+        return readDocxPieces(element, context, { ...place, href });
+      }
+      case 'sdt':
+        return readDocxPieces(childNamed(element, 'sdtContent') ?? element, context, place);
+      case 'pPr':
+      case 'sdtPr':
+      case 'del':
+      case 'moveFrom':
+        return [];
+      default:
+        // For example inserted text, smart tags, fields and formulas.
+        return element.children.length > 0 ? readDocxPieces(element, context, place) : [];
+    }
+  });
+}
+
+function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): Piece[] {
+  const own = childNamed(run, 'rPr');
+  const textStyles = context.styles.ofText(attributeNamed(childNamed(own, 'rStyle'), 'val'));
+  const looks = [own, ...textStyles.map((style) => childNamed(style, 'rPr'))];
+  const inherited = [...looks, ...place.styles.map((style) => childNamed(style, 'rPr')), context.styles.textDefaults];
+  const hidden = firstWith(looks, 'vanish');
+  if (hidden && isOn(attributeNamed(hidden, 'val'))) return [];
+  const href = place.href ?? linkOfFields(context.fields);
+  const styles = docxTextStyles(place.isHeading || href ? [own] : inherited);
+  // Every link looks like one already.
+  if (href) for (const name of ['underline', 'textColor'] as const) delete styles[name];
+  const size = numberNamed(firstWith(inherited, 'sz'), 'val') / 2 || null;
+  const text = (words: string): Piece[] => {
+    if (size) context.sizeCounts.set(size, (context.sizeCounts.get(size) ?? 0) + words.trim().length);
+    return words ? [{ kind: 'text', text: words, styles, href, size }] : [];
+  };
+
+  const read = (element: XmlElement): Piece[] => {
+    switch (localName(element)) {
+      case 't':
+        return text(textIn(element));
+      case 'fldChar':
+        readFieldMark(attributeNamed(element, 'fldCharType'), context.fields);
+        return [];
+      case 'instrText': {
+        const field = context.fields.at(-1);
+        if (field) field.command += textIn(element);
+        return [];
+      }
+      case 'tab':
+      case 'ptab':
+        return text('\t');
+      case 'noBreakHyphen':
+        return text('\u2011');
+      case 'cr':
+        return text('\n');
+      case 'br': {
+        const type = attributeNamed(element, 'type');
+        return type === 'page' ? [{ kind: 'pageBreak' }] : type === 'column' ? [] : text('\n');
+      }
+      case 'AlternateContent':
+        // Older programs get the same drawing once more.
+        return (childNamed(element, 'Choice') ?? childNamed(element, 'Fallback'))?.children.flatMap(read) ?? [];
+      case 'drawing':
+      case 'pict':
+      case 'object':
+        return drawingPieces(element, context);
+      default:
+        return [];
+    }
+  };
+  return run.children.flatMap(read);
+}
+
+function textIn(element: XmlElement): string {
+  return mixedContentOf(element)
+    .filter((part) => typeof part === 'string')
+    .join('');
+}
+
+function readFieldMark(type: string | undefined, fields: OpenField[]): void {
+  const field = fields.at(-1);
+  if (type === 'begin') fields.push({ command: '', isShown: false });
+  else if (type === 'separate' && field) field.isShown = true;
+  else if (type === 'end') fields.pop();
+}
+
+function linkOfFields(fields: readonly OpenField[]): string | null {
+  const links = fields.map(({ command, isShown }) => isShown && /^\s*HYPERLINK\s+"([^"]+)"/i.exec(command)?.[1]);
+  return linkAddress(links.findLast(Boolean) || null);
+}
+
+function drawingPieces(drawing: XmlElement, context: DocxRuns): Piece[] {
+  const boxes = elementsNamed(drawing, 'txbxContent').flatMap((box) => context.readBody(box));
+  if (boxes.length > 0) return [{ kind: 'blocks', entries: boxes }];
+  const source = elementNamed(drawing, 'blip') ?? elementNamed(drawing, 'imagedata');
+  const id = attributeNamed(source, 'embed') ?? attributeNamed(source, 'id');
+  const image = id === undefined ? null : context.addImage(id);
+  if (image === null) return [];
+  const isFloating = childNamed(drawing, 'anchor') !== undefined;
+  const extent = elementNamed(drawing, 'extent');
+  if (extent) {
+    const [width, height] = [numberNamed(extent, 'cx') / EMU_PER_PIXEL, numberNamed(extent, 'cy') / EMU_PER_PIXEL];
+    return [{ kind: 'picture', image, width, height, isFloating }];
+  }
+  const css = attributeNamed(elementNamed(drawing, 'shape'), 'style') ?? '';
+  const length = (name: string) =>
+    Number(new RegExp(`(?:^|;)\\s*${name}:\\s*([\\d.]+)pt`).exec(css)?.[1] ?? 0) * PIXELS_PER_POINT;
+  return [{ kind: 'picture', image, width: length('width'), height: length('height'), isFloating }];
+}

@@ -1,0 +1,85 @@
+/** Turns the flat list of imported blocks into the content of a page. */
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import type { ImportedEntry } from './documentPieces.ts';
+
+/** Each as a multiple of the body text. */
+const HEADING_SIZES = [1.6, 1.35, 1.2];
+const MAX_HEADING_LENGTH = 80;
+
+export type SizeCounts = ReadonlyMap<number, number>;
+
+/** `sizeCounts`: how many characters have each font size. */
+export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: SizeCounts): PageBlock[] {
+  const bodySize = [...sizeCounts].sort(([, one], [, other]) => other - one)[0]?.[0] ?? 0;
+  const blocks = nestLists(entries.map((entry) => withHeading(entry, bodySize)));
+  while (blocks.length > 1 && isEmptyLine(blocks.at(-1))) blocks.pop();
+  return blocks.map(withIds);
+}
+
+/** Many people make headings by hand: a short line in large letters. */
+function withHeading(entry: ImportedEntry, bodySize: number): ImportedEntry {
+  const { block, size, list } = entry;
+  if (block.type !== 'paragraph' || list || !size || !bodySize) return entry;
+  const level = HEADING_SIZES.findIndex((factor) => size >= bodySize * factor) + 1;
+  const text = listOf(block.content)
+    .map((item) => String(recordOf(item).text ?? ''))
+    .join('');
+  if (level === 0 || text.length > MAX_HEADING_LENGTH || !text.trim()) return entry;
+  return { block: { ...block, type: 'heading', props: { ...block.props, level } } };
+}
+
+interface OpenBlock {
+  level: number;
+  children: PageBlock[];
+}
+
+/** Indented list items are children of the item above. */
+function nestLists(entries: readonly ImportedEntry[]): PageBlock[] {
+  const blocks: PageBlock[] = [];
+  const numbers = new Map<string, number[]>();
+  let open: OpenBlock[] = [];
+  for (const { block, list } of entries) {
+    if (!list) {
+      open = [];
+      blocks.push(block);
+      continue;
+    }
+    open = open.filter(({ level }) => level < list.level);
+    const siblings = open.at(-1)?.children ?? blocks;
+    const children: PageBlock[] = [];
+    const counted = (numbers.get(list.key) ?? []).slice(0, list.level + 1);
+    const number = (counted[list.level] ?? 0) + 1;
+    counted[list.level] = number;
+    numbers.set(list.key, counted);
+    // The editor numbers neighbors by itself. A list that goes on below a paragraph has to say where.
+    const isContinued = list.isOrdered && number > 1 && siblings.at(-1)?.type !== block.type;
+    siblings.push({ ...block, ...(isContinued && { props: { ...block.props, start: number } }), children });
+    open.push({ level: list.level, children });
+  }
+  return blocks;
+}
+
+function isEmptyLine(block: PageBlock | undefined): boolean {
+  return block?.type === 'paragraph' && listOf(block.content).length === 0;
+}
+
+function withIds(block: PageBlock): PageBlock {
+  return { id: crypto.randomUUID(), props: {}, ...block, children: (block.children ?? []).map(withIds) };
+}
+
+/** The text of blocks that are in a table cell, where a page can only have lines. */
+export function plainTextOf(blocks: readonly PageBlock[]): string {
+  return blocks
+    .map(({ content }) => lineTextOf(content))
+    .filter(Boolean)
+    .join('\n');
+}
+
+function lineTextOf(content: unknown): string {
+  if (Array.isArray(content)) {
+    return content.map((item) => String(recordOf(item).text ?? lineTextOf(recordOf(item).content))).join('');
+  }
+  const rows = listOf(recordOf(content).rows).map((row) => listOf(recordOf(row).cells));
+  return rows.map((cells) => cells.map((cell) => textOf(lineTextOf(recordOf(cell).content))).join('\t')).join('\n');
+}

@@ -1,0 +1,88 @@
+/** Makes pages of Word and Hangul files. */
+import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
+import type { PageRecord } from '../../../../shared/channels/pages.ts';
+import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { captureAccountScope, chooseFiles, invokeMain, isAccountScopeCurrent } from '../../../bridge/index.ts';
+import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
+import { openPageFromHere } from '../../../platform/pages/navigation.ts';
+import { addToast, dismissToast } from '../../../ui/index.ts';
+import { toStoredPicture } from '../../slides/deck/storedPicture.ts';
+import { storePageImage } from '../editor/pictures/pagePictures.ts';
+import { pages } from '../state/index.ts';
+import { accepted } from '../state/pageLists.ts';
+import type { ImportedDocument, ImportedImage } from './documentPieces.ts';
+import { placeImages } from './placeImages.ts';
+import { readDocument } from './readDocument.ts';
+
+export async function choosePageFiles(boardId: string, canvas: string | null = null): Promise<void> {
+  const files = await chooseFiles('.docx,.hwpx,.hwp');
+  if (files.length > 0) await importPages(boardId, files, canvas);
+}
+
+/** One after the other. The last page is opened, if the user has not gone elsewhere meanwhile. */
+export async function importPages(boardId: string, files: readonly File[], canvas: string | null = null) {
+  const openNext = openPageFromHere();
+  const account = captureAccountScope();
+  let last: PageRecord | null = null;
+  for (const file of files) {
+    const { name } = file;
+    const notice = addToast({ message: i18n.t('pages:import.reading', { name }), duration: 0 });
+    try {
+      const document = await readDocument(file);
+      if (!isAccountScopeCurrent(account)) return;
+      const { page, missingImages } = await createImportedPage(boardId, name.replace(/\.[^.]+$/, ''), document);
+      last = page;
+      if (missingImages > 0) {
+        const message = i18n.t('pages:import.missingImages', { count: missingImages });
+        addToast({ type: 'warning', title: name, message, duration: 0 });
+      }
+    } catch (error) {
+      console.warn('[pages] a document could not be imported:', error);
+      const title = i18n.t('pages:import.failed', { name });
+      addToast({ type: 'error', title, message: describeImportError(error), duration: 0 });
+    } finally {
+      dismissToast(notice);
+    }
+  }
+  if (last) openNext('pages', { id: boardId, page: last.id, ...(canvas && { canvas }) });
+}
+
+function describeImportError(error: unknown): string {
+  const key = `pages:import.errors.${codeOf(error)}`;
+  return i18n.exists(key) ? textOf(key as TextKey) : i18n.t('pages:changeFailedDetail');
+}
+
+/** The text is saved first: the images of a team page can only be stored for a page that exists. */
+async function createImportedPage(boardId: string, title: string, { blocks, images }: ImportedDocument) {
+  const page = await pages.lists.createPage(boardId, title, blocks);
+  if (images.length === 0) return { page, missingImages: 0 };
+  try {
+    return await pages.leases.withPageEditLease(page.id, async () => {
+      const addresses: (string | null)[] = [];
+      for (const image of images) {
+        addresses.push(await storeImage(image, page));
+        // Many images take longer than the lease lasts.
+        await invokeMain('pages:renew-edit', { pageId: page.id });
+      }
+      const content = placeImages(blocks, addresses);
+      const saved = await invokeMain('pages:update-content', { pageId: page.id, content, revision: page.revision });
+      pages.lists.adopt(accepted(saved).page);
+      return { page, missingImages: addresses.filter((address) => address === null).length };
+    });
+  } catch (error) {
+    console.warn('[pages] the images of a document could not be saved:', error);
+    return { page, missingImages: images.length };
+  }
+}
+
+/** Returns null for images that a page can't show, for example drawings of old programs. */
+async function storeImage({ bytes, name }: ImportedImage, page: PageRecord): Promise<string | null> {
+  try {
+    const picture = sniffImageKind(bytes) === 'image/gif' ? bytes : await toStoredPicture(bytes);
+    const type = sniffImageKind(picture) ?? '';
+    return await storePageImage(new Blob([picture as Uint8Array<ArrayBuffer>], { type }), page);
+  } catch (error) {
+    console.warn('[pages] an image of a document was left out:', name, error);
+    return null;
+  }
+}

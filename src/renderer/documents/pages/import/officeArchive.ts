@@ -1,0 +1,35 @@
+/** The parts of a Word or Hangul file, by their paths. */
+import { parseXml, type XmlElement } from '../../../../shared/office/xmlElements.ts';
+import { readZipArchive, type ZipLimits } from '../../../../shared/office/zipArchive.ts';
+import type { ImportedImage } from './documentPieces.ts';
+
+export type OfficeArchive = ReadonlyMap<string, Uint8Array<ArrayBuffer>>;
+
+/** Far more than in any real document. */
+const LIMITS: ZipLimits = { maxParts: 10_000, maxPartBytes: 128 * 1024 ** 2, maxTotalBytes: 256 * 1024 ** 2 };
+
+export function openOfficeArchive(bytes: Uint8Array): OfficeArchive {
+  return readZipArchive(bytes, LIMITS);
+}
+
+/** Returns undefined if there is no such part. Throws if its XML is damaged. */
+export function xmlPartOf(archive: OfficeArchive, path: string): XmlElement | undefined {
+  const bytes = archive.get(path);
+  return bytes && parseXml(new TextDecoder().decode(bytes));
+}
+
+export type AddImage = (path: string) => number | null;
+
+/** Collects the images that a document shows. Each is stored once, however often it is shown. */
+export function createImageList(archive: OfficeArchive): { images: ImportedImage[]; addImage: AddImage } {
+  const images: ImportedImage[] = [];
+  const known = new Map<string, number>();
+  function addImage(path: string): number | null {
+    const bytes = archive.get(path);
+    if (!bytes) return null;
+    const index = known.get(path) ?? images.push({ name: path.split('/').at(-1) ?? '', bytes }) - 1;
+    known.set(path, index);
+    return index;
+  }
+  return { images, addImage };
+}

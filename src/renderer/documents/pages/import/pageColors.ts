@@ -1,0 +1,31 @@
+/** The page editor knows ten colors by name. Other programs store any color. */
+
+const HUES = [
+  ['red', 16],
+  ['orange', 42],
+  ['yellow', 68],
+  ['green', 170],
+  ['blue', 252],
+  ['purple', 292],
+  ['pink', 345],
+  ['red', 361],
+] as const;
+
+/** `color` is written as "RRGGBB" or "#RRGGBB". Returns null for black, white and anything that is no color. */
+export function pageColorName(color: string | undefined): string | null {
+  const digits = /^#?([\da-f]{6})$/i.exec(color ?? '')?.[1];
+  if (!digits) return null;
+  const [red = 0, green = 0, blue = 0] = [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16) / 255);
+  const [most, least] = [Math.max(red, green, blue), Math.min(red, green, blue)];
+  const [range, lightness] = [most - least, (most + least) / 2];
+  if (range < 0.08) return lightness < 0.25 || lightness > 0.97 ? null : 'gray';
+  const sextant =
+    most === red
+      ? ((green - blue) / range + 6) % 6
+      : most === green
+        ? (blue - red) / range + 2
+        : (red - green) / range + 4;
+  const hue = sextant * 60;
+  if (hue >= 10 && hue < 42 && lightness < 0.35) return 'brown';
+  return HUES.find(([, end]) => hue < end)?.[0] ?? null;
+}
