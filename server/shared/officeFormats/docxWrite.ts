@@ -1,5 +1,6 @@
-/** Writes a page as a Word document on A4. Pictures are not written: a page that holds one is refused. */
+/** Writes a page as a Word document on A4, with the pictures that were found fit for one. */
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
+import { createDocxPictures, type DocxPictures, DRAWING_NAMESPACES } from './docxPicture.ts';
 import { docxStyles, WORD } from './docxStyles.ts';
 import {
   contentTypesPart,
@@ -9,6 +10,7 @@ import {
   rootRelationshipsPart,
 } from './openXmlParts.ts';
 import { type FlowItem, type FlowParagraph, type FlowRun, type FlowTable, pageFlow } from './pageFlow.ts';
+import type { VettedPicture } from './pictureInfo.ts';
 import { sumOf, tableColumnWidths } from './tableColumnWidths.ts';
 import { element, escapeXml, xmlPart } from './xml.ts';
 import { writeZip } from './zipWrite.ts';
@@ -36,30 +38,47 @@ const PLAIN_RUN: FlowRun = {
 
 const WORDPROCESSING = 'application/vnd.openxmlformats-officedocument.wordprocessingml';
 
-export function writeDocx({ title, blocks }: { title: string; blocks: readonly PageBlock[] }): Uint8Array<ArrayBuffer> {
+export function writeDocx({
+  title,
+  blocks,
+  pictures,
+}: {
+  title: string;
+  blocks: readonly PageBlock[];
+  /** By the id of their image block. A page with other pictures is refused. */
+  pictures?: ReadonlyMap<unknown, VettedPicture>;
+}): Uint8Array<ArrayBuffer> {
+  const placed = createDocxPictures(2);
+  const body = bodyXml(pageFlow(blocks, pictures && { pictures }), placed);
+  const { media } = placed;
   const document = element(
     'w:document',
-    { 'xmlns:w': WORD, 'xmlns:r': RELATIONSHIPS },
-    element('w:body', {}, ...bodyXml(pageFlow(blocks)), sectionXml()),
+    { 'xmlns:w': WORD, 'xmlns:r': RELATIONSHIPS, ...(media.length > 0 && DRAWING_NAMESPACES) },
+    element('w:body', {}, ...body, sectionXml()),
   );
   return writeZip([
     contentTypesPart([
       ['word/document.xml', `${WORDPROCESSING}.document.main+xml`],
       ['word/styles.xml', `${WORDPROCESSING}.styles+xml`],
+      ...media.map(({ name, picture }) => [`word/${name}`, picture.mime] as const),
     ]),
     rootRelationshipsPart('word/document.xml'),
     xmlPart('word/document.xml', document),
-    relationshipsPart('word/_rels/document.xml.rels', [{ type: `${RELATIONSHIPS}/styles`, target: 'styles.xml' }]),
+    relationshipsPart('word/_rels/document.xml.rels', [
+      { type: `${RELATIONSHIPS}/styles`, target: 'styles.xml' },
+      ...media.map(({ name }) => ({ type: `${RELATIONSHIPS}/image`, target: name })),
+    ]),
     xmlPart('word/styles.xml', docxStyles()),
     corePropertiesPart(title),
+    ...media.map(({ name, picture }) => ({ name: `word/${name}`, data: picture.data, store: true })),
   ]);
 }
 
-function bodyXml(flow: readonly FlowItem[]): string[] {
-  return flow.length > 0 ? flow.map(itemXml) : [element('w:p')];
+function bodyXml(flow: readonly FlowItem[], pictures: DocxPictures): string[] {
+  return flow.length > 0 ? flow.map((item) => itemXml(item, pictures)) : [element('w:p')];
 }
 
-function itemXml(item: FlowItem): string {
+function itemXml(item: FlowItem, pictures: DocxPictures): string {
   switch (item.type) {
     case 'paragraph':
       return paragraphXml(item);
@@ -72,8 +91,7 @@ function itemXml(item: FlowItem): string {
     case 'pageBreak':
       return element('w:p', {}, element('w:r', {}, element('w:br', { 'w:type': 'page' })));
     case 'picture':
-      // The flow is made without pictures and refuses them.
-      return '';
+      return pictures.add(item);
   }
 }
 

@@ -79,6 +79,13 @@ export type OfficeFailure = {
 type Answer<Success = object> = ({ success: true } & Success) | OfficeFailure;
 type OfFile = { fileId: string };
 type OfBoard = { boardId: string };
+/** Empty, or made from the blocks of a page. `skipped`: blocks that such a file cannot hold. */
+type NewDocument = OfBoard & {
+  title: string;
+  blocks?: unknown;
+  /** By the ids of their blocks. */
+  pictures?: readonly { id: string; bytes: Uint8Array }[];
+};
 type HomeList = {
   boardIds: readonly string[];
   /** The last row of the page before. */
@@ -98,12 +105,8 @@ export interface OfficeFilesCalls {
   'office-files:import': Call<OfBoard & { accept?: 'document' | 'sheet' | 'slides' }, OfficeImportAnswer>;
   /** A dropped file, or one that the window has written. Older spreadsheets become xlsx. */
   'office-files:import-bytes': Call<OfBoard & { name: string; bytes: Uint8Array }, OfficeImportAnswer>;
-  /** Empty, or made from the blocks of a page. `skipped`: blocks that Hangul files cannot hold. */
-  'office-files:create-hwpx': Call<
-    OfBoard & { title: string; blocks?: unknown; pictures?: readonly { id: string; bytes: Uint8Array }[] },
-    Answer<{ file: OfficeFileRecord; skipped?: number }>
-  >;
-  'office-files:create-docx': Call<OfBoard & { title: string }, Answer<{ file: OfficeFileRecord }>>;
+  'office-files:create-hwpx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
+  'office-files:create-docx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:open': Call<OfFile & { embed?: boolean }, OfficeOpenAnswer>;
   /** For editors that don't tell when they close. The last save is uploaded first. */
   'office-files:finish': Call<OfFile, Answer>;

@@ -23,7 +23,7 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 import type { OfficeApi } from '../officeFileApi.ts';
 import type { ReadPreview } from '../officeFilePreview.ts';
 import { uploadVersion } from '../officeFileUpload.ts';
-import { noteBlocksForHwpx, notePictures } from './noteBlocks.ts';
+import { type NotePictures, noteBlocksForHwpx, notePictures } from './noteBlocks.ts';
 import { inspectOfficeFile } from './officeKind.ts';
 
 /** Null for names that are no older spreadsheet. */
@@ -39,6 +39,12 @@ export interface IntakeParts {
   fetchImpl: typeof httpFetch;
   readPreview: ReadPreview;
   convertSheet: ConvertLegacySheet;
+}
+
+interface WrittenDocument {
+  title: string;
+  blocks: readonly PageBlock[];
+  pictures: NotePictures;
 }
 
 type Created = { success: true; file: OfficeFileRecord; converted?: ConvertedSheet };
@@ -83,6 +89,24 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
     return create(boardId, name, bytes);
   }
 
+  /** Without blocks, the document is empty. */
+  async function createFromNote(
+    { boardId, title, blocks, pictures }: LooseRecord,
+    kind: 'docx' | 'hwpx',
+    empty: readonly PageBlock[],
+    write: (document: WrittenDocument) => Promise<Uint8Array>,
+  ): Promise<(Created & { skipped?: number }) | OfficeFailure> {
+    if (!isBoardId(boardId) || !isName(title)) return invalid();
+    const isEmpty = blocks === undefined || blocks === null;
+    const vetted = notePictures(isEmpty ? null : pictures);
+    const note = vetted && (isEmpty ? { blocks: empty, skipped: 0 } : noteBlocksForHwpx(blocks, vetted));
+    if (!note) return invalid();
+    const name = safeTitle(title);
+    const document = { title: name, blocks: note.blocks, pictures: vetted };
+    const created = await createWritten(boardId, `${name}.${kind}`, () => write(document));
+    return created.success && note.skipped ? { ...created, skipped: note.skipped } : created;
+  }
+
   return {
     async importFile({ boardId, accept = 'document' }: LooseRecord): Answer<'office-files:import'> {
       const filter = PICK_FILTERS.get(String(accept));
@@ -102,28 +126,17 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
       return create(boardId, name, bytes);
     },
 
-    async createHwpx({ boardId, title, blocks, pictures }: LooseRecord): Answer<'office-files:create-hwpx'> {
-      if (!isBoardId(boardId) || !isName(title)) return invalid();
-      const isEmpty = blocks === undefined || blocks === null;
-      const vetted = notePictures(isEmpty ? null : pictures);
-      const note = vetted && (isEmpty ? { blocks: [], skipped: 0 } : noteBlocksForHwpx(blocks, vetted));
-      if (!note) return invalid();
-      const name = safeTitle(title);
-      const created = await createWritten(boardId, `${name}.hwpx`, async () => {
+    createHwpx: (request: LooseRecord): Answer<'office-files:create-hwpx'> =>
+      createFromNote(request, 'hwpx', [], async (document) => {
         const { writeHwpx } = await import('../../../../../server/shared/officeFormats/hwpxWrite.ts');
-        return writeHwpx({ title: name, blocks: note.blocks, pictures: vetted });
-      });
-      return created.success && note.skipped ? { ...created, skipped: note.skipped } : created;
-    },
+        return writeHwpx(document);
+      }),
 
-    async createDocx({ boardId, title }: LooseRecord): Answer<'office-files:create-docx'> {
-      if (!isBoardId(boardId) || !isName(title)) return invalid();
-      const name = safeTitle(title);
-      return createWritten(boardId, `${name}.docx`, async () => {
+    createDocx: (request: LooseRecord): Answer<'office-files:create-docx'> =>
+      createFromNote(request, 'docx', EMPTY_PAGE, async (document) => {
         const { writeDocx } = await import('../../../../../server/shared/officeFormats/docxWrite.ts');
-        return writeDocx({ title: name, blocks: EMPTY_PAGE });
-      });
-    },
+        return writeDocx(document);
+      }),
   };
 }
 
