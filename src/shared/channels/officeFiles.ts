@@ -73,8 +73,8 @@ export type OfficeEditing = 'editor' | 'button';
 export type OfficeFailure = {
   success: false;
   error: string;
-  /** Why a file is not supported: it has a password, is damaged, or is not what its name says. */
-  reason?: 'encrypted' | 'damaged' | 'type';
+  /** Why a file is not supported: it has a password or macro sheets, is damaged, or is not what its name says. */
+  reason?: 'encrypted' | 'macros' | 'damaged' | 'type';
 };
 type Answer<Success = object> = ({ success: true } & Success) | OfficeFailure;
 type OfFile = { fileId: string };

@@ -231,7 +231,9 @@ export function createOfficeFilesService({
       const code = codeOf(error);
       const message = messageOf(error);
       console.error('[office-files] IPC handler failed:', code ?? message);
-      return refusal(code ?? (OWN_MESSAGE.test(message) ? message : 'office_file_failed'));
+      const { reason } = recordOf(error) as Pick<OfficeFailure, 'reason'>;
+      const refused = refusal(code ?? (OWN_MESSAGE.test(message) ? message : 'office_file_failed'));
+      return reason ? { ...refused, reason } : refused;
     }
   }
 

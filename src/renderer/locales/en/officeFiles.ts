@@ -66,6 +66,7 @@ const officeFiles: English<typeof korean> = {
     office_unsupported_file_type: 'The content of the file does not match its extension.',
     office_unsupported_file_damaged: 'The file is damaged and cannot be read.',
     office_unsupported_file_encrypted: 'The file has a password. Remove it and add the file again.',
+    office_unsupported_file_macros: 'The file has macro sheets. Save it without them and add it again.',
     office_file_too_large: 'The file is empty or larger than 50 MB.',
     office_sheet_convert_failed: 'The file could not be converted to Excel.',
     office_not_built:

@@ -62,6 +62,7 @@ const officeFiles = {
     office_unsupported_file_type: '파일 내용이 확장자와 달라요.',
     office_unsupported_file_damaged: '파일이 손상되어 읽을 수 없어요.',
     office_unsupported_file_encrypted: '암호가 걸린 파일이에요. 암호를 푼 다음 다시 추가해 주세요.',
+    office_unsupported_file_macros: '매크로 시트가 있어요. 매크로 시트를 빼고 저장한 다음 다시 추가해 주세요.',
     office_file_too_large: '빈 파일이거나 50MB보다 큰 파일이에요.',
     office_sheet_convert_failed: 'Excel 파일로 변환하지 못했어요.',
     office_not_built:
