@@ -1,7 +1,8 @@
 /**
  * Leaves a slide draft on a board of the local cloud, as an AI program does, or a sheet, a note or a document (`kind`):
  * `node scripts/leaveSlideDraft.ts draft.json --email me@example.com --password secret`. The draft waits on the project that
- * was changed last, or on the one of `--board <id>`. The program must be running.
+ * was changed last, or on the one of `--board <id>`. The program must be running. The script stays signed in, as AI programs
+ * do, until its connection is ended in the account settings.
  */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -40,4 +41,3 @@ const answer = await fetch(`${PAID_AI_SERVER_BASE_URL}/api/${route}`, {
   body: JSON.stringify(body),
 });
 console.log(answer.status, await answer.text());
-await account.auth.signOut({ scope: 'local' });

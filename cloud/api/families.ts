@@ -6,6 +6,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   errorLogs: () => import('./errorLogs/index.ts'),
   helpGuide: () => import('./helpGuide/index.ts'),
   support: () => import('./support/index.ts'),
+  aiConnections: () => import('./aiConnections/index.ts'),
   assets: () => import('./assets/index.ts'),
   boardDocuments: () => import('./boardDocuments/index.ts'),
   ai: () => import('./ai/index.ts'),

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { formatSlideDraftErrors, validateSlideDraft } from '../../../src/shared/drawing/slideDraft/slideDraft.ts';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
+import { recordConnection } from '../aiConnections/connections.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 
 const body = z.strictObject({
@@ -17,7 +18,7 @@ const body = z.strictObject({
 export const family: RouteFamily = {
   name: 'slide drafts',
   routes: {
-    async 'POST /api/markup/slide-drafts'({ user, body: sent }, cloud) {
+    async 'POST /api/markup/slide-drafts'({ user, headers, body: sent }, cloud) {
       const request = requireBody(body, sent, 'slide_draft_request_invalid');
       const { boardId, clientName, draft, documentId = null, afterPageId = null } = request;
       const knownAssetIds = await picturesOfBoard(cloud, user, boardId);
@@ -34,6 +35,7 @@ export const family: RouteFamily = {
         [boardId, clientName, title, pages.length, JSON.stringify(draft), documentId, documentId && afterPageId],
       );
       if (!left) throw new Refusal(404, 'markup_document_not_found');
+      await recordConnection(cloud, { user, headers }, clientName);
       return { body: { success: true, draftId: left.id } };
     },
   },

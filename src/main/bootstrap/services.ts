@@ -6,6 +6,7 @@ import {
   markHeldLeasesReleasingForForcedExit,
   prepareForShutdown,
 } from '../services/account/accountWriteLeaseExecution.ts';
+import * as aiConnectionsService from '../services/account/aiConnectionsService.ts';
 import * as helpGuideService from '../services/account/helpGuideService.ts';
 import * as signupSurveyService from '../services/account/signupSurveyService.ts';
 import { isRendererLifecycleFenceCurrent } from '../services/account/writeLeaseShutdown.ts';
@@ -169,6 +170,7 @@ export function createProgramServices({
         itemCopyService,
         signupSurveyService,
         helpGuideService,
+        aiConnectionsService,
         fileService,
         libraryService,
         presetLibraryService,

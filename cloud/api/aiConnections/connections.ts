@@ -1,0 +1,51 @@
+/** Which AI programs are signed in to an account. */
+import type { ApiRequest, Cloud, CloudUser } from '../../contract.ts';
+import { bearerToken } from '../../http/request.ts';
+
+export interface AiConnection {
+  name: string;
+  connectedAt: string;
+  lastUsedAt: string;
+}
+
+type SignedIn = Pick<ApiRequest, 'headers'> & { user: CloudUser };
+
+/** For every request that only AI programs send. */
+export async function recordConnection(cloud: Cloud, { user, headers }: SignedIn, name: string): Promise<void> {
+  await cloud.database.sql(
+    `insert into api.ai_connections (session_id, user_id, name) select id, user_id, $3 from auth.sessions
+       where id = $1 and user_id = $2
+       on conflict (session_id) do update set name = excluded.name, last_used_at = now()`,
+    [sessionOf(headers), user.id, name],
+  );
+}
+
+export async function listConnections(cloud: Cloud, user: CloudUser): Promise<AiConnection[]> {
+  const rows = await cloud.database.sql<{ name: string; connected_at: Date; last_used_at: Date }>(
+    `select name, min(connected_at) as connected_at, max(last_used_at) as last_used_at
+       from api.ai_connections where user_id = $1 group by name order by max(last_used_at) desc`,
+    [user.id],
+  );
+  return rows.map(({ name, connected_at, last_used_at }) => ({
+    name,
+    connectedAt: connected_at.toISOString(),
+    lastUsedAt: last_used_at.toISOString(),
+  }));
+}
+
+/** Signs the program out wherever it is signed in. Never the one that asks: it would lock its own user out. */
+export async function endConnection(cloud: Cloud, { user, headers }: SignedIn, name: string): Promise<void> {
+  await cloud.database.sql(
+    `with ended as (delete from api.ai_connections where user_id = $1 and name = $2 returning session_id)
+       delete from auth.sessions using ended where id = ended.session_id and id is distinct from $3`,
+    [user.id, name, sessionOf(headers)],
+  );
+}
+
+/** From a token that the router has verified. Null for tokens without a session. */
+function sessionOf(headers: Record<string, string>): string | null {
+  const [, payload] = bearerToken(headers)?.split('.') ?? [];
+  if (!payload) return null;
+  const { session_id: sessionId } = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8'));
+  return typeof sessionId === 'string' ? sessionId : null;
+}
