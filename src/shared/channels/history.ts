@@ -75,6 +75,8 @@ export interface HistoryFilters {
   returnMeta?: boolean;
   allowFullScan?: boolean;
   search?: string;
+  /** Lists only these entries, at most 200. */
+  ids?: readonly string[];
   boardId?: string | null;
   type?: string | null;
   types?: readonly string[];
@@ -207,6 +209,8 @@ export type HistoryByJobAnswer =
       historyId: null;
     };
 
+export type HistoryFavoritesAnswer = { success: true; historyIds: string[] } | { success: false; error: string };
+
 /** Any request that carries the key `organizationId` is one to the organisation's history, whatever the key holds. */
 export interface OfOrganization {
   organizationId: string;
@@ -242,4 +246,7 @@ export interface HistoryCalls {
   /** Newest first, as in "2025-01". */
   'history:list-months': Call<void, string[]>;
   'history:resolve-by-job': Call<{ jobId: string }, HistoryByJobAnswer>;
+  /** The entries that the account has starred, the last one first. Pass them as `ids` to list them. */
+  'history:list-favorites': Call<void, HistoryFavoritesAnswer>;
+  'history:set-favorites': Call<{ historyIds: readonly string[]; isFavorite: boolean }, HistoryFavoritesAnswer>;
 }

@@ -24,6 +24,8 @@ export interface HistoryQuery {
   isPaged: boolean;
   wantsMeta: boolean;
   allowsFullScan: boolean;
+  /** Null for all entries. */
+  ids: readonly string[] | null;
   boardId: string | null;
   types: readonly string[];
   status: string | null;
@@ -46,6 +48,8 @@ export const HOME_HISTORY_LIMIT = 10;
 const DEFAULT_PAGE_SIZE = 100;
 const DEFAULT_SIDEBAR_PAGE_SIZE = 10;
 const LARGEST_SIDEBAR_PAGE = 50;
+/** More make the address of the server's request too long. */
+const MOST_IDS = 200;
 
 /** Large fields stay out of lists. */
 const WITHOUT_BODIES = HISTORY_COLUMNS.filter(
@@ -113,6 +117,7 @@ export function readHistoryQuery(filters: LooseRecord): HistoryQuery {
     wantsMeta:
       isSidebar || hasTrue(filters, 'returnMeta', 'withMeta', 'withCount') || hasAny(filters, 'page', 'pageSize'),
     allowsFullScan: hasTrue(filters, 'allowFullScan', 'fullScan'),
+    ids: Array.isArray(filters.ids) ? distinct(filters.ids.map(textOf)).slice(0, MOST_IDS) : null,
     boardId: textOf(filters.boardId) || null,
     types: textOf(filters.type) ? [textOf(filters.type)] : distinct(listOf(filters.types).map(textOf)),
     status: textOf(filters.status) || null,

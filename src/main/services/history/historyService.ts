@@ -5,6 +5,7 @@ import type { AppChannels } from '../../bridge/channels.ts';
 import { getDb } from '../../db/index.ts';
 
 const team = async () => (await import('./team/teamHistory.ts')).teamHistory;
+const favorites = async () => (await import('./remote/historyFavorites.ts')).historyFavorites;
 const coordinator = async () => (await import('./historyCoordinator.ts')).historyCoordinator;
 
 export const historyService = {
@@ -28,10 +29,15 @@ export const historyService = {
     channels.handle('history:delete-bulk', async (request) => (await coordinator()).deleteByKeys(request ?? {}));
     channels.handle('history:list-months', async () => (await coordinator()).listMonths());
     channels.handle('history:resolve-by-job', historyService.resolveHistoryByJob);
+    channels.handle('history:list-favorites', async () => (await favorites()).list());
+    channels.handle('history:set-favorites', async (request) => (await favorites()).set(request));
   },
 
   /** For jobs that end here. It waits for the server, so the caller must hold no transaction open, and saves afterwards. */
   insertHistoryEntry: async (entry: HistoryEntryDraft) => (await coordinator()).insertHistoryEntry(entry),
+  /** Returns null if there is no such entry. */
+  readTypeOf: async (historyId: string): Promise<string | null> =>
+    (await (await coordinator()).getById({ historyId }))?.type ?? null,
   resolveHistoryByJob: async (request: HistoryCalls['history:resolve-by-job']['argument']) =>
     (await coordinator()).resolveHistoryByJob(request),
   migrate: async () => (await import('./local/olderHistoryFiles.ts')).migrate(),

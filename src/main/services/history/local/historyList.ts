@@ -85,9 +85,10 @@ async function readEntries(db: LocalDatabase, { payload }: HistoryQuery, ids: re
 }
 
 function conditionsOf(query: HistoryQuery, homeUserId: string | null): Condition {
-  const { kind, boardId, types, status, since, until, search } = query;
+  const { kind, ids, boardId, types, status, since, until, search } = query;
   const conditions: (Condition | null)[] = [
     kind === 'home' ? { sql: 'user_id = ?', values: [homeUserId] } : null,
+    ids ? { sql: 'id IN (SELECT value FROM json_each(?))', values: [JSON.stringify(ids)] } : null,
     boardId ? { sql: 'board_id = ?', values: [boardId] } : null,
     types.length > 0 ? { sql: `type IN (${placesFor(types)})`, values: types } : null,
     status ? { sql: 'status = ?', values: [status] } : null,
