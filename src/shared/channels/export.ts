@@ -27,6 +27,10 @@ type Failed = { success: false; error: string };
 export type DownloadAnswer =
   { success: true; path: string; filePath: string; fileName: string; size: number | null } | Cancelled | Failed;
 
+/** `failed` counts the files that could not be saved; the others are in the folder. */
+export type FolderDownloadAnswer =
+  { success: true; folder: string; saved: number; failed: number } | Cancelled | Failed;
+
 export interface PrintRequest {
   /** The whole document, with its own page rules. */
   html: string;
@@ -62,4 +66,6 @@ export interface ExportCalls {
   'export:page-print': Call<PrintRequest & { landscape?: boolean }, { success: true } | Cancelled | Failed>;
   /** Pictures leave in a form that ordinary programs open. */
   'export:save-download-interactive': Call<DownloadRequest | DownloadSource, DownloadAnswer>;
+  /** Several files at once, into a folder that the user chooses. Files that are there already stay. */
+  'export:save-downloads-to-folder': Call<{ files: readonly DownloadRequest[] }, FolderDownloadAnswer>;
 }

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { ChannelEvent, Desktop, FileFilter } from '../../../desktop/contract.ts';
 import { maskEngineNamesInFileName } from '../../../shared/ai/engineAliases.ts';
 import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
+import type { Calls } from '../../../shared/channels/index.ts';
 import { MAX_DOWNLOAD_BUFFER_BYTES } from '../../../shared/constants/downloadLimitsData.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
@@ -27,6 +28,8 @@ import { downloadToFile } from './webDownload.ts';
 
 export type DialogHost = Pick<Desktop, 'dialogs' | 'windows'>;
 
+type FolderCall = Calls['export:save-downloads-to-folder'];
+
 const DATA_URL_HEAD = /^data:[^;,]*(;base64)?,$/;
 const ALL_FILES: FileFilter = { name: 'All Files', extensions: ['*'] };
 
@@ -34,6 +37,61 @@ export function registerDownloadHandlers(channels: AppChannels, host: DialogHost
   channels.handle(IPC_CHANNELS.EXPORT.SAVE_DOWNLOAD_INTERACTIVE, (request, event) =>
     saveDownloadInteractive(request, event, host),
   );
+  channels.handle(IPC_CHANNELS.EXPORT.SAVE_DOWNLOADS_TO_FOLDER, (request, event) =>
+    saveDownloadsToFolder(request, event, host),
+  );
+}
+
+export async function saveDownloadsToFolder(
+  { files: wanted }: FolderCall['argument'],
+  { sender }: Pick<ChannelEvent, 'sender'>,
+  { dialogs, windows }: DialogHost,
+): Promise<FolderCall['answer']> {
+  const [folder] = await dialogs.open({ window: windows.fromPage(sender), folder: true });
+  if (!folder) return { success: false, canceled: true };
+  let saved = 0;
+  // One after the other: each can be as large as a whole photograph.
+  for (const { source, defaultName, mimeType } of wanted) {
+    const temporary: string[] = [];
+    try {
+      const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
+      const target = await freePathIn(folder, name);
+      await saveBeside(target, resolved ?? (await resolveSource(source, temporary)));
+      noteChosenFiles(target);
+      saved += 1;
+    } catch (error) {
+      console.warn('[downloadSaveService] one of several files was not saved:', messageOf(error));
+    } finally {
+      for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is tidied anyway.
+    }
+  }
+  return { success: true, folder, saved, failed: wanted.length - saved };
+}
+
+/** "Sofa.png", or "Sofa (2).png" if there is one already. */
+async function freePathIn(folder: string, wantedName: string): Promise<string> {
+  // The name comes from a page, and must not lead out of the folder.
+  const name =
+    wantedName
+      .replace(/[\\/:*?"<>|\p{Cc}]+/gu, ' ')
+      .replace(/^[. ]+/, '')
+      .trim() || 'download';
+  const extension = files.extname(name);
+  const base = name.slice(0, name.length - extension.length);
+  for (let copy = 1; ; copy += 1) {
+    const path = files.join(folder, copy === 1 ? name : `${base} (${copy})${extension}`);
+    if (!(await files.exists(path))) return path;
+  }
+}
+
+/** Pictures in a form that ordinary programs open. Other files are resolved once their place is known. */
+async function prepareDownload({ source, defaultName, mimeType }: DownloadRequest, temporary: string[]) {
+  const name = maskEngineNamesInFileName(defaultName || `download_${Date.now()}`);
+  const stored = await storedFileOf(source);
+  const withExtension = stored ? replaceFileExt(name, extensionOf(stored) ?? '') : name;
+  if (!mayBeImageDownload(withExtension, mimeType)) return { resolved: null, name: withExtension };
+  const prepared = await prepareImageDownload(await resolveSource(source, temporary), withExtension);
+  return { resolved: prepared.resolved, name: prepared.defaultName };
 }
 
 export async function saveDownloadInteractive(
@@ -47,13 +105,7 @@ export async function saveDownloadInteractive(
   /** Fetched files that must not stay behind. */
   const temporary: string[] = [];
   try {
-    let name = maskEngineNamesInFileName(defaultName || `download_${Date.now()}`);
-    const stored = await storedFileOf(source);
-    if (stored) name = replaceFileExt(name, extensionOf(stored) ?? '');
-    let resolved: ResolvedDownload | null = null;
-    if (mayBeImageDownload(name, mimeType)) {
-      ({ resolved, defaultName: name } = await prepareImageDownload(await resolveSource(source, temporary), name));
-    }
+    const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
     const window = windows.fromPage(sender);
     const target = await dialogs.save({ window, defaultPath: name, filters: filtersFor(name, mimeType) });
     if (!target) return { success: false, canceled: true };
