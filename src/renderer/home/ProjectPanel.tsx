@@ -1,4 +1,16 @@
-import { Clock, Folder, FolderPlus, LayoutGrid, Plus, Star, Trash2, UserRoundCheck, UsersRound } from 'lucide-react';
+import {
+  Clock,
+  Folder,
+  FolderPlus,
+  History,
+  Images,
+  LayoutGrid,
+  Plus,
+  Star,
+  Trash2,
+  UserRoundCheck,
+  UsersRound,
+} from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -107,6 +119,8 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
             isCurrent={place === folder.id}
           />
         ))}
+        <PlaceRow icon={History} label={t('pages.history')} to={pageLink('history')} isCurrent={false} />
+        <PlaceRow icon={Images} label={t('pages.gallery')} to={pageLink('gallery')} isCurrent={false} />
         <PlaceRow icon={Trash2} label={t('boardList.trash')} to={linkTo('trash')} isCurrent={place === 'trash'} />
       </ul>
 

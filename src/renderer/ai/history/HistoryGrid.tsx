@@ -109,7 +109,7 @@ export function HistoryGrid(props: HistoryGridProps) {
                         toolOfEntry(entry)?.page !== undefined && {
                           label: settingsLabel,
                           icon: SlidersHorizontal,
-                          run: () => void reopenEntry(entry.id),
+                          run: () => void reopenEntry(entry),
                         },
                       toolOfEntry(entry)?.id === 'create' && {
                         label: t('reuse'),

@@ -1,3 +1,4 @@
+import { Maximize2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
@@ -5,7 +6,8 @@ import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { textOf } from '../../locales/index.ts';
-import { addToast, Select, SidePanel } from '../../ui/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { addToast, IconButton, Select, SidePanel } from '../../ui/index.ts';
 import { generateDock, toggleDock } from '../board/generateDock.ts';
 import { useSelectionInView } from '../board/useSelectionInView.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
@@ -19,7 +21,7 @@ import { TeamHistoryList } from './TeamHistoryList.tsx';
 
 /** Beside a board: everything that was made, ready to be used again. */
 export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
-  const { t } = useTranslation(['textToImage', 'tools']);
+  const { t } = useTranslation(['textToImage', 'tools', 'aiTools']);
   const isOpen = useIsPanelOpen('history');
   useSelectionInView(canvas, isOpen);
   const team = teamScopeOf(canvas.board.boardId);
@@ -31,7 +33,16 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
     onEmpty: () => generateDock.getState().isOpen || toggleDock(),
   };
   return (
-    <SidePanel open={isOpen} onClose={() => showPanel(null)} title={t(team ? 'teamHistory' : 'history')}>
+    <SidePanel
+      open={isOpen}
+      onClose={() => showPanel(null)}
+      title={t(team ? 'teamHistory' : 'history')}
+      tools={
+        !team && (
+          <IconButton icon={Maximize2} size="sm" label={t('aiTools:openPage')} onClick={() => openPage('history')} />
+        )
+      }
+    >
       {team ? (
         <TeamHistoryList {...choice} canvas={canvas} organizationId={team.organizationId} />
       ) : (
@@ -62,12 +73,12 @@ export function HistoryList({
   const { t } = useTranslation(['textToImage', 'tools', 'common', 'canvas']);
   const [chosenTool, setTool] = useState<HistoryTool>('all');
   const tool = fixedTool ?? chosenTool;
-  const list = useHistoryList(tool);
+  const list = useHistoryList({ tool });
   useLegacyHistoryLabelMigration();
   const toolNames = allAiTools().map(({ id, label }) => ({ value: id, label: textOf(label) }));
 
   async function remove(entry: HistoryEntry): Promise<void> {
-    if (!(await list.remove(entry))) addToast({ type: 'error', message: t('notRemoved') });
+    if (!(await list.remove([entry]))) addToast({ type: 'error', message: t('notRemoved') });
   }
 
   return (

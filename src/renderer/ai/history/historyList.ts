@@ -1,5 +1,6 @@
 /** The account's generations, a page at a time, newest first. */
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { resolveGenerationName } from '../../../shared/ai/generationNamePolicy.ts';
 import type { HistoryFilters, HistoryPageAnswer } from '../../../shared/channels/history.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
@@ -15,6 +16,11 @@ export type HistoryTool = string | 'all';
 export function nameOfEntry(entry: HistoryEntry): string {
   const tool = toolOfEntry(entry);
   return tool ? textOf(tool.label) : (entry.displayLabel ?? entry.type);
+}
+
+/** The official name of the feature, which also tells apart what one tool makes. Null for tools without one. */
+export function productOfEntry(entry: HistoryEntry): string | null {
+  return resolveGenerationName(entry)?.name ?? null;
 }
 
 function typesOf(tool: HistoryTool): readonly string[] {
@@ -39,24 +45,60 @@ export interface HistoryListState {
   status: 'loading' | 'failed' | 'ready';
   entries: readonly HistoryEntry[];
   hasMore: boolean;
+  /** Only the entries on this computer, because the server could not be reached. */
+  isOffline?: boolean;
+}
+
+export interface HistoryChoice {
+  tool?: HistoryTool;
+  search?: string;
+  /** As in "2026-01". */
+  month?: string | null;
+  /** Only these entries, for example the favorites. */
+  ids?: readonly string[] | null;
+  pageSize?: number;
 }
 
 const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
+/** The most ids of one request. */
+const IDS_PER_PAGE = 200;
 
-export function useHistoryList(tool: HistoryTool) {
+function filtersOf({ tool = 'all', search, month, ids, pageSize = PAGE_SIZE }: HistoryChoice, page: number) {
+  const filters: HistoryFilters = {
+    types: typesOf(tool),
+    ...(search?.trim() && { search }),
+    ...(month && boundsOf(month)),
+  };
+  if (!ids) return buildHistoryCardQuery({ ...filters, page, pageSize });
+  const chunk = ids.slice(page * IDS_PER_PAGE, (page + 1) * IDS_PER_PAGE);
+  return { ...filters, ids: chunk, page: 0, pageSize: IDS_PER_PAGE, payload: 'card' as const, returnMeta: true };
+}
+
+/** By the clock of this computer; the server's times are in UTC. */
+function boundsOf(month: string): Pick<HistoryFilters, 'startDate' | 'endDate'> {
+  const [year = 0, number = 1] = month.split('-').map(Number);
+  const end = new Date(year, number, 1).getTime() - 1;
+  return { startDate: new Date(year, number - 1, 1).toISOString(), endDate: new Date(end).toISOString() };
+}
+
+export function useHistoryList(choice: HistoryChoice) {
+  const { tool, search, month, ids, pageSize = PAGE_SIZE } = choice;
   const [state, setState] = useState(NOTHING);
   /** An answer to an older question is dropped. */
   const question = useRef(0);
+  const lastPage = useRef(0);
 
   const read = useCallback(
     async (page: number): Promise<void> => {
       question.current += 1;
       const asked = question.current;
+      if (ids?.length === 0) return setState({ status: 'ready', entries: [], hasMore: false });
       const scope = captureAccountScope();
-      const types = typesOf(tool);
       let next: (before: HistoryListState) => HistoryListState;
       try {
-        const answer = (await invokeMain('history:query', buildHistoryCardQuery({ page, types }))) as HistoryPageAnswer;
+        const filters = filtersOf({ tool, search, month, ids, pageSize }, page);
+        const answer = (await invokeMain('history:query', filters)) as HistoryPageAnswer;
+        const hasMore = ids ? ids.length > (page + 1) * IDS_PER_PAGE : answer.hasMore;
         // Without the server's answer, an empty list does not mean that nothing was generated.
         if (page === 0 && !answer.entries.length && answer.source !== 'remote') throw codedError(answer.source);
         next = (before) => {
@@ -65,15 +107,18 @@ export function useHistoryList(tool: HistoryTool) {
           const entries = [...first, ...second.filter(({ id }) => !known.has(id))];
           // What is new comes on top of all that was read already.
           const isLast = page > 0 || entries.length === answer.entries.length;
-          return { status: 'ready', entries, hasMore: isLast ? answer.hasMore : before.hasMore };
+          const isOffline = answer.source !== 'remote';
+          return { status: 'ready', entries, hasMore: isLast ? hasMore : before.hasMore, isOffline };
         };
       } catch (error) {
         console.warn('[History] the list could not be read:', error);
         next = (before) => (before.entries.length ? before : { ...NOTHING, status: 'failed' });
       }
-      if (asked === question.current && isAccountScopeCurrent(scope)) setState(next);
+      if (asked !== question.current || !isAccountScopeCurrent(scope)) return;
+      lastPage.current = page;
+      setState(next);
     },
-    [tool],
+    [tool, search, month, ids, pageSize],
   );
 
   const reload = useCallback(() => {
@@ -92,11 +137,12 @@ export function useHistoryList(tool: HistoryTool) {
     ...state,
     reload,
     /** After a removal the next page begins with entries that are shown already. */
-    more: () => void read(Math.floor(state.entries.length / PAGE_SIZE)),
-    /** Gone at once; it comes back when the server keeps it after all. */
-    async remove({ id }: HistoryEntry): Promise<boolean> {
-      setState((before) => ({ ...before, entries: before.entries.filter((entry) => entry.id !== id) }));
-      const answer = await invokeMain('history:delete', { nodeId: id }).catch(() => null);
+    more: () => void read(ids ? lastPage.current + 1 : Math.floor(state.entries.length / pageSize)),
+    /** Gone at once; they come back when the server keeps them after all. */
+    async remove(removed: readonly HistoryEntry[]): Promise<boolean> {
+      const keys = removed.map(({ id }) => id);
+      setState((before) => ({ ...before, entries: before.entries.filter(({ id }) => !keys.includes(id)) }));
+      const answer = await invokeMain('history:delete-bulk', { keys }).catch(() => null);
       if (!answer?.success) void read(0);
       return answer?.success === true;
     },

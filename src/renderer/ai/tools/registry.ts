@@ -5,6 +5,7 @@
  */
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
+import type { ProductKey } from '../../../shared/ai/featureNameRegistry.ts';
 import { readImageFeature } from '../../../shared/ai/generationNamePolicy.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
@@ -24,6 +25,8 @@ export interface AiTool {
   submit?: SubmitTool;
   /** The `type` of its history entries, with every name that they have had. */
   historyTypes: readonly string[];
+  /** The features whose results it makes. Published results lead to the tool by them. */
+  products?: readonly ProductKey[];
   /** Needed if another tool's entries have the same type. */
   historyFeatures?: readonly string[];
   /**

@@ -2,7 +2,18 @@
  * The screen behind every route of the main window. A new page needs its name in `PageRoute` and its line here. The pages
  * of AI tools come from their own list.
  */
-import { ChartGantt, CircleUserRound, FileText, FolderOpen, Frame, House, Presentation, Table2 } from 'lucide-react';
+import {
+  ChartGantt,
+  CircleUserRound,
+  FileText,
+  FolderOpen,
+  Frame,
+  History,
+  House,
+  Images,
+  Presentation,
+  Table2,
+} from 'lucide-react';
 import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts';
 
 export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
@@ -42,6 +53,16 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     icon: ChartGantt,
     ofOne: true,
     load: () => import('../planning/PlanningPage.tsx'),
+  },
+  history: {
+    title: 'common:pages.history',
+    icon: History,
+    load: () => import('../../ai/history/HistoryPage.tsx'),
+  },
+  gallery: {
+    title: 'common:pages.gallery',
+    icon: Images,
+    load: () => import('../../ai/gallery/GalleryPage.tsx'),
   },
   account: {
     title: 'common:pages.account',

@@ -20,6 +20,8 @@ const common: English<typeof korean> = {
     planning: 'Schedule',
     vrBuilder: 'VR tours',
     textToImage: 'Create image',
+    history: 'History',
+    gallery: 'Gallery',
     backHome: 'Back to home',
     unknown: 'This page doesn’t exist.',
   },

@@ -17,6 +17,8 @@ const common = {
     planning: '일정',
     vrBuilder: 'VR 투어',
     textToImage: '이미지 만들기',
+    history: '기록',
+    gallery: '갤러리',
     backHome: '홈으로',
     unknown: '페이지를 찾을 수 없어요.',
   },

@@ -7,7 +7,17 @@ import type { ComponentType } from 'react';
 import type { TextKey } from '../../locales/index.ts';
 
 export type PageRoute =
-  'home' | 'project' | 'board' | 'pages' | 'sheets' | 'slides' | 'planning' | 'account' | ToolRoute;
+  | 'home'
+  | 'project'
+  | 'board'
+  | 'pages'
+  | 'sheets'
+  | 'slides'
+  | 'planning'
+  | 'account'
+  | 'history'
+  | 'gallery'
+  | ToolRoute;
 
 /** The page of an AI tool, by the id of the tool. */
 export type ToolRoute = `ai/${string}`;

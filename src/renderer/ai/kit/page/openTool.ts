@@ -29,9 +29,11 @@ export async function reopenResult(boardId: string, { data }: BoardNode): Promis
   openTool(tool, { settings, boardId, source: source && { ...source, name: '', boardId } });
 }
 
-/** Reads the entry again, because lists come without the options that hold the settings. */
-export async function reopenEntry(historyId: string): Promise<void> {
-  const entry = await getHistoryEntryById(historyId).catch(() => null);
+/** Lists of the account come without the options that hold the settings, so the entry is read again by its id. */
+export async function reopenEntry(listed: HistoryEntry | string): Promise<void> {
+  const isWhole = typeof listed !== 'string' && Object.keys(listed.options).length > 0;
+  const id = typeof listed === 'string' ? listed : listed.id;
+  const entry = isWhole ? listed : await getHistoryEntryById(id).catch(() => null);
   const tool = entry && toolOfEntry(entry);
   if (!entry || !tool?.page) {
     addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });

@@ -8,7 +8,7 @@ import type { SourcePicture } from './sourcePicture.ts';
 
 export function HistoryPictures({ onPick }: { onPick: (picture: SourcePicture) => void }) {
   const { t } = useTranslation('aiTools');
-  const list = useHistoryList('all');
+  const list = useHistoryList({});
   const pictures = list.entries.flatMap((entry) => {
     const { id, resultAssetId: assetId, resultMime } = entry;
     if (!assetId || (resultMime && !resultMime.startsWith('image/'))) return [];

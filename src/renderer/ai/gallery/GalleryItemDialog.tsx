@@ -1,0 +1,83 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { GalleryPublicItem } from '../../../shared/gallery/gallery.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
+import { Button, Dialog, Message, Skeleton } from '../../ui/index.ts';
+import page from '../history/HistoryPage.module.css';
+import { openTool } from '../kit/page/openTool.ts';
+import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
+import { loadGalleryPicture } from './GalleryPicture.tsx';
+import { galleryToolAction } from './galleryTools.ts';
+import { LikeButton } from './LikeButton.tsx';
+
+interface GalleryItemDialogProps {
+  item: GalleryPublicItem;
+  onChange: (changes: Partial<GalleryPublicItem>) => void;
+  onClose: () => void;
+}
+
+/** One published result, large, with its source if that is published too. */
+export function GalleryItemDialog({ item, onChange, onClose }: GalleryItemDialogProps) {
+  const { t, i18n } = useTranslation('gallery');
+  const useItsTool = galleryToolAction(openTool, item.toolKey);
+  const published = item.approvedAt ? new Intl.DateTimeFormat(i18n.language, { dateStyle: 'long' }) : null;
+  const facts = [
+    [t('facts.author'), item.author.name ?? t('anonymous')],
+    [t('facts.tool'), item.toolName],
+    [t('facts.engine'), [item.engineLabel, item.sizeLabel].filter(Boolean).join(' · ')],
+    [t('facts.published'), published?.format(Date.parse(item.approvedAt ?? ''))],
+  ];
+  return (
+    <Dialog open onClose={onClose} title={item.title ?? t('untitled')} width={1080}>
+      <div className={page.detail}>
+        <div className={page.stage}>
+          <Pictures media={item.media} />
+        </div>
+        <div className={page.side}>
+          <dl className={page.words}>
+            {item.description && <dd>{item.description}</dd>}
+            {facts.map(([label, value]) =>
+              value ? (
+                <div key={label}>
+                  <dt>{label}</dt>
+                  <dd>{value}</dd>
+                </div>
+              ) : null,
+            )}
+          </dl>
+          <div className={page.icons}>
+            <LikeButton item={item} onChange={onChange} />
+          </div>
+          {useItsTool && (
+            <div className={page.actions}>
+              <Button variant="primary" onClick={useItsTool}>
+                {t('useTool')}
+              </Button>
+            </div>
+          )}
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+function Pictures({ media: { source, result } }: Pick<GalleryPublicItem, 'media'>) {
+  const { t } = useTranslation('gallery');
+  const [pictures] = useLoaded(async () => {
+    const [after, before] = await Promise.all([
+      loadGalleryPicture(result),
+      source ? loadGalleryPicture(source).catch(() => null) : null,
+    ]);
+    return { after, before };
+  });
+  const shown = pictures.status === 'ready' ? pictures.value : null;
+  useEffect(
+    () => () => {
+      for (const picture of [shown?.after, shown?.before]) if (picture) URL.revokeObjectURL(picture.src);
+    },
+    [shown],
+  );
+  if (pictures.status === 'failed') return <Message title={t('gone')} />;
+  if (!shown) return <Skeleton width="100%" height="100%" />;
+  return <CompareView before={shown.before && comparedPicture(shown.before)} after={comparedPicture(shown.after)} />;
+}

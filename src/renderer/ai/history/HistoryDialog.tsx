@@ -1,0 +1,189 @@
+import { ChevronLeft, ChevronRight, CircleAlert, Copy, Download, Star, Trash2 } from 'lucide-react';
+import { lazy, type ReactNode, Suspense, useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { formatImageEngineLabel } from '../../../shared/ai/generationOptionLabelPolicy.ts';
+import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
+import { projects } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { addToast, Button, Dialog, IconButton, Message, Skeleton } from '../../ui/index.ts';
+import { reopenEntry } from '../kit/page/openTool.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
+import { usePicture } from '../kit/viewer/usePicture.ts';
+import { toolOfEntry } from '../tools/registry.ts';
+import styles from './HistoryPage.module.css';
+import { pictureIdOf } from './historyEntries.ts';
+import { nameOfEntry, productOfEntry } from './historyList.ts';
+import { getHistoryDisplayEntryById } from './historyReads.ts';
+import { isModelEntry, isVideoEntry, saveEntry } from './saveEntries.ts';
+
+const ModelView = lazy(async () => ({ default: (await import('../models/ModelView.tsx')).ModelView }));
+
+interface HistoryDialogProps {
+  entry: HistoryEntry;
+  isFavorite: boolean;
+  onFavorite: () => void;
+  onRemove: () => void;
+  onShare: () => void;
+  onClose: () => void;
+  /** Null at the ends of the list. */
+  previous: (() => void) | null;
+  next: (() => void) | null;
+}
+
+/** One result, large and beside its source, with how it was made and what can be done with it. */
+export function HistoryDialog(props: HistoryDialogProps) {
+  const { entry, isFavorite, onFavorite, onRemove, onShare, onClose, previous, next } = props;
+  const { t } = useTranslation(['history', 'common']);
+  const canReopen = toolOfEntry(entry)?.page !== undefined;
+  useArrowKeys({ ArrowLeft: previous, ArrowRight: next });
+  return (
+    <Dialog open onClose={onClose} title={nameOfEntry(entry)} width={1080}>
+      <div className={styles.detail}>
+        <div className={styles.stage}>
+          <Result key={entry.id} entry={entry} />
+        </div>
+        <div className={styles.side}>
+          <Facts key={entry.id} entry={entry} />
+          <div className={styles.icons}>
+            <IconButton
+              icon={Star}
+              label={t(isFavorite ? 'unfavorite' : 'favorite')}
+              pressed={isFavorite}
+              onClick={onFavorite}
+            />
+            <IconButton icon={Trash2} label={t('remove')} onClick={onRemove} />
+            <span>
+              <IconButton icon={ChevronLeft} label={t('previous')} disabled={!previous} onClick={() => previous?.()} />
+              <IconButton icon={ChevronRight} label={t('next')} disabled={!next} onClick={() => next?.()} />
+            </span>
+          </div>
+          <div className={styles.actions}>
+            {!isModelEntry(entry) && !isVideoEntry(entry) && <Button onClick={onShare}>{t('share')}</Button>}
+            <Button icon={Download} onClick={() => void saveEntry(entry)}>
+              {t('download')}
+            </Button>
+            <Button
+              variant="primary"
+              disabled={!canReopen}
+              title={canReopen ? undefined : t('noSettings')}
+              onClick={() => void reopenEntry(entry)}
+            >
+              {t('edit')}
+            </Button>
+          </div>
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+/** Not while somebody moves the divider of the comparison or walks around a model. */
+function useArrowKeys(steps: Readonly<Record<string, (() => void) | null>>): void {
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const step = steps[event.key];
+      const isBusy = event.target instanceof Element && event.target.closest('[role=slider], canvas, input, video');
+      if (!step || event.defaultPrevented || isBusy) return;
+      event.preventDefault();
+      step();
+    };
+    addEventListener('keydown', press);
+    return () => removeEventListener('keydown', press);
+  });
+}
+
+function Result({ entry }: { entry: HistoryEntry }) {
+  const { id, resultAssetId, boardId = null, apiGenerationId: jobId = null } = entry;
+  if (resultAssetId && isModelEntry(entry)) {
+    return (
+      <Suspense fallback={<Skeleton width="100%" height="100%" />}>
+        <ModelView model={{ assetId: resultAssetId, boardId, jobId, name: nameOfEntry(entry) }} />
+      </Suspense>
+    );
+  }
+  if (resultAssetId && isVideoEntry(entry)) return <Video key={id} assetId={resultAssetId} boardId={boardId} />;
+  return <Picture entry={entry} />;
+}
+
+function Picture({ entry }: { entry: HistoryEntry }) {
+  const { t } = useTranslation('aiTools');
+  const assets = assetsOfBoard(entry.boardId);
+  const after = usePicture(assets, pictureIdOf(entry) ?? null);
+  const before = usePicture(assets, entry.sourceAssetId ?? null);
+  if (after === 'missing' || !pictureIdOf(entry)) return <Message icon={CircleAlert} title={t('result.gone')} />;
+  if (!after || (entry.sourceAssetId && !before)) return <Skeleton width="100%" height="100%" />;
+  const source = before instanceof HTMLImageElement ? comparedPicture(before) : null;
+  return <CompareView before={source} after={comparedPicture(after)} mode="result" />;
+}
+
+function Video({ assetId, boardId }: { assetId: string; boardId: string | null }) {
+  const { t } = useTranslation('aiTools');
+  const [file] = useLoaded(async () => {
+    const { readFile } = assetsOfBoard(boardId);
+    if (!readFile) throw new Error('The video cannot be read here.');
+    return URL.createObjectURL(await readFile(assetId));
+  });
+  const address = file.status === 'ready' ? file.value : null;
+  useEffect(() => () => void (address && URL.revokeObjectURL(address)), [address]);
+  if (file.status === 'failed') return <Message icon={CircleAlert} title={t('result.gone')} />;
+  // biome-ignore lint/a11y/useMediaCaption: generated videos have no spoken words
+  return address ? <video src={address} controls autoPlay loop /> : <Skeleton width="100%" height="100%" />;
+}
+
+function Facts({ entry }: { entry: HistoryEntry }) {
+  const { t, i18n } = useTranslation('history');
+  const [loaded] = useLoaded(() => getHistoryDisplayEntryById(entry.id));
+  const whole = loaded.status === 'ready' ? loaded.value : null;
+  const prompt = whole?.userPrompt || entry.prompt;
+  const board = entry.boardId ? findBoard(projects.store.getState().projects, entry.boardId)?.board : undefined;
+  const created = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'long', timeStyle: 'short' });
+  const copy = async () => {
+    await navigator.clipboard.writeText(prompt ?? '');
+    addToast({ type: 'success', message: t('promptCopied') });
+  };
+  const facts: [label: string, value: ReactNode][] = [
+    [
+      t('facts.prompt'),
+      prompt && (
+        <>
+          {prompt} <IconButton icon={Copy} size="sm" label={t('copyPrompt')} onClick={() => void copy()} />
+        </>
+      ),
+    ],
+    [t('facts.product'), productOfEntry(entry)],
+    [t('facts.engine'), engineOf(entry, whole)],
+    [t('facts.created'), created.format(Date.parse(entry.createdAt))],
+    [
+      t('facts.board'),
+      board && (
+        <Button size="sm" variant="quiet" onClick={() => openPage('board', { id: board.id })}>
+          {board.name}
+        </Button>
+      ),
+    ],
+  ];
+  return (
+    <dl className={styles.words}>
+      {facts.map(([label, value]) =>
+        value ? (
+          <div key={label}>
+            <dt>{label}</dt>
+            <dd>{value}</dd>
+          </div>
+        ) : null,
+      )}
+    </dl>
+  );
+}
+
+/** The model that ran, never the word for a tier. */
+function engineOf(entry: HistoryEntry, whole: HistoryDisplayEntry | null): string | null {
+  return formatImageEngineLabel({
+    modelId: whole?.engineModelId ?? entry.engineId,
+    quality: whole?.engineQuality,
+    size: whole?.engineSize,
+  });
+}

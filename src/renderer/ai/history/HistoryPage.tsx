@@ -1,0 +1,332 @@
+import { Download, Images, Sparkles, Star, Trash2, X } from 'lucide-react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
+import {
+  addToast,
+  Button,
+  confirm,
+  IconButton,
+  ListState,
+  type MenuAnchor,
+  type MenuGroup,
+  Message,
+  PointMenu,
+  SearchField,
+  Select,
+  SkeletonTiles,
+} from '../../ui/index.ts';
+import { useListWindow } from '../../ui/windowing.ts';
+import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
+import { reopenEntry } from '../kit/page/openTool.ts';
+import { allAiTools, toolOfEntry } from '../tools/registry.ts';
+import { favorites, loadFavorites, setFavorites } from './favorites.ts';
+import { HistoryCard } from './HistoryCard.tsx';
+import { HistoryDialog } from './HistoryDialog.tsx';
+import styles from './HistoryPage.module.css';
+import { useHistoryList } from './historyList.ts';
+import { useLegacyHistoryLabelMigration } from './legacyLabels.ts';
+import { isModelEntry, isVideoEntry, saveEntries, saveEntry } from './saveEntries.ts';
+
+const SHAPE = { height: 210, minWidth: 184, gap: 20 };
+const PAGE_SIZE = 50;
+const ALL = 'all';
+
+/** Everything that the account has made with the AI tools. */
+export default function HistoryPage() {
+  const { t, i18n } = useTranslation(['history', 'common', 'aiTools', 'tools']);
+  const [tool, setTool] = useState<string>(ALL);
+  const [month, setMonth] = useState<string>(ALL);
+  const [typed, setTyped] = useState('');
+  const search = useSettled(typed);
+  const [onlyFavorites, setOnlyFavorites] = useState(false);
+  const starred = useStore(favorites);
+  // Entries that lose their star stay in the list until it is opened again.
+  const [shownFavorites, setShownFavorites] = useState<readonly string[]>([]);
+  const ids = onlyFavorites ? shownFavorites : null;
+  const list = useHistoryList({ tool, search, month: month === ALL ? null : month, ids, pageSize: PAGE_SIZE });
+  const { entries } = list;
+  const [months] = useLoaded(() => invokeMain('history:list-months'));
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const grid = useRef<HTMLUListElement>(null);
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const lastSelected = useRef<number | null>(null);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const [sharing, setSharing] = useState<string | null>(null);
+  const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
+  useLegacyHistoryLabelMigration();
+  useEffect(() => void loadFavorites(), []);
+
+  const isFiltered = tool !== ALL || month !== ALL || search !== '' || onlyFavorites;
+  const chosen = entries.filter(({ id }) => selected.has(id));
+  const openAt = entries.findIndex(({ id }) => id === openId);
+  const openEntry = entries[openAt];
+  const menuEntry = entries.find(({ id }) => id === menu?.id);
+  const isFavorite = ({ id }: HistoryEntry) => starred.ids.includes(id);
+  const clearSelection = () => setSelected(new Set());
+
+  async function showFavorites(): Promise<void> {
+    setShownFavorites(starred.ids);
+    await loadFavorites();
+    setShownFavorites(favorites.getState().ids);
+  }
+
+  async function remove(removed: readonly HistoryEntry[]): Promise<void> {
+    const agreed = await confirm({
+      title: t('removeTitle', { count: removed.length }),
+      message: t('removeMessage'),
+      confirmLabel: t('removeConfirm'),
+      danger: true,
+    });
+    if (!agreed) return;
+    clearSelection();
+    setOpenId(null);
+    if (!(await list.remove(removed))) addToast({ type: 'error', message: t('notRemoved') });
+  }
+
+  function select(position: number, { shiftKey }: Pick<MouseEvent, 'shiftKey'>): void {
+    const from = shiftKey && lastSelected.current !== null ? lastSelected.current : position;
+    const range = entries.slice(Math.min(from, position), Math.max(from, position) + 1).map(({ id }) => id);
+    lastSelected.current = position;
+    setSelected((before) => {
+      const next = new Set(before);
+      const isAdding = shiftKey || !before.has(entries[position]?.id ?? '');
+      for (const id of range) isAdding ? next.add(id) : next.delete(id);
+      return next;
+    });
+  }
+
+  const menuOf = (entry: HistoryEntry): MenuGroup[] => [
+    {
+      entries: [
+        toolOfEntry(entry)?.page !== undefined && { label: t('edit'), run: () => void reopenEntry(entry) },
+        { label: t('download'), icon: Download, run: () => void saveEntry(entry) },
+        !isModelEntry(entry) &&
+          !isVideoEntry(entry) && { label: t('share'), icon: Images, run: () => setSharing(entry.id) },
+      ],
+    },
+    { entries: [{ label: t('remove'), icon: Trash2, danger: true, run: () => void remove([entry]) }] },
+  ];
+
+  return (
+    <div className={styles.page} ref={setScroller}>
+      {chosen.length > 0 ? (
+        <header className={styles.header}>
+          <IconButton icon={X} label={t('clearSelection')} onClick={clearSelection} />
+          <h1 role="status">{t('selected', { count: chosen.length })}</h1>
+          <Button icon={Star} onClick={() => void setFavorites([...selected], !chosen.every(isFavorite))}>
+            {t(chosen.every(isFavorite) ? 'unfavorite' : 'favorite')}
+          </Button>
+          <Button icon={Download} onClick={() => void saveEntries(chosen)}>
+            {t('download')}
+          </Button>
+          <Button icon={Trash2} onClick={() => void remove(chosen)}>
+            {t('removeConfirm')}
+          </Button>
+        </header>
+      ) : (
+        <header className={styles.header}>
+          <h1>{t('title')}</h1>
+          <SearchField className={styles.search} label={t('search')} value={typed} onChange={setTyped} />
+          <Select
+            className={styles.filter}
+            aria-label={t('tool')}
+            allowDeselect={false}
+            data={[
+              { value: ALL, label: t('allTools') },
+              ...allAiTools().map(({ id, label }) => ({ value: id, label: textOf(label) })),
+            ]}
+            value={tool}
+            onChange={(value) => value && setTool(value)}
+          />
+          <Select
+            className={styles.filter}
+            aria-label={t('month')}
+            allowDeselect={false}
+            data={[
+              { value: ALL, label: t('anyTime') },
+              ...(months.status === 'ready' ? months.value : []).map((value) => ({
+                value,
+                label: monthName(value, i18n.language),
+              })),
+            ]}
+            value={month}
+            onChange={(value) => value && setMonth(value)}
+          />
+          <IconButton
+            icon={Star}
+            label={t('onlyFavorites')}
+            pressed={onlyFavorites}
+            onClick={() => {
+              setOnlyFavorites(!onlyFavorites);
+              void showFavorites();
+            }}
+          />
+          <Button icon={Images} onClick={() => openPage('gallery')}>
+            {t('common:pages.gallery')}
+          </Button>
+        </header>
+      )}
+      {list.isOffline && entries.length > 0 && (
+        <p className={styles.note} role="status">
+          {t('offline')}
+        </p>
+      )}
+      <ListState
+        status={onlyFavorites && starred.status !== 'ready' ? starred.status : list.status}
+        failure={t(onlyFavorites && starred.status === 'failed' ? 'favoritesOffline' : 'failed')}
+        onRetry={() => {
+          if (onlyFavorites) void showFavorites();
+          list.reload();
+        }}
+        skeleton={<SkeletonTiles count={15} height={SHAPE.height} minWidth={SHAPE.minWidth} />}
+        isEmpty={entries.length === 0}
+        empty={
+          <Nothing
+            reason={!isFiltered ? 'empty' : onlyFavorites && starred.ids.length === 0 ? 'noFavorites' : 'nothingFound'}
+            clearFilters={() => {
+              setTool(ALL);
+              setMonth(ALL);
+              setTyped('');
+              setOnlyFavorites(false);
+            }}
+          />
+        }
+      >
+        <HistoryCards
+          scroller={scroller}
+          grid={grid}
+          list={list}
+          card={(entry, position) => (
+            <HistoryCard
+              key={entry.id}
+              entry={entry}
+              position={position}
+              isSelected={selected.has(entry.id)}
+              isSelecting={chosen.length > 0}
+              isFavorite={isFavorite(entry)}
+              menuIsOpen={menu?.id === entry.id}
+              onOpen={() => setOpenId(entry.id)}
+              onSelect={(event) => select(position, event)}
+              onFavorite={() => void setFavorites([entry.id], !isFavorite(entry))}
+              onMenu={(anchor) => setMenu(anchor && { id: entry.id, anchor })}
+            />
+          )}
+        />
+      </ListState>
+      <PointMenu
+        anchor={menuEntry ? (menu?.anchor ?? null) : null}
+        groups={() => (menuEntry ? menuOf(menuEntry) : [])}
+        onClose={() => setMenu(null)}
+      />
+      {openEntry && (
+        <HistoryDialog
+          entry={openEntry}
+          isFavorite={isFavorite(openEntry)}
+          onFavorite={() => void setFavorites([openEntry.id], !isFavorite(openEntry))}
+          onRemove={() => void remove([openEntry])}
+          onShare={() => setSharing(openEntry.id)}
+          onClose={() => setOpenId(null)}
+          previous={openAt > 0 ? () => setOpenId(entries[openAt - 1]?.id ?? null) : null}
+          next={openAt < entries.length - 1 ? () => setOpenId(entries[openAt + 1]?.id ?? null) : null}
+        />
+      )}
+      {sharing && <SubmissionDialog historyId={sharing} onClose={() => setSharing(null)} />}
+    </div>
+  );
+}
+
+interface HistoryCardsProps {
+  scroller: HTMLElement | null;
+  grid: React.RefObject<HTMLUListElement | null>;
+  list: ReturnType<typeof useHistoryList>;
+  card: (entry: HistoryEntry, position: number) => React.JSX.Element;
+}
+
+/** Draws what is near the window, and reads on before the end is reached. */
+function HistoryCards({ scroller, grid, list, card }: HistoryCardsProps) {
+  const { t } = useTranslation('history');
+  const { entries, hasMore } = list;
+  const drawn = useListWindow(scroller, grid, SHAPE, entries.length);
+  const isNearEnd = drawn.to >= entries.length - 2 * drawn.columns;
+  const more = useRef(list.more);
+  more.current = list.more;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each page the end may still be near
+  useEffect(() => {
+    if (isNearEnd && hasMore) more.current();
+  }, [isNearEnd, hasMore, entries]);
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
+    const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
+    if (Number.isNaN(position) || !step) return;
+    event.preventDefault();
+    const next = Math.min(Math.max(position + step, 0), entries.length - 1);
+    drawn.showEntry(next);
+    // An entry far away is drawn first.
+    requestAnimationFrame(() =>
+      grid.current?.querySelector<HTMLElement>(`[data-entry="${next}"]`)?.focus({ preventScroll: true }),
+    );
+  }
+
+  return (
+    <ul
+      ref={grid}
+      className={styles.list}
+      aria-label={t('title')}
+      onKeyDown={onKeyDown}
+      style={{
+        height: drawn.height,
+        paddingTop: drawn.offset,
+        gridTemplateColumns: `repeat(${drawn.columns}, minmax(0, 1fr))`,
+        gridAutoRows: SHAPE.height,
+        rowGap: SHAPE.gap,
+      }}
+    >
+      {entries.slice(drawn.from, drawn.to).map((entry, offset) => card(entry, drawn.from + offset))}
+    </ul>
+  );
+}
+
+interface NothingProps {
+  reason: 'empty' | 'noFavorites' | 'nothingFound';
+  clearFilters: () => void;
+}
+
+function Nothing({ reason, clearFilters }: NothingProps) {
+  const { t } = useTranslation(['history', 'common']);
+  if (reason === 'nothingFound') {
+    return (
+      <Message title={t('nothingFound')}>
+        <Button onClick={clearFilters}>{t('clearFilters')}</Button>
+      </Message>
+    );
+  }
+  if (reason === 'noFavorites') return <Message icon={Star} title={t('noFavorites')} detail={t('noFavoritesDetail')} />;
+  return (
+    <Message icon={Sparkles} title={t('empty')} detail={t('emptyDetail')}>
+      <Button variant="primary" onClick={() => openPage('ai/create')}>
+        {t('common:pages.textToImage')}
+      </Button>
+    </Message>
+  );
+}
+
+function monthName(month: string, language: string): string {
+  return new Intl.DateTimeFormat(language, { year: 'numeric', month: 'long' }).format(Date.parse(`${month}-15`));
+}
+
+/** What was typed, once the typing rests: every change asks the server. */
+function useSettled(value: string): string {
+  const [settled, setSettled] = useState(value);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(value.trim()), 250);
+    return () => clearTimeout(timer);
+  }, [value]);
+  return settled;
+}

@@ -1,0 +1,48 @@
+/** The results that the user has starred, on every computer of the account. */
+import { createStore } from 'zustand/vanilla';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+
+interface Favorites {
+  status: 'loading' | 'failed' | 'ready';
+  /** The last one that was starred comes first. */
+  ids: readonly string[];
+}
+
+export const favorites = createStore<Favorites>(() => ({ status: 'loading', ids: [] }));
+
+export async function loadFavorites(): Promise<void> {
+  try {
+    const answer = await invokeMain('history:list-favorites');
+    if (!answer.success) throw codedError(answer.error);
+    favorites.setState({ status: 'ready', ids: answer.historyIds });
+  } catch (error) {
+    console.warn('[History] the favorites could not be read:', messageOf(error));
+    favorites.setState((before) => (before.status === 'ready' ? before : { status: 'failed', ids: [] }));
+  }
+}
+
+/** Shown at once, and taken back if the server does not save it. */
+export async function setFavorites(historyIds: readonly string[], isFavorite: boolean): Promise<void> {
+  mark(historyIds, isFavorite);
+  try {
+    const answer = await invokeMain('history:set-favorites', { historyIds, isFavorite });
+    if (!answer.success) throw codedError(answer.error);
+    // The server knows nothing of entries that it never received.
+    const isSaved = historyIds.every((id) => answer.historyIds.includes(id) === isFavorite);
+    if (!isSaved) throw codedError('history_entry_missing');
+  } catch (error) {
+    console.warn('[History] the favorites could not be saved:', messageOf(error));
+    mark(historyIds, !isFavorite);
+    addToast({ type: 'error', message: textOf('history:favoriteFailed') });
+  }
+}
+
+function mark(historyIds: readonly string[], isFavorite: boolean): void {
+  favorites.setState(({ ids }) => {
+    const others = ids.filter((id) => !historyIds.includes(id));
+    return { ids: isFavorite ? [...historyIds, ...others] : others };
+  });
+}

@@ -1,0 +1,122 @@
+/** Results of the history as files. */
+import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast, dismissToast } from '../../ui/index.ts';
+import { nameOfEntry } from './historyList.ts';
+import { getHistoryDisplayEntryById } from './historyReads.ts';
+
+const EXTENSIONS: Readonly<Record<string, string>> = {
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'video/mp4': 'mp4',
+  'video/webm': 'webm',
+  'video/quicktime': 'mov',
+};
+
+export function isModelEntry({ resultKind, resultMime }: HistoryEntry): boolean {
+  return resultKind === 'model' || resultMime?.startsWith('model/') === true;
+}
+
+export function isVideoEntry({ resultKind, resultMime }: HistoryEntry): boolean {
+  return resultKind === 'video' || resultMime?.startsWith('video/') === true;
+}
+
+export async function saveEntry(entry: HistoryEntry): Promise<void> {
+  try {
+    const saved = isModelEntry(entry)
+      ? await downloadModel(entry)
+      : await invokeMain('export:save-download-interactive', downloadOf(entry));
+    if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
+  } catch (error) {
+    console.warn('[History] a result could not be saved:', codeOf(error) ?? messageOf(error));
+    addToast({ type: 'error', message: textOf('history:notSaved', { count: 1 }) });
+  }
+}
+
+/** Into a folder that the user chooses. */
+export async function saveEntries(entries: readonly HistoryEntry[]): Promise<void> {
+  const saving = addToast({ message: textOf('history:saving'), duration: 0 });
+  const files = entries.filter(({ resultAssetId }) => resultAssetId).map(downloadOf);
+  const answer = await invokeMain('export:save-downloads-to-folder', { files }).catch((error) => {
+    console.warn('[History] results could not be saved:', messageOf(error));
+    return null;
+  });
+  dismissToast(saving);
+  if (answer && 'canceled' in answer) return;
+  const saved = answer?.success ? answer.saved : 0;
+  const failed = entries.length - saved;
+  if (saved) addToast({ type: 'success', message: textOf('history:saved', { count: saved }) });
+  if (failed) addToast({ type: 'error', message: textOf('history:notSaved', { count: failed }) });
+}
+
+function downloadOf(entry: HistoryEntry): DownloadRequest {
+  const { resultAssetId: assetId, resultMime } = entry;
+  const extension = isModelEntry(entry) ? modelFormatOf(entry) : (EXTENSIONS[resultMime ?? ''] ?? 'png');
+  return { source: { assetId }, defaultName: `${fileNameOf(entry)}.${extension}`, mimeType: resultMime };
+}
+
+/** With the day, so that several results of a tool can be told apart. */
+function fileNameOf(entry: HistoryEntry): string {
+  const day = new Intl.DateTimeFormat('sv').format(Date.parse(entry.createdAt));
+  return `${nameOfEntry(entry)} ${day}`;
+}
+
+type ModelFields = Pick<HistoryDisplayEntry, 'modelFormat' | 'format'> & { options?: unknown };
+
+function modelFormatOf(entry: ModelFields): string {
+  const options = (entry.options ?? {}) as ModelFields;
+  const named = [entry.modelFormat, entry.format, options.modelFormat, options.format].find(Boolean);
+  return named?.toLowerCase().replace(/^\./, '') ?? 'glb';
+}
+
+export interface ModelDownloads {
+  /** A copy that was converted on this computer. */
+  findLocalConvertedModelFn: (taskId: string) => Promise<string | null>;
+  save: (request: DownloadRequest) => Promise<DownloadAnswer>;
+}
+
+const DOWNLOADS: ModelDownloads = {
+  findLocalConvertedModelFn: (taskId) => invokeMain('get-glb-local-path', taskId),
+  save: (request) => invokeMain('export:save-download-interactive', request),
+};
+
+async function downloadModel(entry: HistoryEntry): Promise<DownloadAnswer> {
+  // The list comes without the places of the file.
+  const whole = await getHistoryDisplayEntryById(entry.id).catch(() => null);
+  return downloadThreeDHistoryModel({ ...entry, ...whole }, fileNameOf(entry));
+}
+
+/** From the nearest place that has the model: this computer, the account, or where it was made. */
+export async function downloadThreeDHistoryModel(
+  model: Partial<Pick<HistoryDisplayEntry, 'taskId' | 'path' | 'resultAssetId' | 'modelUrl' | 'glbUrl'>> & ModelFields,
+  fileName: string,
+  { findLocalConvertedModelFn, save }: ModelDownloads = DOWNLOADS,
+): Promise<DownloadAnswer> {
+  const { taskId, path, resultAssetId, modelUrl, glbUrl } = model;
+  const format = modelFormatOf(model);
+  const places: (() => Promise<DownloadSource | null>)[] = [
+    async () => {
+      const localPath = taskId ? await findLocalConvertedModelFn(taskId) : null;
+      return localPath ? { localPath } : null;
+    },
+    async () => (path ? { localPath: path } : null),
+    async () => (resultAssetId ? { assetId: resultAssetId } : null),
+    async () => (modelUrl || glbUrl ? { url: modelUrl || glbUrl } : null),
+  ];
+  let failure: DownloadAnswer = { success: false, error: 'three_d_history_download_unavailable' };
+  for (const place of places) {
+    try {
+      const source = await place();
+      if (!source) continue;
+      const answer = await save({ source, defaultName: `${fileName}.${format}` });
+      if (answer.success || 'canceled' in answer) return answer;
+      failure = answer;
+    } catch (error) {
+      failure = { success: false, error: codeOf(error) ?? messageOf(error) };
+    }
+  }
+  return failure;
+}

@@ -1,0 +1,60 @@
+const history = {
+  title: '기록',
+  search: '기록 검색',
+  searchHint: '설명, 모델, 도구 이름으로 찾을 수 있어요.',
+  tool: '도구',
+  allTools: '모든 도구',
+  month: '기간',
+  anyTime: '전체 기간',
+  onlyFavorites: '즐겨찾기만 보기',
+  openAll: '전체 기록 보기',
+  failed: '기록을 불러오지 못했어요.',
+  offline: '오프라인이라 이 컴퓨터에 저장된 기록만 보여요.',
+  favoritesOffline: '즐겨찾기는 인터넷에 연결되면 볼 수 있어요.',
+  empty: '아직 만든 결과가 없어요',
+  emptyDetail: 'AI 도구로 만든 이미지, 영상, 3D 모델이 여기에 모여요.',
+  nothingFound: '조건에 맞는 결과가 없어요',
+  clearFilters: '필터 지우기',
+  noFavorites: '아직 즐겨찾기가 없어요',
+  noFavoritesDetail: '마음에 드는 결과의 별을 누르면 여기에서 바로 찾을 수 있어요.',
+  card: '{{name}}, {{time}}',
+  select: '선택: {{name}}',
+  selected_other: '{{count}}개 선택',
+  clearSelection: '선택 해제',
+  favorite: '즐겨찾기에 추가',
+  unfavorite: '즐겨찾기에서 제거',
+  favoriteFailed: '즐겨찾기를 저장하지 못했어요. 인터넷 연결을 확인해 주세요.',
+  download: '다운로드',
+  saving: '파일을 저장하는 중이에요',
+  saved_other: '파일 {{count}}개를 저장했어요.',
+  notSaved_other: '파일 {{count}}개를 저장하지 못했어요. 인터넷 연결을 확인해 주세요.',
+  remove: '기록에서 삭제',
+  removeTitle_other: '결과 {{count}}개를 기록에서 삭제할까요?',
+  removeMessage: '보드에 있는 이미지는 그대로 남아요.',
+  removeConfirm: '삭제',
+  notRemoved: '삭제하지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+  previous: '이전 결과',
+  next: '다음 결과',
+  edit: '설정 편집',
+  noSettings: '이 도구의 설정은 다시 열 수 없어요.',
+  showOnBoard: '보드에서 보기',
+  share: '갤러리에 올리기',
+  copyPrompt: '설명 복사',
+  promptCopied: '설명을 복사했어요.',
+  facts: {
+    prompt: '설명',
+    product: '기능',
+    engine: '모델',
+    size: '크기',
+    created: '만든 날',
+    board: '보드',
+  },
+};
+
+export default history;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    history: typeof history;
+  }
+}
