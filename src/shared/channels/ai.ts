@@ -214,13 +214,48 @@ export interface ProviderInputRequest {
   requestPolicy?: LooseRecord;
 }
 
+/** A tile pattern that the window has drawn. */
+export interface TileManagerSubmitRequest extends AiSubmitRequest {
+  /** See `normalizeTileManagerRequest`. Required on a team board. */
+  request?: LooseRecord & { version: 'tile-manager-v1' };
+  /** An older name of `request`. */
+  snapshot?: LooseRecord;
+  resultDataUrl: string;
+  ownerScope?: 'organization';
+  /** On a team board: the job id. */
+  operationId?: string | null;
+}
+
+/** A seamless picture that the window has made. */
+export interface SeamlessSubmitRequest extends AiSubmitRequest {
+  resultDataUrl: string;
+  prompt?: string | null;
+  sourceAssetId?: string | null;
+  sourceNodeId?: string | null;
+}
+
+export type LocalResultAnswer =
+  | {
+      success: true;
+      ownerScope?: 'organization';
+      organizationId?: string;
+      projectId?: string;
+      boardId?: string;
+      assetId: string;
+      historyId: string;
+      /** Null on a team board. */
+      finalPath: string | null;
+      dataUrl?: string;
+    }
+  | (RefusedSubmit & { status?: string | null });
+
 export interface AiCalls {
-  'seamless:submit': Unbuilt;
-  'seamless-pro:submit': Unbuilt;
+  'seamless:submit': Call<SeamlessSubmitRequest, LocalResultAnswer>;
+  'seamless-pro:submit': Call<OfKnownAccount, RefusedSubmit>;
   'seamless-texture:submit': Call<TextureRequest, TextureAnswer>;
   'texture:submit': Call<TextureRequest, TextureAnswer>;
   'threed:submit': Call<ThreeDRequest, AiSubmitResult>;
-  'tile-manager:submit': Unbuilt;
+  'tile-manager:submit': Call<TileManagerSubmitRequest, LocalResultAnswer>;
   'bg-remove:submit': Call<ImageRequest, AiSubmitResult>;
   'text-to-image:submit': Call<TextToImageRequest, AiSubmitResult>;
   'magic-erase:submit': Call<MagicEraseRequest, AiSubmitResult>;

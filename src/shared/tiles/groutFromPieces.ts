@@ -56,7 +56,8 @@ function visibleSegments(
   });
 }
 
-function outlineOf({ clipPath, shape, x, y, width, height }: TilePiece): readonly Point[] {
+/** The part of a piece that lies on the canvas. */
+export function outlineOf({ clipPath, shape, x, y, width, height }: TilePiece): readonly Point[] {
   if (clipPath && clipPath.length >= 3) return clipPath;
   const [middleX, middleY, right, bottom] = [x + width / 2, y + height / 2, x + width, y + height];
   return shape === 'diamond'

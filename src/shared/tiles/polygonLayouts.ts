@@ -254,7 +254,9 @@ function polygonPiece({ id, points, rotation, bounds, variationKey }: PolygonTil
   const height = Math.ceil(Math.max(...ys)) - y;
   if (width <= 0 || height <= 0) return [];
   const unshifted = { brightness: 1, textureOffsetX: 0, textureOffsetY: 0 };
-  return [{ id, x, y, width, height, rotation, variationKey, ...unshifted, shape: 'polygon', clipPath }];
+  return [
+    { id, x, y, width, height, rotation, variationKey, ...unshifted, shape: 'polygon', clipPath, outline: points },
+  ];
 }
 
 function ownGrout(lines: readonly GroutEdge[], { width, height }: TileLayoutRequest) {

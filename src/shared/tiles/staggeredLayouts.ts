@@ -2,6 +2,7 @@
 import { distinctEdges, endPoints } from './groutGraph.ts';
 import { gridLine } from './rectangularLayouts.ts';
 import {
+  type Box,
   createTilePatternLayout,
   type GroutEdge,
   isOnCanvas,
@@ -111,17 +112,26 @@ const COLUMN_RISE = 0.45;
 
 export function layoutWoodFlooring(request: TileLayoutRequest): TilePatternLayout {
   const { width, height, cols, rows } = request;
-  const planks = range(0, cols - 1).flatMap((col) =>
-    planksOf(col, height, rows).map(({ index, top, bottom }): TilePiece => {
-      const isCut = top <= 0 || bottom >= height;
-      const box = { x0: gridLine(col, cols, width), y0: top, x1: gridLine(col + 1, cols, width), y1: bottom };
-      return {
-        ...rectanglePiece(`wood-${col}-${index}`, box, QUARTER_TURN),
-        // The two ends of a column meet in the next picture and must look like one plank.
-        variationKey: isCut ? `wood-edge:${col}` : `wood:${col}:${index % PLANK_LENGTHS.length}`,
-      };
-    }),
-  );
+  const planks = range(0, cols - 1).flatMap((col) => {
+    const column = planksOf(col, height, rows);
+    const [x0, x1] = [gridLine(col, cols, width), gridLine(col + 1, cols, width)];
+    // The two ends of a column meet in the next picture and must look like one plank.
+    const isOnePlank = column.length === 1;
+    const cut = {
+      top: isOnePlank ? 0 : (column.at(-1)?.top ?? 0) - height,
+      bottom: isOnePlank ? height : (column[0]?.bottom ?? height),
+    };
+    return column.map(({ index, top, bottom }): TilePiece => {
+      const isAtTop = top <= 0;
+      const piece = rectanglePiece(`wood-${col}-${index}`, { x0, y0: top, x1, y1: bottom }, QUARTER_TURN);
+      if (!isAtTop && bottom < height) {
+        return { ...piece, variationKey: `wood:${col}:${index % PLANK_LENGTHS.length}` };
+      }
+      const shift = isAtTop ? 0 : height;
+      const outline = cornersOf({ x0, x1, y0: cut.top + shift, y1: cut.bottom + shift });
+      return { ...piece, variationKey: `wood-edge:${col}`, outline };
+    });
+  });
   const columnJoints = range(0, cols).map((col) => {
     const x = gridLine(col, cols, width);
     return { a: { x, y: 0 }, b: { x, y: height } };
@@ -138,6 +148,15 @@ export function layoutWoodFlooring(request: TileLayoutRequest): TilePatternLayou
     normalizedOptions: { cols, rows, layout: 'deterministic-staggered-planks' },
     openEdges: 'open-staggered',
   });
+}
+
+function cornersOf({ x0, y0, x1, y1 }: Box): Point[] {
+  return [
+    { x: x0, y: y0 },
+    { x: x1, y: y0 },
+    { x: x1, y: y1 },
+    { x: x0, y: y1 },
+  ];
 }
 
 function planksOf(col: number, height: number, rows: number) {

@@ -25,6 +25,11 @@ export interface TilePiece {
   /** A rectangle when absent. */
   shape?: 'polygon' | 'diamond';
   clipPath?: readonly Point[];
+  /**
+   * The whole tile, if the canvas edge cuts it. Both parts lie in one picture when it is repeated, so they must show the
+   * same texture and have no grout between them.
+   */
+  outline?: readonly Point[];
 }
 
 export interface GroutEdge {

@@ -49,7 +49,7 @@ export const DEFAULT_OUTPUT: Readonly<TileManagerOutput> = Object.freeze({
 });
 
 /** The request stands under `request` or `snapshot`, or its fields stand on the payload itself. */
-export function normalizeTileManagerRequest(payloadValue: unknown): TileManagerRequest {
+export function normalizeTileManagerRequest(payloadValue: unknown, decode?: DecodeBase64): TileManagerRequest {
   const payload = recordOf(payloadValue);
   const request = recordOf(firstPresent(payload.request, payload.snapshot, payload));
   const source = recordOf(firstPresent(request.source, payload.source));
@@ -65,7 +65,7 @@ export function normalizeTileManagerRequest(payloadValue: unknown): TileManagerR
     },
     settings: normalizeTileManagerSettings(firstPresent(request.settings, payload.settings)),
     output: normalizeTileManagerOutput(firstPresent(request.output, payload.output)),
-    result: parseImageDataUrl(firstPresent(payload.resultDataUrl, request.resultDataUrl)),
+    result: parseImageDataUrl(firstPresent(payload.resultDataUrl, request.resultDataUrl), decode),
   };
 }
 
@@ -80,8 +80,13 @@ export function normalizeTileManagerOutput(value?: unknown): TileManagerOutput {
 const BASE64_MARK = ';base64,';
 const LINE_BREAKS = ['\n', '\r', '\u2028', '\u2029'];
 
-/** By position rather than by pattern: the text runs to tens of megabytes. */
-export function parseImageDataUrl(dataUrl: unknown): TilePicture {
+type DecodeBase64 = (base64: string) => Uint8Array<ArrayBuffer>;
+
+/**
+ * By position rather than by pattern: the text runs to tens of megabytes. The main process brings a decoder of its own,
+ * because this one would block it.
+ */
+export function parseImageDataUrl(dataUrl: unknown, decode: DecodeBase64 = decodeBase64): TilePicture {
   const text = typeof dataUrl === 'string' ? dataUrl : '';
   const mimeEnd = text.indexOf(';');
   const dataStart = mimeEnd + BASE64_MARK.length;
@@ -96,7 +101,7 @@ export function parseImageDataUrl(dataUrl: unknown): TilePicture {
   const mime = text.slice('data:'.length, mimeEnd).trim() || DEFAULT_OUTPUT.mime;
   if (!mime.startsWith('image/')) throw codedError('invalid_result_mime');
   const base64 = text.slice(dataStart);
-  const bytes = decodeBase64(base64);
+  const bytes = decode(base64);
   if (!bytes.length) throw codedError('empty_result_image');
   return { mime, bytes, dataUrl: `data:${mime}${BASE64_MARK}${base64}` };
 }

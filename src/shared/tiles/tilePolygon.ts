@@ -14,6 +14,18 @@ export function clipPolygon(points: readonly Point[], { x0, y0, x1, y1 }: Box): 
   return distancesInside.reduce<readonly Point[]>(cutBySide, points).slice();
 }
 
+/** Moves every side of a convex polygon inward. Returns fewer than 3 points if nothing is left. */
+export function insetPolygon(points: readonly Point[], distance: number): readonly Point[] {
+  const turn = Math.sign(sidesOf(points).reduce((area, { a, b }) => area + a.x * b.y - b.x * a.y, 0));
+  return sidesOf(points).reduce<readonly Point[]>((rest, { a, b }) => {
+    const length = Math.hypot(b.x - a.x, b.y - a.y);
+    if (length < ON_THE_LINE) return rest;
+    const distanceInside = ({ x, y }: Point) =>
+      (turn * ((b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x))) / length - distance;
+    return cutBySide(rest, distanceInside);
+  }, points);
+}
+
 function cutBySide(points: readonly Point[], distanceInside: (point: Point) => number): Point[] {
   const distance = (point: Point) => {
     const exact = distanceInside(point);

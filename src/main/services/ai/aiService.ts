@@ -9,6 +9,7 @@ import type { DurableBoard, ProjectNeighbours } from '../project/projectNeighbou
 const submits = () => import('./submits/index.ts');
 const jobs = () => import('./jobs/index.ts');
 const models = () => import('./models/index.ts');
+const localResults = () => import('./localResults/index.ts');
 
 export const createAiService = (host: DialogHost) => ({
   register(channels: AppChannels): void {
@@ -28,6 +29,9 @@ export const createAiService = (host: DialogHost) => ({
       (await submits()).handleSeamlessTextureSubmit(request),
     );
     channels.handle('threed:submit', async (request) => (await submits()).handleThreeDSubmit(request));
+    channels.handle('tile-manager:submit', async (request) => (await localResults()).handleTileManagerSubmit(request));
+    channels.handle('seamless:submit', async (request) => (await localResults()).handleSeamlessSubmit(request));
+    channels.handle('seamless-pro:submit', async (request) => (await localResults()).handleSeamlessProSubmit(request));
     channels.handle('detail-edit:prepare-provider-input', async (request) =>
       (await submits()).handleDetailEditPrepareProviderInput(request),
     );
@@ -41,9 +45,6 @@ export const createAiService = (host: DialogHost) => ({
     );
     channels.handle('job:update-lifecycle', async (request) => (await jobs()).handleJobUpdateLifecycle(request));
     answerUnavailable(channels, 'ai', [
-      'seamless:submit',
-      'seamless-pro:submit',
-      'tile-manager:submit',
       'layer:analyze',
       'layer:composite',
       'video:submit',

@@ -14,6 +14,7 @@ import type { JobPatch, LocalJobRow } from './jobLifecycle.ts';
 import type { ProofToken, ResultIdentity } from './materializationProofs.ts';
 import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
 import { normalizeRendererJobStatus } from './rendererJob.ts';
+import { LOCAL_JOB_TYPES, TEAM_TILE_TYPE } from './teamTiles.ts';
 
 type LifecycleRequest = JobCalls['job:update-lifecycle']['argument'];
 
@@ -147,6 +148,13 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
 
   /** Answers who let go of the job. For team jobs that is nobody: their end is only held against the row. */
   async function tellServer(row: LocalJobRow, userId: string, account: PaidAiRequestScope): Promise<string> {
+    if (LOCAL_JOB_TYPES.includes(row.type)) return IN_CACHE.source;
+    if (row.type === TEAM_TILE_TYPE) {
+      const item = await host.readTeamTile(row, account);
+      const isSame = row.status === 'success' ? item?.result?.assetId === row.asset_id : !item && !row.asset_id;
+      if (!isSame) throw codedError('team_job_terminal_identity_mismatch');
+      return 'team-local-history';
+    }
     if (!row.type.startsWith('team_')) {
       await host.remote.ackJob(row.id, userId);
       return API_SERVER;

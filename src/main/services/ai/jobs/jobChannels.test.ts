@@ -58,6 +58,7 @@ beforeEach(() => {
       },
     },
     server: { ...jobs.server, cancelJob: jobs.server.getJobStatus },
+    readTeamTile: async () => null,
     readStoredNodes: async () => storedNodes,
   };
   jobs.lifecycle.upsertLocalJobCache(

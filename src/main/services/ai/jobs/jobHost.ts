@@ -1,4 +1,5 @@
 /** What the channels of the jobs work with. */
+import type { TeamHistoryDetailItem } from '../../../../shared/history/teamHistory.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
@@ -6,8 +7,11 @@ import { cancelJob, getJobStatus, getTeamTextToImageJobStatus } from '../server/
 import { isConfigured } from '../server/paidAiServerClient.ts';
 import { type JobLifecycle, jobLifecycle, type LocalJobRow } from './jobLifecycle.ts';
 import { type MaterializationProofs, materializationProofs } from './materializationProofs.ts';
+import type { PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
 import { createRemoteJobs, type RemoteJobs } from './remoteJobs.ts';
+import type { JobRow } from './rendererJob.ts';
 import { readStoredNodes } from './storedNodes.ts';
+import { readTeamTile } from './teamTiles.ts';
 
 export interface JobHost {
   session: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent' | 'getSessionIncarnation'>;
@@ -21,6 +25,8 @@ export interface JobHost {
     getTeamTextToImageJobStatus: typeof getTeamTextToImageJobStatus;
     cancelJob: typeof cancelJob;
   };
+  /** The history entry of a team's tile pattern; null if it was not stored. */
+  readTeamTile(row: JobRow, account: PaidAiRequestScope): Promise<TeamHistoryDetailItem | null>;
   /** The nodes of all boards of a stored row, as the server holds them. */
   readStoredNodes(scope: AccountScope, boardId: string): Promise<unknown[]>;
 }
@@ -32,6 +38,7 @@ export const jobHost: JobHost = {
   proofs: materializationProofs,
   remote: createRemoteJobs(),
   server: { isConfigured, getJobStatus, getTeamTextToImageJobStatus, cancelJob },
+  readTeamTile,
   readStoredNodes,
 };
 

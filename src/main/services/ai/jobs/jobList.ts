@@ -13,12 +13,13 @@ import { resumeWatchers } from './jobWatchers.ts';
 import { capturePaidAiRequestAccountScope, type PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
 import { MOST_RECOVERED, RECOVERABLE_STATUSES } from './remoteJobs.ts';
 import { type JobRow, jobRowToCachePatch, jobRowToRendererJob } from './rendererJob.ts';
+import { TEAM_TILE_TYPE } from './teamTiles.ts';
 
 const LIST_UNAVAILABLE = 'job_list_unavailable';
 const ACTIVE_SINCE_MS = 48 * 60 * 60 * 1000;
 
 export function createJobList(
-  { session, database, lifecycle, remote, server }: JobHost = jobHost,
+  { session, database, lifecycle, remote, server, readTeamTile }: JobHost = jobHost,
   resume = resumeWatchers,
 ) {
   return async function handleJobList(request: JobCalls['job:list']['argument']): Promise<RendererJob[]> {
@@ -83,6 +84,7 @@ export function createJobList(
    * since only this row can be acknowledged. Null for a job that is another board's.
    */
   async function withServerStatus(row: JobRow, account: PaidAiRequestScope, isStrict: boolean): Promise<JobRow | null> {
+    if (row.type === TEAM_TILE_TYPE) return withTeamTile(row, account, isStrict);
     const isTeam = SERVER_SIDE_TEAM_JOB_TYPES.includes(String(row.type));
     const isModel = row.type === 'threed' && row.status === 'completed';
     if ((!isTeam && !isModel) || !server.isConfigured()) return row;
@@ -100,6 +102,29 @@ export function createJobList(
       console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
       if (!isTeam) return row;
       // Left out without the server's word, the job would pass for one that doesn't exist.
+      if (isStrict && !isAnswered(error)) throw error;
+      return null;
+    }
+  }
+
+  /** The window may have closed after the team's history had taken the pattern, and before the row was written. */
+  async function withTeamTile(row: JobRow, account: PaidAiRequestScope, isStrict: boolean): Promise<JobRow | null> {
+    try {
+      const item = await readTeamTile(row, account);
+      if (!item?.result) return row;
+      const { assetId } = item.result;
+      if (row.asset_id && row.asset_id !== assetId) return null;
+      const { organizationId, projectId, historyId, recipe } = item;
+      const { sourceAssetId, sourceNodeId } = recordOf(recipe);
+      const cached = { id: String(row.id), status: 'success', assetId, taskId: assetId, error: null };
+      if (!lifecycle.upsertLocalJobCache(cached, 'team tile recovery').ok) return null;
+      return {
+        ...{ ...row, status: 'success', asset_id: assetId, task_id: assetId, error: null, history_id: historyId },
+        ...{ ownerScope: 'organization', organizationId, projectId },
+        ...{ source_asset_id: sourceAssetId, source_node_id: sourceNodeId },
+      };
+    } catch (error) {
+      console.warn('[job:list] a team tile could not be read:', row.id, codeOf(error) ?? messageOf(error));
       if (isStrict && !isAnswered(error)) throw error;
       return null;
     }

@@ -105,8 +105,13 @@ function readRow(row: JobRow) {
     resultMime: firstText(row.resultMime, row.mime_type),
     providerJobId: firstText(row.providerJobId, row.provider_job_id),
   };
+  const isTile = type === 'tile_manager' || type === 'team_tile_manager';
   const completed = kind
     ? kind.completed({ ...job, ...kind.readFacts(from) }, status)
-    : completedJob(job, status, { type, label: getFeatureBaseName(type) ?? TYPE_LABELS[type] ?? type });
+    : completedJob(job, status, {
+        type,
+        label: getFeatureBaseName(type) ?? TYPE_LABELS[type] ?? type,
+        ...(isTile && { type: 'tile_manager', feature: 'tile_manager', historyType: 'TILE_MANAGER' }),
+      });
   return { kind: kind as JobKind | undefined, job, completed: { ...completed, finalPath: firstText(row.final_path) } };
 }

@@ -32,6 +32,7 @@ beforeEach(() => {
     proofs: createMaterializationProofs({ session: jobs.session }),
     remote: { listRecoverableJobs: async () => [], ackJob: () => Promise.reject(new Error('not a personal job')) },
     server: { ...jobs.server, cancelJob: jobs.server.getJobStatus },
+    readTeamTile: async () => null,
     readStoredNodes: async () => storedNodes,
   };
   // As the program left it when it was closed.

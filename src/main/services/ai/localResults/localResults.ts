@@ -1,0 +1,156 @@
+/**
+ * Keeps pictures that a window made itself, such as tile patterns, like results of the server's jobs: as an asset with an
+ * entry in the history and a row in the jobs table. The row stays unacknowledged until a window has placed the result, so
+ * a crash in between does not lose it.
+ */
+import { randomUUID } from 'node:crypto';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
+import type { TilePicture } from '../../../../shared/tiles/tileManagerRequest.ts';
+import { getDb } from '../../../db/index.ts';
+import type { AccountSessions } from '../../../supabase/auth/accountGuard.ts';
+import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
+import { ensureAssetDir, findAssetFile } from '../../file/assets/assetFolder.ts';
+import { saveAsset } from '../../file/assets/save/assetSave.ts';
+import { historyService } from '../../history/historyService.ts';
+import { type JobEventDetails, type JobLifecycle, jobLifecycle } from '../jobs/jobLifecycle.ts';
+import type { RequestAccount } from '../submits/requestAccount.ts';
+
+export interface LocalResultHost {
+  session: AccountSessions;
+  lifecycle: JobLifecycle;
+  saveAsset: typeof saveAsset;
+  findFile: (assetId: string) => Promise<string | null>;
+  insertHistoryEntry: typeof historyService.insertHistoryEntry;
+  readHistoryType: (historyId: string) => Promise<string | null>;
+  saveDatabase: () => Promise<unknown>;
+}
+
+export const localResultHost: LocalResultHost = {
+  session: authSessionProvider,
+  lifecycle: jobLifecycle,
+  saveAsset,
+  findFile: async (assetId) => findAssetFile(await ensureAssetDir(), assetId),
+  insertHistoryEntry: historyService.insertHistoryEntry,
+  readHistoryType: historyService.readTypeOf,
+  saveDatabase: () => getDb().save(),
+};
+
+export interface LocalJob {
+  jobId: string;
+  /** Of the row and of the events. */
+  type: 'tile_manager' | 'seamless';
+  label: string;
+  boardId: string | null;
+  tempTaskId: string | null;
+}
+
+export interface StoredResult {
+  assetId: string;
+  finalPath: string | null;
+  historyId: string;
+}
+
+type HistoryFields = HistoryEntryDraft & { type: string };
+
+export interface LocalResult {
+  job: LocalJob;
+  picture: Pick<TilePicture, 'bytes' | 'mime'>;
+  /** Called once the picture is stored. */
+  entry: (stored: StoredResult) => HistoryFields | Promise<HistoryFields>;
+  completed: (stored: StoredResult) => JobEventDetails<'job:completed'>;
+}
+
+/** Throws after it has marked the job as failed. */
+export async function storeLocalResult(
+  host: LocalResultHost,
+  account: RequestAccount,
+  result: LocalResult,
+): Promise<StoredResult> {
+  const { job } = result;
+  const { lifecycle } = host;
+  const row = {
+    id: job.jobId,
+    type: job.type,
+    userId: account.userId,
+    boardId: job.boardId,
+    tempTaskId: job.tempTaskId,
+  };
+  // Another account's row is refused here, before anything of it changes.
+  const opened = lifecycle.upsertLocalJobCache({ ...row, status: 'running', ack: false, error: null }, job.label);
+  if (!opened.ok) throw codedError('reason' in opened ? opened.reason : 'job_local_cache_failed');
+  lifecycle.emitJobEvent('job:created', job.jobId, {
+    type: job.type,
+    status: 'pending',
+    progress: 0,
+    label: job.label,
+    meta: { taskId: job.tempTaskId },
+  });
+  try {
+    tellProgress(host, job, 20, 'verifying-source');
+    const { assetId } = await host.saveAsset({
+      sourceBytes: result.picture.bytes,
+      mimeType: result.picture.mime,
+      expectedUserId: account.userId,
+      expectedAccountScope: account.scope,
+      // The history waits for this upload, because its entry must not name a picture that the server does not have.
+      remoteUpload: 'background',
+    });
+    account.assertCurrent();
+    tellProgress(host, job, 75, 'finalizing');
+    const stored = { assetId, finalPath: await host.findFile(assetId), historyId: `hist_${randomUUID()}` };
+    await insertEntry(host, account, job, stored, await result.entry(stored));
+    lifecycle.upsertLocalJobCache(
+      { ...row, status: 'success', assetId, taskId: assetId, finalPath: stored.finalPath, ack: false, error: null },
+      job.label,
+      { deferSave: true },
+    );
+    await host.saveDatabase();
+    account.assertCurrent();
+    lifecycle.emitJobEvent('job:completed', job.jobId, result.completed(stored));
+    return stored;
+  } catch (error) {
+    account.assertCurrent();
+    const message = messageOf(error) || 'job_failed';
+    console.warn(`[${job.type}:submit]`, { jobId: job.jobId, message });
+    lifecycle.upsertLocalJobCache({ ...row, status: 'failed', error: message }, job.label);
+    lifecycle.emitJobEvent('job:failed', job.jobId, { error: message });
+    throw error;
+  }
+}
+
+async function insertEntry(
+  { insertHistoryEntry }: LocalResultHost,
+  account: RequestAccount,
+  { jobId, boardId }: LocalJob,
+  { assetId, historyId }: StoredResult,
+  entry: HistoryFields,
+): Promise<void> {
+  const now = new Date().toISOString();
+  const { sourceAssetId, sourceNodeId } = entry;
+  const source = { assetId: sourceAssetId, role: 'source', type: 'referenceNode', nodeId: sourceNodeId ?? null };
+  await insertHistoryEntry({
+    status: 'success',
+    boardId,
+    resultAssetId: assetId,
+    apiGenerationId: jobId,
+    connectedNodes: [
+      ...(sourceAssetId ? [source] : []),
+      { assetId, role: 'result', type: 'mediaNode', mode: 'render' },
+    ],
+    hasLocalHistory: true,
+    createdAt: now,
+    updatedAt: now,
+    ...entry,
+    id: historyId,
+  });
+  account.assertCurrent();
+}
+
+function tellProgress({ lifecycle }: LocalResultHost, { jobId, boardId }: LocalJob, progress: number, stage: string) {
+  lifecycle.emitJobEvent('job:updated', jobId, {
+    status: 'running',
+    progress,
+    meta: { boardId, serverBacked: true, stage },
+  });
+}
