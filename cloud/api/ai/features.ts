@@ -1,6 +1,7 @@
 /** What the AI features differ in: what each job reads, what is kept of its request, and what is drawn. */
 import { getFeatureBaseName, PRODUCTS } from '../../../src/shared/ai/featureNameRegistry.ts';
 import { getImageEditFeaturePolicy, normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
+import { buildTextureRestoreRecord, textureHistoryFields } from '../../../src/shared/ai/textureRestore.ts';
 import {
   calculateUpscaleOptions,
   getUpscaleBlockReason,
@@ -184,11 +185,17 @@ function imageEdits(provider: string): Feature {
       ...recipe(body),
       feature: normalizeImageEditFeature(body.feature),
       quality: body.quality ?? null,
+      actualModel: textOf(body.model) || modelOfTier(body.requestedTier),
       ...(isCreation(body) && { textToImage: { prompt: body.prompt }, size: textOf(body.requestedSize) || '1K' }),
     }),
     assign: (body, pictures) =>
       isCreation(body) ? imaginationOf(body, Object.values(pictures)) : editAssignment(body, pictures),
   };
+}
+
+/** Clients name the models of the image-edit family by their tier. */
+function modelOfTier(tier: unknown): string {
+  return tier === 'performance' ? 'gemini-3-pro-image' : 'gemini-3.1-flash-image';
 }
 
 function textures(type: string, historyType: string, label: string): Feature {
@@ -208,7 +215,18 @@ function textures(type: string, historyType: string, label: string): Feature {
         : []),
     ],
     summary: (body) => ({ texture: recipe(body) }),
-    historyOptions: recipe,
+    historyOptions: (body) => ({
+      ...recipe(body),
+      sourceDimensions: body.dimensions ?? null,
+      ...textureHistoryFields(
+        buildTextureRestoreRecord({
+          mode: type === 'seamless_texture' ? 'seamless' : 'extract',
+          sourceAssetId: body.sourceAssetId,
+          sourceNodeId: body.sourceNodeId,
+          selectionNaturalRect: recordOf(body.selectedCropMetadata).sourceRect,
+        }),
+      ),
+    }),
     assign: (_body, pictures) => ({ kind: 'texture', source: pictures.crop ?? given(pictures, 'source') }),
   };
 }

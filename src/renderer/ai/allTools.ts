@@ -10,11 +10,11 @@ import { openWithPicture } from './board/openWithPicture.ts';
 import { runTool } from './board/runTool.ts';
 import { restoreCreate, submitCreate } from './tools/create.ts';
 import { submitCutOut } from './tools/cutOut.ts';
-import { submitErase } from './tools/erase.ts';
+import { restoreErase, submitErase } from './tools/erase.ts';
 import { restoreModel, submitModel } from './tools/model.ts';
 import type { AiTool, SelectedPicture } from './tools/registry.ts';
 import { restoreStylise, submitStylise } from './tools/stylise.ts';
-import { submitSeamless, submitTexture } from './tools/texture.ts';
+import { restoreTexture, submitSeamless, submitTexture } from './tools/texture.ts';
 import { restoreUpscale, submitUpscale } from './tools/upscale.ts';
 
 const UpscalePanel = lazy(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
@@ -77,6 +77,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     icon: Eraser,
     submit: submitErase,
     historyTypes: ['MAGIC_ERASE'],
+    restore: restoreErase,
     page: () => import('./pages/ErasePage.tsx'),
     toolbar: {
       group: 'change',
@@ -89,6 +90,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     icon: SwatchBook,
     submit: submitTexture,
     historyTypes: ['TEXTURE_EXTRACTION'],
+    restore: restoreTexture,
     toolbar: {
       group: 'make',
       isFor: (picture) => !isTexture(picture),

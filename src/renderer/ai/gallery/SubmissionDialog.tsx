@@ -178,8 +178,10 @@ function SubmissionForm({ historyId, offer, onClose, refresh }: SubmissionFormPr
             value={authorDisplay}
             onChange={(value) => setAuthorDisplay(value === 'nickname' ? 'nickname' : 'anonymous')}
           >
-            {nickname && <Radio value="nickname" label={t('submit.nickname', { name: nickname })} />}
-            <Radio value="anonymous" label={t('submit.anonymous')} />
+            <div className={styles.choices}>
+              {nickname && <Radio value="nickname" label={t('submit.nickname', { name: nickname })} />}
+              <Radio value="anonymous" label={t('submit.anonymous')} />
+            </div>
           </Radio.Group>
           {(offer.engineLabel || offer.sizeLabel) && (
             <Switch

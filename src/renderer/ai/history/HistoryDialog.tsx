@@ -7,7 +7,7 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { addToast, Button, Dialog, IconButton, Message, Skeleton } from '../../ui/index.ts';
+import { addToast, Button, Dialog, IconButton, Message, Skeleton, TextButton } from '../../ui/index.ts';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
@@ -158,11 +158,7 @@ function Facts({ entry }: { entry: HistoryEntry }) {
     [t('facts.created'), created.format(Date.parse(entry.createdAt))],
     [
       t('facts.board'),
-      board && (
-        <Button size="sm" variant="quiet" onClick={() => openPage('board', { id: board.id })}>
-          {board.name}
-        </Button>
-      ),
+      board && <TextButton onClick={() => openPage('board', { id: board.id })}>{board.name}</TextButton>,
     ],
   ];
   return (

@@ -2,9 +2,11 @@
 
 import type { Size } from '../../../shared/board/model.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
-import { requireSource, type SubmitTool } from './tool.ts';
+import { type Restore, requireSource, type SubmitTool } from './tool.ts';
 
 export type EraseSettings = {
+  /** The picture that the mask was drawn on. */
+  sourceAssetId: string;
   /** White where something goes; as large as the prepared picture. */
   maskAssetId: string;
   /** The picture as the provider gets it: a smaller copy where it is larger than the provider works. */
@@ -51,3 +53,9 @@ export const submitErase: SubmitTool = async ({ request, settings, source, invok
     outputWasDownscaled: preparedSourceAssetId !== assetId,
   });
 };
+
+/** The page makes the rest anew from the selection. */
+export const restoreErase: Restore = ({ options }) => ({
+  sourceAssetId: textOf(options.sourceAssetId),
+  maskAssetId: textOf(options.maskAssetId),
+});

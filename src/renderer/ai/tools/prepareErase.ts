@@ -25,7 +25,7 @@ export async function prepareErase({ picture, assetId, mask, boardId }: EraseInp
   ]);
   const { width, height } = working;
   const { width: originalWidth, height: originalHeight } = original;
-  return { maskAssetId, preparedSourceAssetId, width, height, originalWidth, originalHeight };
+  return { sourceAssetId: assetId, maskAssetId, preparedSourceAssetId, width, height, originalWidth, originalHeight };
 }
 
 function resized(picture: HTMLImageElement, { width, height }: Size): Promise<Blob> {

@@ -1,12 +1,13 @@
 /** Makes a material out of a part of a picture, or one without seams out of all of it. */
-import type { Size } from '../../../shared/board/model.ts';
+import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import type { CropMetadata } from '../../../shared/channels/ai.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { pixelsOf, type Region, readRegion, WHOLE_PICTURE } from '../../board/stage/region.ts';
 import { loadImage } from '../board/pictureFacts.ts';
 import { draftMarkerOf } from '../run/teamScope.ts';
-import { refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
+import { type Restore, refusalOf, requireSource, SOURCE_MISSING, type SubmitTool } from './tool.ts';
 
 /** Of what the texture is made from; larger ones gain nothing. */
 const TEXTURE_SIDE = 2048;
@@ -60,6 +61,22 @@ export const submitSeamless: SubmitTool = async ({ request, source, assets, invo
     imageNaturalSize: sizeOf(picture),
   };
   return invoke('seamless-texture:submit', asked).catch(refusalOf);
+};
+
+/** Entries of a team keep the same facts in other places. */
+export const restoreTexture: Restore = ({ options }) => {
+  const { selection } = recordOf(options.textureRestore);
+  const rect = recordOf(recordOf(selection).originalSelectionRect ?? recordOf(options.selectedCropMetadata).sourceRect);
+  const size = recordOf(options.sourceDimensions ?? options.source);
+  const [width, height] = [Number(size.width), Number(size.height)];
+  const region = readRegion({
+    x: Number(rect.x) / width,
+    y: Number(rect.y) / height,
+    width: Number(rect.width) / width,
+    height: Number(rect.height) / height,
+  });
+  const settings: PlainRecord = region ? { region } : {};
+  return settings;
 };
 
 const MIME = 'image/jpeg';
