@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { seededRandom } from '../../../../tests/support/seededRandom.ts';
+import { transformDrawingOverlayForPageSetup } from '../../../shared/drawing/pageSetupTransform.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { importPresentation } from './importPresentation.ts';
 import { deckBytes, deckParts, paragraphXml, shapeXml, zipParts } from './testDecks.ts';
@@ -25,6 +26,15 @@ test('converts a presentation to pages, pictures and a list of omissions', async
     [1, 2],
     [2, 2],
   ]);
+});
+
+test('imports pages that fit another page size, also shapes without an outline', async () => {
+  const { pages } = await importPresentation(zipParts(richDeckParts()));
+  for (const { objects, frame, width, height } of pages) {
+    const overlay = { objects, background: frame };
+    const fitted = transformDrawingOverlayForPageSetup(overlay, { width, height }, { width: 960, height: 720 });
+    expect(fitted.objects).toHaveLength(objects.length);
+  }
 });
 
 test('skips a damaged slide', async () => {

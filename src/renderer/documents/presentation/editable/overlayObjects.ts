@@ -31,8 +31,8 @@ export interface OverlayStroke {
   strokeDashArray?: number[];
   strokeLineCap?: 'butt' | 'round' | 'square';
   strokeLineJoin?: 'miter' | 'round' | 'bevel';
-  /** Scaling the object doesn't change the stroke width. */
-  strokeUniform: true;
+  /** Scaling the object doesn't change the stroke width. Changing the page size fails if that width is 0. */
+  strokeUniform: boolean;
 }
 
 export interface OverlayPath extends PlacedObject, OverlayStroke {

@@ -20,7 +20,7 @@ interface DrawnPath {
 /** In pixels. */
 const FARTHEST = 1_000_000;
 const TRANSPARENT = 'transparent';
-const NO_STROKE: OverlayStroke = { stroke: null, strokeWidth: 0, strokeUniform: true };
+const NO_STROKE: OverlayStroke = { stroke: null, strokeWidth: 0, strokeUniform: false };
 
 const DASHES: Readonly<Record<string, keyof typeof SLIDE_DRAFT_DASHES>> = {
   dash: 'dash',

@@ -45,7 +45,7 @@ export function drawPath(commands: readonly PathCommand[], look: PathLook): Char
       fill: look.fill ?? 'transparent',
       stroke: look.stroke ?? null,
       strokeWidth: look.stroke ? pixel(look.width ?? 1) : 0,
-      strokeUniform: true,
+      strokeUniform: Boolean(look.stroke),
       ...(look.dash && { strokeDashArray: look.dash }),
       strokeLineJoin: 'round',
     },
