@@ -28,6 +28,8 @@ export interface CanvasPage {
   viewport: DrawingViewport | null;
   measure: DrawingPageMeasure;
   isReadOnly: boolean;
+  /** Lets the caller see which page is on the canvas, since pictures load before a page is shown. */
+  key?: number;
 }
 
 export interface CanvasPorts {

@@ -65,6 +65,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   let fittedPage = '';
 
   session.connect({
+    shown: () => surface.page()?.key ?? null,
     settle: surface.endTextEditing,
     content() {
       const { document, isMasterOpen } = session.store.getState();
@@ -80,7 +81,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   });
 
   async function showPage(): Promise<void> {
-    const { document, isMasterOpen, access } = session.store.getState();
+    const { document, isMasterOpen, access, shown } = session.store.getState();
     if (!document) return;
     // Texts are measured when they are drawn for the first time.
     await window.document.fonts.load('16px Pretendard');
@@ -103,6 +104,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       background: isMasterOpen ? { preset: 'none', color: '#FFFFFF', patternScale: 1 } : backgroundOf(document),
       measure: page.measure,
       isReadOnly: access !== 'editing',
+      key: shown,
     });
   }
 

@@ -43,9 +43,12 @@ async function openSession() {
   const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
   const session = createSlideSession(place, { isReadOnly: false, ...(store.ask && { ask: store.ask }) });
   const drawn = { objects: ['first'] };
+  /** Null: the canvas keeps up. */
+  const canvas: { shown: number | null } = { shown: null };
   session.connect({
+    shown: () => canvas.shown ?? session.store.getState().shown,
     settle() {},
-    preview: () => null,
+    preview: () => 'data:',
     content: () => ({
       overlayJson: { objects: [...drawn.objects] },
       measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
@@ -53,7 +56,7 @@ async function openSession() {
     }),
   });
   await session.open();
-  return { ...store, session, drawn };
+  return { ...store, session, drawn, canvas };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -71,6 +74,17 @@ test('a change is saved a moment later, and before the page is left', async () =
   session.changed();
   await session.openPage('page_1');
   expect(stored.overlayJson).toEqual({ objects: ['first', 'wall', 'door'] });
+});
+
+test('the content of the last page is never saved as that of a page that is still loading', async () => {
+  const { session, stored, canvas } = await openSession();
+  canvas.shown = session.store.getState().shown;
+  await session.openPage('page_1');
+  stored.overlayJson = { objects: ['of the new page'] };
+  session.changed();
+  await session.flush({ withPreview: true });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(stored.overlayJson).toEqual({ objects: ['of the new page'] });
 });
 
 test('a new name is sent once more when a newer version has come from the server', async () => {

@@ -120,8 +120,11 @@ export function createSlideSession(
 
   // Saving
 
+  /** The canvas needs a moment for another page. Until then it still shows the last one, which must not be saved as the new one. */
+  const isOnCanvas = () => source?.shown() === get().shown;
+
   function changed(): void {
-    if (get().access !== 'editing') return;
+    if (get().access !== 'editing' || !isOnCanvas()) return;
     isPageDirty = true;
     isPreviewOld = true;
     set({ saveState: 'unsaved' });
@@ -132,7 +135,7 @@ export function createSlideSession(
   async function savePage({ withPreview = false } = {}): Promise<void> {
     const { document, isMasterOpen, saveState, access } = get();
     const sendsPreview = withPreview && isPreviewOld && !isMasterOpen;
-    if (!document || !source || access !== 'editing' || saveState === 'conflict') return;
+    if (!document || !source || !isOnCanvas() || access !== 'editing' || saveState === 'conflict') return;
     if (!isPageDirty && !sendsPreview) return;
     const { overlayJson, measure, viewport } = source.content();
     const previewDataUrl = sendsPreview ? source.preview() : null;
@@ -217,6 +220,7 @@ export function createSlideSession(
         ({ revision }) => ({ ...change, activePageId, expectedRevision: revision }) as DrawingChange,
       );
       take(answer);
+      isPageDirty = false;
       set({ shown: get().shown + 1, saveState: 'saved' });
       return answer;
     });

@@ -12,6 +12,8 @@ export interface PageContent {
 }
 
 export interface PageSource {
+  /** The value of `SlideState.shown` for which the canvas was last filled. */
+  shown: () => number | null;
   /** Takes over what is still being written. */
   settle: () => void;
   content: () => PageContent;
