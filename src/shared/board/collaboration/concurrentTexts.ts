@@ -1,6 +1,6 @@
 /**
  * If two people write the same text at the same time, Yjs keeps one of the two values, and the words of the other person
- * would be lost. Therefore the window whose value was replaced writes its own words again, into the value that was kept.
+ * would be lost. The same is true for the lists of the planning. Therefore the window whose value was replaced writes its own words again, into the value that was kept.
  */
 import * as Y from 'yjs';
 import { isSameValue } from '../content/plainValues.ts';
@@ -10,15 +10,19 @@ import { mergeTables } from '../table/mergeTables.ts';
 import { normalizeTable } from '../table/tableModel.ts';
 import { mergeTexts } from '../text/mergeTexts.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
+import { mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
 
 type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
 
-/** By the key in a node's data. */
+/** By the key in a node's data, or in the planning. */
 const MERGES: Readonly<Record<string, Merge>> = {
   textHtml: (base, mine, theirs) => mergeTexts(textOf(base), textOf(mine), textOf(theirs)),
   table: (base, mine, theirs) => mergeTables(normalizeTable(base), normalizeTable(mine), normalizeTable(theirs)),
+  ...Object.fromEntries(PLANNING_LISTS.map((key) => [key, mergePlanningLists])),
 };
-const MERGED_KEYS = Object.keys(MERGES);
+const MERGED_KEYS = ['textHtml', 'table'];
+/** Takes the place of a node's id for the lists of the planning, which belong to no node. */
+const PLANNING = '';
 
 /** What others write next is based on one of the last writes. */
 const MOST_WRITES = 50;
@@ -101,7 +105,10 @@ export function createConcurrentTexts() {
 
   return {
     /** Call it after every edit of this window, with the content before it. */
-    noteEdits(types: DocumentTypes, paths: readonly ChangePath[], { nodes }: BoardContent): void {
+    noteEdits(types: DocumentTypes, paths: readonly ChangePath[], { nodes, planning }: BoardContent): void {
+      for (const [collection, key = ''] of paths) {
+        if (collection === 'planning' && key in MERGES) noteWrite(types, PLANNING, key, planning[key] ?? []);
+      }
       const keysOf = new Map<string, readonly string[]>();
       for (const [collection, nodeId = '', field, key = ''] of paths) {
         if (collection !== 'nodes') continue;
@@ -114,7 +121,11 @@ export function createConcurrentTexts() {
     },
 
     /** For edits of an earlier window, which the server does not have yet. */
-    noteUnsaved(types: DocumentTypes, { nodes }: BoardContent, stored: BoardContent): void {
+    noteUnsaved(types: DocumentTypes, { nodes, planning }: BoardContent, stored: BoardContent): void {
+      for (const key of PLANNING_LISTS) {
+        const before = stored.planning[key] ?? [];
+        if (!isSameValue(planning[key] ?? [], before)) noteWrite(types, PLANNING, key, before);
+      }
       const storedData = new Map(stored.nodes.map(({ id, data }) => [id, data]));
       for (const { id, data } of nodes) {
         const before = storedData.get(id);
@@ -183,7 +194,8 @@ function merged(key: string, base: PlainValue, mine: PlainValue, theirs: PlainVa
   }
 }
 
-function dataOf({ collections }: DocumentTypes, nodeId: string): RecordMap | null {
+function dataOf({ collections, planning }: DocumentTypes, nodeId: string): RecordMap | null {
+  if (nodeId === PLANNING) return planning;
   const data = collections.nodes.records.get(nodeId)?.get('data');
   return data instanceof Y.Map ? data : null;
 }

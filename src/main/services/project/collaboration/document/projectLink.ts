@@ -15,10 +15,12 @@ import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
 import { type ConnectionRecord, createConnectionRecord, isReadyIn, ORIGINS } from '../connectionRecord.ts';
 import { protocolError } from '../inputs.ts';
+import { createPlanningEdits, type PlanningEdits } from './planningEdits.ts';
 import { relayChanges } from './recordDocument.ts';
 import { hasUnsyncedChanges, receiptKey } from './saveState.ts';
 
 export function createProjectLinks(parts: ConnectionParts) {
+  const planningEdits = new WeakMap<ConnectionRecord, PlanningEdits>();
   const announce = (board: ConnectionRecord) => parts.emitDurableSyncIfReady(board, board.providerGeneration);
 
   /** Throws the error of the link's connection. */
@@ -70,15 +72,32 @@ export function createProjectLinks(parts: ConnectionParts) {
         board,
         [...keys].filter((key) => !board.pendingPlanningKeys.has(key)),
       );
+    const edits = createPlanningEdits();
+    planningEdits.set(board, edits);
     toBoard(new Set([...linkPlanning.keys(), ...boardPlanning.keys()]));
     boardPlanning.observe(({ keysChanged }, { origin }) => {
       if (!isBridged() || (origin !== ORIGINS.window && origin !== ORIGINS.initialize)) return;
-      for (const key of keysChanged) board.pendingPlanningKeys.add(key);
+      for (const key of keysChanged) change(key);
       flushPlanning(board);
     });
     linkPlanning.observe(({ keysChanged }, { origin }) => {
-      if (isBridged() && origin !== null && origin === link.providerRemoteOrigin) toBoard(keysChanged);
+      if (!isBridged() || origin === null || origin !== link.providerRemoteOrigin) return;
+      toBoard(keysChanged);
+      // Somebody wrote at the same time as this computer, and Yjs has kept only the other list.
+      for (const key of keysChanged) {
+        const arrived = linkPlanning.get(key);
+        const restored = board.pendingPlanningKeys.has(key) ? arrived : edits.restore(key, arrived);
+        if (restored === arrived) continue;
+        change(key);
+        board.doc.transact(() => boardPlanning.set(key, structuredClone(restored)), ORIGINS.planning);
+      }
+      flushPlanning(board);
     });
+
+    function change(key: string): void {
+      edits.begin(key, linkPlanning.get(key));
+      board.pendingPlanningKeys.add(key);
+    }
   }
 
   /** Returns true if something was written. */
@@ -89,11 +108,23 @@ export function createProjectLinks(parts: ConnectionParts) {
     if (!Number.isSafeInteger(accepted + 1)) return false;
     const keys = [...pendingPlanningKeys];
     pendingPlanningKeys.clear();
+    mergeEdits(board, link, keys);
     // Increase it first, because the provider reports the unsynced change during the write.
     link.acceptedUpdateSequence = accepted + 1;
     const isWritten = copyPlanning(board, link, keys);
     if (!isWritten) link.acceptedUpdateSequence = accepted;
     return isWritten;
+  }
+
+  /** While the edits waited for a connection, others may have edited the same lists. */
+  function mergeEdits(board: ConnectionRecord, link: ConnectionRecord, keys: readonly string[]): void {
+    const [boardPlanning, linkPlanning] = [planningOf(board), planningOf(link)];
+    for (const key of keys) {
+      const edited = boardPlanning.get(key);
+      const merged = planningEdits.get(board)?.finish(key, edited, linkPlanning.get(key)) ?? edited;
+      if (merged === undefined || isSameValue(merged, edited)) continue;
+      board.doc.transact(() => boardPlanning.set(key, structuredClone(merged)), ORIGINS.planning);
+    }
   }
 
   function handleLinkEvent(link: ConnectionRecord, details: BoardCollaborationEventDetails): void {
