@@ -337,7 +337,7 @@ const canvas: English<typeof korean> = {
     },
     description: 'Notes',
     assigneeName: 'Assignee',
-    ganttColumns: { name: 'Task', assignee: 'Assignee', start: 'Start', end: 'End', duration: 'Days' },
+    ganttColumns: { name: 'Task', assignee: 'Assignee', start: 'Start', end: 'End', duration: 'Days', period: 'Dates' },
     deleted: 'Deleted “{{name}}”',
     unlink: 'Remove dependency',
     linkOf: '{{source}}, then {{target}}',

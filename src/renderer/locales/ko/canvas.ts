@@ -323,7 +323,7 @@ const canvas = {
     },
     description: '메모',
     assigneeName: '담당자',
-    ganttColumns: { name: '작업', assignee: '담당', start: '시작', end: '종료', duration: '기간' },
+    ganttColumns: { name: '작업', assignee: '담당', start: '시작', end: '종료', duration: '기간', period: '기간' },
     deleted: '‘{{name}}’ 삭제함',
     unlink: '연결 삭제',
     linkOf: '{{source}} 다음 {{target}}',

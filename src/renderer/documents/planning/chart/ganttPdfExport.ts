@@ -37,7 +37,7 @@ export interface SheetLayout extends ChartScale {
   paper: 'A4' | 'A3';
 }
 
-const LABELS = ['name', 'assignee', 'start'] as const;
+const LABELS = ['name', 'assignee', 'period'] as const;
 type Labels = Readonly<Record<(typeof LABELS)[number], string>>;
 
 /** More would be too small to read on paper. */
@@ -50,7 +50,7 @@ const SCALE = 44;
 const HEAD = 56;
 const LABEL_COLUMN = 330;
 const MIN_DAY = 0.5;
-const MAX_DAY = 30;
+const MAX_DAY = 64;
 
 export async function buildGanttPdfSheet({
   tasks,
@@ -96,7 +96,7 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
     rows: placed,
     links: links.flatMap((link) => {
       const [source, target] = [bars.get(link.source), bars.get(link.target)];
-      return source && target ? [linkPath(source, target)] : [];
+      return source && target ? [`${linkPath(source, target)}M${target.x} ${target.y}l-5 -3v6z`] : [];
     }),
     paper,
   };
@@ -129,7 +129,7 @@ ${sheetCss(layout)}</style></head><body><main class="gp-sheet"><header class="gp
 }
 
 function renderLabels(rows: readonly SheetRow[], labels: Labels): string {
-  const head = `<div class="gp-label gp-label-head"><b>${escapeHtml(labels.name)}</b><span>${escapeHtml(labels.assignee)}</span><span>${escapeHtml(labels.start)}</span></div>`;
+  const head = `<div class="gp-label gp-label-head"><b>${escapeHtml(labels.name)}</b><span>${escapeHtml(labels.assignee)}</span><span>${escapeHtml(labels.period)}</span></div>`;
   const lines = rows.map(
     ({ task, level, isGroup, days }) =>
       `<div class="gp-label${isGroup ? ' gp-label-group' : ''}"><b style="padding-left:${px(level * 12)}">${escapeHtml(task.text)}</b><span>${escapeHtml(task.assignee)}</span><span>${days}</span></div>`,
