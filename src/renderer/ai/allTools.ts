@@ -2,12 +2,25 @@
  * Every AI tool, in the order of the menus. To add one, write its request in `tools/`, its page in `pages/`, and its entry
  * here; `tools/registry.ts` explains the fields.
  */
-import { Box, Eraser, Grid2x2, ImageMinus, Palette, Scaling, Sparkles, SwatchBook } from 'lucide-react';
+import {
+  Box,
+  BrickWall,
+  Eraser,
+  Grid2x2,
+  ImageMinus,
+  Layers2,
+  Mountain,
+  Palette,
+  Scaling,
+  Sparkles,
+  SwatchBook,
+} from 'lucide-react';
 import { lazy } from 'react';
 import { showPanel } from '../board/screen/sidePanel.ts';
 import { askForSettings } from '../board/toolbar/actionSettings.ts';
 import { openWithPicture } from './board/openWithPicture.ts';
 import { runTool } from './board/runTool.ts';
+import { openToolWith } from './kit/page/openToolWith.ts';
 import { restoreCreate, submitCreate } from './tools/create.ts';
 import { submitCutOut } from './tools/cutOut.ts';
 import { restoreErase, submitErase } from './tools/erase.ts';
@@ -15,6 +28,7 @@ import { restoreModel, submitModel } from './tools/model.ts';
 import type { AiTool, SelectedPicture } from './tools/registry.ts';
 import { restoreStylise, submitStylise } from './tools/stylise.ts';
 import { restoreTexture, submitSeamless, submitTexture } from './tools/texture.ts';
+import { restoreTiles, submitTiles } from './tools/tiles.ts';
 import { restoreUpscale, submitUpscale } from './tools/upscale.ts';
 
 const UpscalePanel = lazy(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
@@ -24,7 +38,12 @@ const CreateDock = lazy(async () => ({ default: (await import('./board/dock/Crea
 const UpscaleDock = lazy(async () => ({ default: (await import('./board/dock/UpscaleDock.tsx')).UpscaleDock }));
 const CutOutDock = lazy(async () => ({ default: (await import('./board/dock/CutOutDock.tsx')).CutOutDock }));
 
-const isTexture = ({ made }: SelectedPicture) => made?.tool === 'texture' || made?.tool === 'seamless';
+const isTexture = ({ made }: SelectedPicture) => ['texture', 'seamless', 'tiles'].includes(made?.tool ?? '');
+
+/** For tools that need the room of a page. Their results are placed beside the picture. */
+function openPageOf(tool: string) {
+  return ({ canvas, item }: SelectedPicture) => void openToolWith(canvas, item.node, tool);
+}
 
 export const AI_TOOLS: readonly AiTool[] = [
   {
@@ -91,25 +110,46 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitTexture,
     historyTypes: ['TEXTURE_EXTRACTION'],
     restore: restoreTexture,
-    toolbar: {
-      group: 'make',
-      isFor: (picture) => !isTexture(picture),
-      run: (picture) => openWithPicture(picture, (ids) => ({ kind: 'texture', ...ids })),
-    },
+    page: () => import('./pages/TexturePage.tsx'),
+    toolbar: { group: 'make', isFor: (picture) => !isTexture(picture), run: openPageOf('texture') },
   },
   {
     id: 'seamless',
     label: 'tools:ai.seamless',
     icon: Grid2x2,
     submit: submitSeamless,
-    historyTypes: ['SEAMLESS_TEXTURE'],
-    toolbar: {
-      group: 'make',
-      label: 'tools:texture.see',
-      isFor: isTexture,
-      run: (picture) =>
-        openWithPicture(picture, (ids) => ({ kind: 'tiles', ...ids, hasSeams: picture.made?.tool === 'texture' })),
-    },
+    historyTypes: ['SEAMLESS_TEXTURE', 'SEAMLESS_PRO'],
+    page: () => import('./pages/SeamlessPage.tsx'),
+    // An extracted texture may still have seams.
+    toolbar: { group: 'make', isFor: ({ made }) => made?.tool === 'texture', run: openPageOf('seamless') },
+  },
+  {
+    id: 'tiles',
+    label: 'tools:ai.tiles',
+    icon: BrickWall,
+    submit: submitTiles,
+    historyTypes: ['TILE_MANAGER'],
+    restore: restoreTiles,
+    needsBoard: true,
+    page: () => import('./pages/TilesPage.tsx'),
+    resultActions: [
+      {
+        label: 'tools:texture.saveBump',
+        icon: Mountain,
+        run: async ({ assets, assetId, name }) =>
+          (await import('./textures/materialMaps.ts')).saveBumpMap(assets, assetId, name),
+      },
+    ],
+    toolbar: { group: 'make', run: openPageOf('tiles') },
+  },
+  {
+    id: 'pbr',
+    label: 'tools:ai.pbr',
+    icon: Layers2,
+    historyTypes: ['PBR_TEXTURE', 'PBR'],
+    needsBoard: true,
+    page: () => import('./pages/MaterialMapsPage.tsx'),
+    toolbar: { group: 'make', isFor: isTexture, run: openPageOf('pbr') },
   },
   {
     id: 'model',

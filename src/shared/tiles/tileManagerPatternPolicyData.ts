@@ -102,7 +102,7 @@ export const tileManagerPatternPolicyData = {
     tileRows: 2,
     offsetX: 0,
     offsetY: 0,
-    mappingMode: 'general',
+    mappingMode: 'fit-each-tile',
     groutEnabled: true,
     groutSize: 4,
     groutColor: '#d5d1c8',

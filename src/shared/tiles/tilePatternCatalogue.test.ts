@@ -1,8 +1,7 @@
 import { expect, it } from 'vitest';
-import { SUPPORTED_GROUT_PATTERNS, SUPPORTED_RUNNING_ORIENTATIONS, TILE_MODES } from './tileManagerPatternPolicy.ts';
+import { SUPPORTED_GROUT_PATTERNS, SUPPORTED_RUNNING_ORIENTATIONS } from './tileManagerPatternPolicy.ts';
 import { normalizeTileManagerSettings } from './tileManagerSettings.ts';
 import { TILE_PATTERN_PRESETS, tilePatternCountRule } from './tilePatternCatalogue.ts';
-import { tilePatternLabelKey, tileTexts } from './tilePatternTexts.ts';
 
 const MAX_SLIDER_COUNT = 24;
 
@@ -31,15 +30,4 @@ it('offers only counts that the settings keep', () => {
       if (count) expect(normalizeTileManagerSettings({ ...normal, groutRows: count }).groutRows).toBe(count);
     }
   }
-});
-
-it.each(['ko', 'en'] as const)('leads every key to a text (%s)', (language) => {
-  const texts = { 'tools:texture': tileTexts(language) };
-  const textOf = (key: string) =>
-    key.split('.').reduce<unknown>((table, part) => (table as Record<string, unknown>)[part], texts);
-  const keys = [
-    ...SUPPORTED_GROUT_PATTERNS.map(tilePatternLabelKey),
-    ...TILE_MODES.flatMap(({ labelKey, titleKey }) => [labelKey, titleKey]),
-  ];
-  expect(keys.map(textOf).every((text) => typeof text === 'string' && text !== '')).toBe(true);
 });

@@ -5,8 +5,6 @@ import { type Stage, stageStore } from './stage.ts';
 const CompareStage = lazy(async () => ({ default: (await import('./CompareStage.tsx')).CompareStage }));
 const EraseStage = lazy(async () => ({ default: (await import('./EraseStage.tsx')).EraseStage }));
 
-const TextureStage = lazy(async () => ({ default: (await import('../textures/TextureStage.tsx')).TextureStage }));
-const TilesStage = lazy(async () => ({ default: (await import('../textures/TilesStage.tsx')).TilesStage }));
 const ModelStage = lazy(async () => ({ default: (await import('../models/ModelStage.tsx')).ModelStage }));
 
 export function StageLayer() {
@@ -20,10 +18,6 @@ function OpenStage({ stage }: { stage: Stage }) {
       return <CompareStage {...stage} />;
     case 'erase':
       return <EraseStage {...stage} />;
-    case 'texture':
-      return <TextureStage {...stage} />;
-    case 'tiles':
-      return <TilesStage {...stage} />;
     case 'model':
       return <ModelStage {...stage} />;
   }

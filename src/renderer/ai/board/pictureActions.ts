@@ -54,7 +54,7 @@ const RESULT: readonly ResultAction[] = [
     id: 'ai-again',
     icon: Repeat2,
     label: 'tools:ai.again',
-    isFor: ({ made }) => made !== null && aiToolOf(made.tool) !== null,
+    isFor: ({ made }) => made !== null && aiToolOf(made.tool)?.submit !== undefined,
     run: ({ canvas, item, made }) =>
       made && void startRun({ ...made, assets: canvas.assets, destination: placeBeside(canvas, item) }),
   },

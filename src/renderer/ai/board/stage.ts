@@ -4,8 +4,6 @@ import { createStore } from 'zustand/vanilla';
 export type Stage =
   | { kind: 'compare'; beforeAssetId: string; afterAssetId: string }
   | { kind: 'erase'; nodeId: string; assetId: string }
-  | { kind: 'texture'; nodeId: string; assetId: string; mode?: 'pbr' }
-  | { kind: 'tiles'; nodeId: string; assetId: string; hasSeams: boolean }
   | { kind: 'model'; nodeId: string; assetId: string; jobId: string | null; name: string };
 
 export const stageStore = createStore<{ stage: Stage | null }>(() => ({ stage: null }));

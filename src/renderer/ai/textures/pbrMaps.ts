@@ -1,14 +1,7 @@
 /** Derives from a picture of a material what renderers need beside its colours. The maps tile wherever the picture does. */
-import { codedError } from '../../../shared/errors/codedError.ts';
-
 export type PbrMapKind = 'normal' | 'metallic' | 'roughness' | 'ao';
 
-export interface PbrMap {
-  label: string;
-  dataUrl: string;
-}
-
-export interface PbrOptions {
+interface PbrOptions {
   normalStrength?: number;
   metallicIntensity?: number;
   roughnessIntensity?: number;
@@ -24,31 +17,24 @@ export const PBR_LABELS: Readonly<Record<PbrMapKind, string>> = {
   ao: 'Ambient Occlusion',
 };
 export const PBR_KINDS = Object.keys(PBR_LABELS) as PbrMapKind[];
-const LONGEST_SIDE = 1024;
 /** Of the grain that makes a surface rough. */
 const GRAIN_RADIUS = 3;
-
-export function generatePbrMaps(texture: HTMLImageElement, options: PbrOptions = {}): Record<PbrMapKind, PbrMap> {
-  const scale = Math.min(1, LONGEST_SIDE / Math.max(texture.naturalWidth, texture.naturalHeight));
-  const surface = document.createElement('canvas');
-  surface.width = Math.max(1, Math.round(texture.naturalWidth * scale));
-  surface.height = Math.max(1, Math.round(texture.naturalHeight * scale));
-  const { width, height } = surface;
-  const pen = surface.getContext('2d', { willReadFrequently: true });
-  if (!pen) throw codedError('texture_surface_unavailable');
-  pen.drawImage(texture, 0, 0, width, height);
-  const maps = pbrPixelsOf(pen.getImageData(0, 0, width, height), options);
-  const mapOf = (kind: PbrMapKind): PbrMap => {
-    pen.putImageData(new ImageData(maps[kind], width, height), 0, 0);
-    return { label: PBR_LABELS[kind], dataUrl: surface.toDataURL('image/png') };
-  };
-  return { normal: mapOf('normal'), metallic: mapOf('metallic'), roughness: mapOf('roughness'), ao: mapOf('ao') };
-}
 
 interface Pixels {
   data: Uint8ClampedArray;
   width: number;
   height: number;
+}
+
+/** The height of a surface in grey. What is bright is taken for high. */
+export function bumpPixelsOf({ data }: Pixels): Uint8ClampedArray<ArrayBuffer> {
+  const heights = new Uint8ClampedArray(data.length);
+  for (let index = 0; index < data.length; index += 4) {
+    const [red = 0, green = 0, blue = 0] = [data[index], data[index + 1], data[index + 2]];
+    heights.fill(0.2126 * red + 0.7152 * green + 0.0722 * blue, index, index + 3);
+    heights[index + 3] = 255;
+  }
+  return heights;
 }
 
 /** What is bright is taken for high. */

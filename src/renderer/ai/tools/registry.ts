@@ -11,6 +11,7 @@ import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { TextKey } from '../../locales/index.ts';
 import type { PageEntry, PageProps, ToolRoute } from '../../platform/pages/pageRegistry.ts';
 import type { Generation } from '../run/waitingNode.ts';
@@ -36,14 +37,24 @@ export interface AiTool {
   restore?: Restore;
   /** It starts from words alone, so nobody can continue with a picture in it. */
   takesNoPicture?: true;
+  /** Its results need a board, so they can't go into the history only. */
+  needsBoard?: true;
   /** Its own page, at the address `toolRoute(id)`. */
   page?: () => Promise<{ default: ComponentType<PageProps> }>;
   /** Whether it may be used for a board. Without a rule, it may be used wherever the account can generate. */
   isAllowedOn?: (boardId: string) => boolean;
+  /** What else its page can do with a result. */
+  resultActions?: readonly ResultAction[];
   /** Its entry in the AI menu of a selected picture. */
   toolbar?: ToolbarEntry;
   /** Its panel in the dock that floats over the board. */
   dock?: DockEntry;
+}
+
+export interface ResultAction {
+  label: TextKey;
+  icon: LucideIcon;
+  run: (result: { assets: ReadableAssets; assetId: string; name: string }) => void;
 }
 
 /** A heading in the AI menu. */

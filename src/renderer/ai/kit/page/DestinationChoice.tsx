@@ -8,7 +8,7 @@ const HISTORY_ONLY = 'history';
 /** Where the result goes: onto a board, or into the history only. */
 export function DestinationChoice({ session }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
-  const { boards, boardId, board, change } = session;
+  const { tool, boards, boardId, board, change } = session;
   const warning = board.session?.viewOnly ? t('destination.readOnly') : null;
   return (
     <div>
@@ -16,8 +16,8 @@ export function DestinationChoice({ session }: { session: ToolSession }) {
         label={t('destination.label')}
         allowDeselect={false}
         searchable={boards.length > 8}
-        data={[...boards, { value: HISTORY_ONLY, label: t('destination.historyOnly') }]}
-        value={boardId ?? HISTORY_ONLY}
+        data={tool.needsBoard ? boards : [...boards, { value: HISTORY_ONLY, label: t('destination.historyOnly') }]}
+        value={boardId ?? (tool.needsBoard ? null : HISTORY_ONLY)}
         onChange={(value) => change({ boardId: value === HISTORY_ONLY ? null : value })}
       />
       {(warning || board.status === 'failed') && (

@@ -41,7 +41,16 @@ export function ResultActions({ session, assetId, assets, boardId }: ResultActio
       />
       <ActionMenu
         groups={() => [
-          { entries: [{ label: t('result.copy'), icon: Copy, run: () => void copyPicture({ assets, assetId }) }] },
+          {
+            entries: [
+              { label: t('result.copy'), icon: Copy, run: () => void copyPicture({ assets, assetId }) },
+              ...(session.tool.resultActions ?? []).map(({ label, icon, run }) => ({
+                label: textOf(label),
+                icon,
+                run: () => run({ assets, assetId, name }),
+              })),
+            ],
+          },
           { heading: t('result.continueWith'), entries: others },
         ]}
       >

@@ -57,7 +57,7 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     .map(({ board }) => ({ value: board.id, label: board.name }));
   const isOffered = (boardId: string | null | undefined) => boards.some(({ value }) => value === boardId);
   const wanted = [state.boardId, params.board, currentBoardId, boards[0]?.value].find(isOffered) ?? null;
-  const boardId = state.boardId === null ? null : wanted;
+  const boardId = state.boardId === null && !tool.needsBoard ? null : wanted;
   const board = useResultBoard(boardId);
   const { source } = state;
   const assets = assetsOfBoard(source?.boardId);

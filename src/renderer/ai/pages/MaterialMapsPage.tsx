@@ -1,0 +1,111 @@
+import { CircleAlert } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { addToast, Message, Skeleton } from '../../ui/index.ts';
+import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { useTool } from '../kit/page/useTool.ts';
+import { addMapsToBoard, generatePbrMaps, type MaterialMaps, saveMap } from '../textures/materialMaps.ts';
+import { PBR_KINDS, PBR_LABELS } from '../textures/pbrMaps.ts';
+import { TextureModes } from '../textures/TextureModes.tsx';
+import styles from '../textures/Textures.module.css';
+
+/** The maps that renderers need beside the colors of a material. */
+export default function MaterialMapsPage({ params }: PageProps) {
+  const { t } = useTranslation(['tools', 'activity']);
+  const session = useTool('pbr', params);
+  const { source, board, boardId, assets } = session;
+  const maps = useMaterialMaps(assets, source?.assetId ?? null);
+  const [isAdding, setAdding] = useState(false);
+
+  async function addAll(): Promise<void> {
+    if (!source || !board.session || !maps || maps === 'failed') return;
+    setAdding(true);
+    try {
+      const nodeId = source.boardId === boardId ? source.nodeId : null;
+      await addMapsToBoard(board.session.board, maps, { assetId: source.assetId, nodeId });
+      const actions = boardId
+        ? [{ label: t('activity:openBoard'), onClick: () => openPage('board', { id: boardId }) }]
+        : [];
+      addToast({ type: 'success', message: t('texture.mapsAdded'), actions });
+    } catch (error) {
+      console.warn('[ai] the maps could not be added to the board:', messageOf(error));
+      addToast({ type: 'error', message: t('texture.notPut') });
+    }
+    setAdding(false);
+  }
+
+  return (
+    <ToolPage
+      session={session}
+      settings={
+        <>
+          <TextureModes session={session} />
+          <p>{t('texture.mapsDetail')}</p>
+        </>
+      }
+      stage={source && <Maps maps={maps} />}
+      action={{
+        label: t('texture.putMaps'),
+        isPossible:
+          maps !== null && maps !== 'failed' && !isAdding && board.session !== null && !board.session.viewOnly,
+        run: () => void addAll(),
+      }}
+    />
+  );
+}
+
+type LoadedMaps = MaterialMaps | 'failed' | null;
+
+function useMaterialMaps(assets: ReadableAssets, assetId: string | null): LoadedMaps {
+  const [made, setMade] = useState<{ assetId: string; maps: LoadedMaps } | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    if (!assetId) return;
+    void generatePbrMaps(assets, assetId)
+      .catch((error) => {
+        console.warn('[ai] the maps of a material could not be made:', messageOf(error));
+        return 'failed' as const;
+      })
+      .then((maps) => isCurrent && setMade({ assetId, maps }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, assetId]);
+  return made?.assetId === assetId ? made.maps : null;
+}
+
+function Maps({ maps }: { maps: LoadedMaps }) {
+  const { t } = useTranslation('tools');
+  const [addresses, setAddresses] = useState<readonly string[]>([]);
+  useEffect(() => {
+    if (!maps || maps === 'failed') return;
+    const opened = PBR_KINDS.map((kind) => URL.createObjectURL(maps[kind]));
+    setAddresses(opened);
+    return () => {
+      for (const address of opened) URL.revokeObjectURL(address);
+    };
+  }, [maps]);
+  if (maps === 'failed') return <Message icon={CircleAlert} title={t('texture.mapsFailed')} />;
+  if (!maps) return <Skeleton width="100%" height="100%" />;
+  return (
+    <div className={styles.mapRoom}>
+      <div className={styles.maps}>
+        {PBR_KINDS.map((kind, index) => (
+          <button
+            key={kind}
+            type="button"
+            title={t('texture.saveMap')}
+            onClick={() => void saveMap(maps[kind], PBR_LABELS[kind])}
+          >
+            <img src={addresses[index]} alt="" draggable={false} />
+            <span>{PBR_LABELS[kind]}</span>
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}

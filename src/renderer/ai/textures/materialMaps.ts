@@ -1,0 +1,84 @@
+/** The maps of a material: made in a worker, saved as files, or added to a board. */
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { newPicture } from '../../board/nodes/picture/newPicture.ts';
+import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import type { OpenBoard } from '../../board/store/openBoard.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+import { createWorkerClient } from '../../platform/workers/workerClient.ts';
+import { addToast } from '../../ui/index.ts';
+import { placeUnseen, sizeOfAspect } from '../board/places.ts';
+import { storePicture } from '../run/storePicture.ts';
+import type { MapTasks } from './mapWorker.ts';
+import { PBR_KINDS, PBR_LABELS, type PbrMapKind } from './pbrMaps.ts';
+
+const worker = createWorkerClient<MapTasks>(
+  () => new Worker(new URL('./mapWorker.ts', import.meta.url), { type: 'module' }),
+);
+
+export type MaterialMaps = Record<PbrMapKind, Blob>;
+
+export async function generatePbrMaps(assets: ReadableAssets, assetId: string): Promise<MaterialMaps> {
+  return worker.run('maps', await readPictureFile(assets, assetId));
+}
+
+export async function saveMap(map: Blob, name: string): Promise<void> {
+  try {
+    const saved = await invokeMain('export:save-download-interactive', {
+      source: { buffer: await map.arrayBuffer() },
+      defaultName: `${name}.png`,
+      mimeType: 'image/png',
+    });
+    if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
+  } catch (error) {
+    console.warn('[ai] a map could not be saved:', messageOf(error));
+    addToast({ type: 'error', message: textOf('tools:texture.notSaved') });
+  }
+}
+
+/** For programs that render surfaces with their height alone. */
+export async function saveBumpMap(assets: ReadableAssets, assetId: string, name: string): Promise<void> {
+  try {
+    await saveMap(await worker.run('bump', await readPictureFile(assets, assetId)), `${name} Bump Map`);
+  } catch (error) {
+    console.warn('[ai] a bump map could not be made:', messageOf(error));
+    addToast({ type: 'error', message: textOf('tools:texture.notSaved') });
+  }
+}
+
+interface MapSource {
+  assetId: string;
+  /** On the same board; null if the picture is from elsewhere. */
+  nodeId: string | null;
+}
+
+/** Beside their source, or in a new row below everything. */
+export async function addMapsToBoard(board: OpenBoard, maps: MaterialMaps, source: MapSource): Promise<void> {
+  const stored = await Promise.all(
+    PBR_KINDS.map(async (kind) => {
+      const assetId = await storePicture(maps[kind], { boardId: board.boardId, feature: 'pbr' });
+      return { kind, assetId, natural: await sizeOf(maps[kind]) };
+    }),
+  );
+  for (const { kind, assetId, natural } of stored) {
+    const { rect, parentId } = placeUnseen(board, source.nodeId, sizeOfAspect(`${natural.width}:${natural.height}`));
+    const fileName = `${PBR_LABELS[kind]}.png`;
+    const saved = { assetId, mimeType: 'image/png' };
+    const node = newPicture({ id: `media_${crypto.randomUUID()}`, rect, saved, natural, fileName });
+    const made: PlainRecord = {
+      generation: { tool: 'pbr', settings: {} },
+      sourceAssetId: source.assetId,
+      sourceNodeId: source.nodeId ?? '',
+    };
+    const placed = { ...node, data: { ...node.data, ...made }, ...(parentId && { parentId }) };
+    if (!board.edit([{ type: 'nodes.add', nodes: [placed] }]).ok) throw codedError('board_read_only');
+  }
+}
+
+async function sizeOf(picture: Blob): Promise<{ width: number; height: number }> {
+  const bitmap = await createImageBitmap(picture);
+  const { width, height } = bitmap;
+  bitmap.close();
+  return { width, height };
+}

@@ -1,0 +1,50 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TilePatternId } from '../../../shared/tiles/tileManagerPatternPolicy.ts';
+import { TILE_PATTERN_PRESETS, type TilePatternPreset } from '../../../shared/tiles/tilePatternCatalogue.ts';
+import { drawPatternThumbnail } from './paintTiles.ts';
+import styles from './TileFields.module.css';
+
+/** Readable in both themes. */
+const LOOK = { side: 168, groutWidth: 4, tile: '#cbc4b8', grout: '#59534b' };
+
+interface PatternPickerProps {
+  value: TilePatternId;
+  onChoose: (preset: TilePatternPreset) => void;
+}
+
+export function PatternPicker({ value, onChoose }: PatternPickerProps) {
+  const { t } = useTranslation('tools');
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The pattern of a result that was opened again may be far down.
+    list.current?.querySelector('input:checked')?.closest('label')?.scrollIntoView({ block: 'nearest' });
+  }, []);
+  return (
+    <div ref={list} className={styles.patterns} role="radiogroup" aria-label={t('texture.tileManagerPresets')}>
+      {TILE_PATTERN_PRESETS.map((preset) => (
+        <label key={preset.pattern} className={styles.pattern}>
+          <input
+            type="radio"
+            name="tile-pattern"
+            checked={preset.pattern === value}
+            onChange={() => onChoose(preset)}
+          />
+          <PatternThumbnail preset={preset} />
+          {t(`texture.tilePatterns.${preset.pattern}`)}
+        </label>
+      ))}
+    </div>
+  );
+}
+
+function PatternThumbnail({ preset }: { preset: TilePatternPreset }) {
+  const surface = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    const { pattern, cols, rows, previewCols = cols, previewRows = rows, ...own } = preset;
+    const settings = { ...own, groutPattern: pattern, groutCols: previewCols, groutRows: previewRows };
+    const pen = surface.current?.getContext('2d');
+    if (pen) drawPatternThumbnail(pen, settings, LOOK);
+  }, [preset]);
+  return <canvas ref={surface} width={LOOK.side} height={LOOK.side} aria-hidden />;
+}

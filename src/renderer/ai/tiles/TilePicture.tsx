@@ -1,0 +1,137 @@
+/** The tiles as the result will show them. Arrow keys move the material, Home puts it back. */
+import { CircleAlert, Grid3x3 } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
+import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { IconButton, Message } from '../../ui/index.ts';
+import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
+import styles from './TilePicture.module.css';
+import { createTilePreview, type TilePreview, type TileRequest } from './tilePreview.ts';
+
+interface TilePictureProps {
+  assets: ReadableAssets;
+  assetId: string;
+  settings: TileManagerSettings;
+  onMove: (offset: Pick<TileManagerSettings, 'offsetX' | 'offsetY'>) => void;
+}
+
+const STEP = 5;
+const REPEATS = 3;
+
+export function TilePicture({ assets, assetId, settings, onMove }: TilePictureProps) {
+  const { t } = useTranslation('tools');
+  const [texture, setTexture] = useState<TileRequest['texture'] | null>(null);
+  const [failedId, setFailedId] = useState<string | null>(null);
+  const [isRepeated, setRepeated] = useState(false);
+  const surface = useRef<HTMLCanvasElement>(null);
+  const preview = useRef<TilePreview | null>(null);
+  const picture = useRef<ImageBitmap | null>(null);
+  const draw = useRef(() => {});
+  const { outputSize: side } = settings;
+
+  useEffect(() => {
+    draw.current = () => {
+      if (surface.current && picture.current) drawRepeated(surface.current, picture.current, isRepeated ? REPEATS : 1);
+    };
+    draw.current();
+  }, [isRepeated]);
+
+  useEffect(() => {
+    let isCurrent = true;
+    readPictureFile(assets, assetId).then(
+      (file) => isCurrent && setTexture({ assetId, file }),
+      () => isCurrent && setFailedId(assetId),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, assetId]);
+
+  useEffect(() => {
+    const opened = createTilePreview({
+      onPicture(next) {
+        picture.current?.close();
+        picture.current = next;
+        draw.current();
+      },
+      onFailure: () => setFailedId(assetId),
+    });
+    preview.current = opened;
+    return () => {
+      opened.stop();
+      picture.current?.close();
+      picture.current = null;
+    };
+  }, [assetId]);
+
+  const key = JSON.stringify(settings);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every render has new settings, which are mostly the same
+  useEffect(() => {
+    if (texture?.assetId === assetId) preview.current?.show({ texture, settings });
+  }, [texture, assetId, key]);
+
+  function press(event: KeyboardEvent): void {
+    const offset = movedOffset(event.key, settings);
+    if (!offset || event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    onMove(offset);
+  }
+
+  if (failedId === assetId) return <Message icon={CircleAlert} title={t('texture.tileManagerGenerateFailed')} />;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the viewer inside takes the focus
+    <div className={styles.picture} onKeyDown={press}>
+      <PictureViewer
+        size={{ width: side, height: side }}
+        label={t('texture.tiled')}
+        tools={
+          <IconButton
+            icon={Grid3x3}
+            size="sm"
+            label={t('texture.repeat')}
+            tipSide="top"
+            aria-pressed={isRepeated}
+            onClick={() => setRepeated(!isRepeated)}
+          />
+        }
+      >
+        <canvas ref={surface} role="img" aria-label={t('texture.tiled')} />
+      </PictureViewer>
+    </div>
+  );
+}
+
+function drawRepeated(surface: HTMLCanvasElement, picture: ImageBitmap, across: number): void {
+  const { width: side } = picture;
+  if (surface.width !== side) Object.assign(surface, { width: side, height: side });
+  const pen = surface.getContext('2d');
+  if (!pen) return;
+  pen.imageSmoothingQuality = 'high';
+  const line = (index: number) => Math.round((index * side) / across);
+  for (let row = 0; row < across; row += 1) {
+    for (let column = 0; column < across; column += 1) {
+      const [x, y] = [line(column), line(row)];
+      pen.drawImage(picture, x, y, line(column + 1) - x, line(row + 1) - y);
+    }
+  }
+}
+
+type Offset = Pick<TileManagerSettings, 'offsetX' | 'offsetY'>;
+
+/** Returns null for keys that move nothing. */
+function movedOffset(key: string, { offsetX, offsetY }: Offset): Offset | null {
+  const moves: Readonly<Record<string, Offset>> = {
+    Home: { offsetX: 0, offsetY: 0 },
+    ArrowLeft: { offsetX: withinRepeat(offsetX + STEP), offsetY },
+    ArrowRight: { offsetX: withinRepeat(offsetX - STEP), offsetY },
+    ArrowUp: { offsetX, offsetY: withinRepeat(offsetY + STEP) },
+    ArrowDown: { offsetX, offsetY: withinRepeat(offsetY - STEP) },
+  };
+  return moves[key] ?? null;
+}
+
+/** The material repeats, so 60 percent to one side is 40 percent to the other. */
+function withinRepeat(percent: number): number {
+  return ((((percent + 50) % 100) + 100) % 100) - 50;
+}

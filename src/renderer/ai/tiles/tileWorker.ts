@@ -1,0 +1,70 @@
+/** Draws tile patterns beside the window, which would not follow a slider while it does this itself. */
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
+import { serveTasks } from '../../platform/workers/serveTasks.ts';
+import { paintTiles } from './paintTiles.ts';
+
+export interface TileDrawing {
+  texture: { assetId: string; file: Blob };
+  settings: TileManagerSettings;
+  /** Of the square picture, in pixels. */
+  side: number;
+}
+
+export type TileTasks = {
+  draw: { argument: TileDrawing; answer: ImageBitmap };
+  /** As a data URL. */
+  encode: { argument: TileDrawing; answer: string };
+};
+
+/** Larger textures gain nothing in a picture of this size. */
+const TEXTURE_SIDE = 2048;
+
+let held: { assetId: string; texture: Promise<ImageBitmap> } | null = null;
+
+function openTexture({ assetId, file }: TileDrawing['texture']): Promise<ImageBitmap> {
+  if (held?.assetId !== assetId) {
+    void held?.texture.then((old) => old.close()).catch(() => {});
+    const texture = decode(file);
+    held = { assetId, texture };
+    texture.catch(() => {
+      if (held?.texture === texture) held = null;
+    });
+  }
+  return held.texture;
+}
+
+async function decode(file: Blob): Promise<ImageBitmap> {
+  const whole = await createImageBitmap(file);
+  const scale = TEXTURE_SIDE / Math.max(whole.width, whole.height);
+  if (scale >= 1) return whole;
+  const [resizeWidth, resizeHeight] = [whole.width, whole.height].map((side) => Math.max(1, Math.round(side * scale)));
+  const texture = await createImageBitmap(whole, {
+    resizeWidth,
+    resizeHeight,
+    resizeQuality: 'high',
+  } as ImageBitmapOptions);
+  whole.close();
+  return texture;
+}
+
+async function paint({ texture, settings, side }: TileDrawing): Promise<OffscreenCanvas> {
+  const surface = new OffscreenCanvas(side, side);
+  // Without transparency, the file is a quarter smaller.
+  const pen = surface.getContext('2d', { alpha: false });
+  if (!pen) throw codedError('texture_surface_unavailable');
+  paintTiles(pen, await openTexture(texture), settings, side);
+  return surface;
+}
+
+serveTasks<TileTasks>({
+  async draw(drawing, { transfer }) {
+    const picture = (await paint(drawing)).transferToImageBitmap();
+    transfer(picture);
+    return picture;
+  },
+  async encode(drawing) {
+    const file = await (await paint(drawing)).convertToBlob({ type: 'image/png' });
+    return `data:image/png;base64,${new Uint8Array(await file.arrayBuffer()).toBase64()}`;
+  },
+});
