@@ -3,6 +3,7 @@
  * stands as the step left it is taken back; the rest is left alone and named in the answer.
  */
 
+import { mergePlanningLists, PLANNING_LISTS } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
 import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point } from '../model.ts';
@@ -252,6 +253,9 @@ function takeBack(
     if (isSameValue(was, left)) continue;
     if (maps.has(field) && isPlainRecord(was) && isPlainRecord(left) && isPlainRecord(is)) {
       result[field] = takeBack(is, was, left, NO_MAPS, (...path) => skip(field, ...path));
+    } else if (PLANNING_LISTS.some((list) => list === field)) {
+      // Others may have changed other tasks and events since; theirs stay.
+      result[field] = mergePlanningLists(left ?? [], was ?? [], is ?? []);
     } else if (!isSameValue(is, left)) {
       if (!isSameValue(is, was)) skip(field);
     } else if (was === undefined) {

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { PlainRecord } from '../model.ts';
+import { mergePlanningLists } from './mergePlanning.ts';
+
+const item = (id: string, more: PlainRecord = {}) => ({ id, text: id, ...more });
+const [a, b, c, d] = [item('a'), item('b'), item('c'), item('d')];
+
+test.each([
+  [
+    'edits of different tasks',
+    [a, b],
+    [item('a', { text: 'mine' }), b],
+    [a, item('b', { text: 'theirs' })],
+    [item('a', { text: 'mine' }), item('b', { text: 'theirs' })],
+  ],
+  [
+    'edits of different fields of a task',
+    [a],
+    [item('a', { color: 'red' })],
+    [item('a', { text: 'theirs' })],
+    [item('a', { text: 'theirs', color: 'red' })],
+  ],
+  [
+    'edits of the same field',
+    [a],
+    [item('a', { text: 'mine' })],
+    [item('a', { text: 'theirs' })],
+    [item('a', { text: 'theirs' })],
+  ],
+  ['new tasks of both, in their places', [a, b], [a, c, b], [a, b, d], [a, c, b, d]],
+  ['a deleted task', [a, b], [a], [item('a', { text: 'theirs' }), b], [item('a', { text: 'theirs' })]],
+  [
+    'a task that was deleted here and changed there',
+    [a, b],
+    [a],
+    [a, item('b', { text: 'theirs' })],
+    [a, item('b', { text: 'theirs' })],
+  ],
+  ['a new order here and a new task there', [a, b, c], [c, a, b], [a, b, d, c], [c, a, b, d]],
+  ['a first list', [], [a], [b], [a, b]],
+])('merges %s', (_case, base, mine, theirs, expected) => {
+  const merged = mergePlanningLists(base, mine, theirs);
+  expect(merged).toEqual(expected);
+  // Whoever merges again changes nothing.
+  expect(mergePlanningLists(base, mine, merged)).toEqual(merged);
+});

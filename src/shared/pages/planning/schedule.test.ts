@@ -1,0 +1,153 @@
+import { afterEach, expect, test } from 'vitest';
+import { changeStoredPlanning, normalizeBoardPlanning } from './boardPlanning.ts';
+import { calendarEventForm, calendarEventFromForm, normalizeCalendarEvent } from './calendarEvent.ts';
+import { holidayOf, nextWorkingDay } from './holidays.ts';
+import { createLink, linkRefusal } from './planningLinks.ts';
+import { createQuickTask, type PlanningTask, planningTaskForm } from './planningTask.ts';
+import { addTask, deleteTask, indentTask, linkTasks, moveTask, outdentTask, saveTask } from './taskEdits.ts';
+import { delayOf, taskDays } from './taskSchedule.ts';
+
+const zone = process.env.TZ;
+afterEach(() => {
+  if (zone === undefined) delete process.env.TZ;
+  else process.env.TZ = zone;
+});
+
+const task = (id: string, start: string, days: number, more: Partial<PlanningTask> = {}): PlanningTask => ({
+  ...createQuickTask({ text: id, start: new Date(`${start}T12:00`), days, milestone: more.type === 'milestone' }),
+  id,
+  ...more,
+});
+const plan = (tasks: PlanningTask[], links: [string, string][] = []) =>
+  normalizeBoardPlanning({ ganttTasks: tasks, ganttLinks: links.map(([from, to]) => createLink(from, to)) });
+const spans = ({ ganttTasks }: { ganttTasks: readonly PlanningTask[] }) =>
+  Object.fromEntries(ganttTasks.map((one) => [one.id, `${taskDays(one).start} ${taskDays(one).days}`]));
+
+/** With the clock changes of Los Angeles on 8 March and 1 November 2026. */
+test.each([
+  ['Asia/Seoul', -540],
+  ['UTC', 0],
+  ['America/Los_Angeles', 480],
+  ['Pacific/Auckland', -780],
+])('no day moves when plans are made in Seoul and edited in %s', (elsewhere, offset) => {
+  for (const day of ['2026-03-07', '2026-03-08', '2026-10-31', '2026-11-01', '2026-12-31']) {
+    process.env.TZ = 'Asia/Seoul';
+    const made = task('tiling', day, 3);
+    const event = normalizeCalendarEvent({ start: day, end: '' });
+    process.env.TZ = elsewhere;
+    expect(new Date('2026-01-01').getTimezoneOffset()).toBe(offset);
+    const form = planningTaskForm(made);
+    expect([form.startKey, form.duration]).toEqual([day, 3]);
+    const edited = saveTask(
+      { ...form, text: 'new', progress: 10, color: made.color, status: 'done', predecessors: [] },
+      made,
+    );
+    const moved = moveTask('tiling', { start: day, days: 4 })(edited(plan([made])));
+    const saved = normalizeCalendarEvent({ ...event, ...calendarEventFromForm(calendarEventForm(event)) });
+    process.env.TZ = 'Asia/Seoul';
+    expect(spans(moved)).toEqual({ tiling: `${day} 4` });
+    expect([saved.start, calendarEventForm(saved).endKey]).toEqual([day, day]);
+  }
+});
+
+test('successors make room on working days, and groups last as long as their tasks', () => {
+  const tasks = [
+    task('site', '2026-03-02', 1),
+    task('walls', '2026-03-02', 3, { parent: 'site' }),
+    task('floor', '2026-03-05', 2, { parent: 'site' }),
+    task('handover', '2026-03-06', 1, { type: 'milestone' }),
+  ];
+  const before = plan(tasks, [
+    ['walls', 'floor'],
+    ['site', 'handover'],
+  ]);
+  // Walls end on Thursday 5 March, floor moves to Friday, and the handover shares its last day.
+  expect(spans(moveTask('walls', { days: 4 })(before))).toEqual({
+    site: '2026-03-02 6',
+    walls: '2026-03-02 4',
+    floor: '2026-03-06 2',
+    handover: '2026-03-09 1',
+  });
+  expect(spans(moveTask('site', { start: '2026-03-09' })(before))).toMatchObject({
+    walls: '2026-03-09 3',
+    floor: '2026-03-12 2',
+    handover: '2026-03-13 1',
+  });
+  // Nothing is pulled back, and a task may be put too early by hand.
+  const early = moveTask('floor', { start: '2026-03-03' })(before);
+  expect(delayOf(early.ganttTasks, 'walls', 'floor')).toBe(2);
+});
+
+test('a dependency that could push its own source is refused, and a circle from elsewhere ends', () => {
+  const tasks = [
+    task('group', '2026-03-02', 1),
+    task('a', '2026-03-02', 1, { parent: 'group' }),
+    task('b', '2026-03-02', 1),
+    task('c', '2026-03-02', 1),
+  ];
+  const { ganttTasks, ganttLinks } = linkTasks('b', 'c')(linkTasks('a', 'b')(plan(tasks)));
+  const refusals = [
+    ['a', 'a'],
+    ['a', 'b'],
+    ['group', 'a'],
+    ['c', 'a'],
+    ['c', 'group'],
+    ['a', 'c'],
+  ] as const;
+  expect(refusals.map(([from, to]) => linkRefusal(ganttTasks, ganttLinks, from, to))).toEqual([
+    'same',
+    'exists',
+    'related',
+    'circle',
+    'circle',
+    null,
+  ]);
+  const circle = plan(tasks, [
+    ['b', 'c'],
+    ['c', 'b'],
+  ]);
+  expect(moveTask('b', { days: 2 })(circle).ganttTasks).toHaveLength(4);
+});
+
+test('tasks join and leave groups, and take their dependencies along when they are deleted', () => {
+  const flat = plan([task('a', '2026-03-02', 1), task('b', '2026-03-03', 2), task('c', '2026-03-05', 1)], [['b', 'c']]);
+  const grouped = indentTask('b')(flat);
+  expect(grouped.ganttTasks.map(({ id, parent }) => `${id}<${parent}`)).toEqual(['a<0', 'b<a', 'c<0']);
+  expect(spans(grouped).a).toBe('2026-03-03 2');
+  expect(outdentTask('b')(grouped).ganttTasks.map(({ parent }) => parent)).toEqual([0, 0, 0]);
+  const left = deleteTask('a')(grouped);
+  expect([left.ganttTasks.map(({ id }) => id), left.ganttLinks]).toEqual([['c'], []]);
+});
+
+test('an edit writes only what it changes and keeps fields of newer programs', () => {
+  const instant = { id: 'old', start: '2026-03-01T15:00:00.000Z', duration: 2, later: { x: 1 } };
+  const stored = { ganttTasks: [instant], calendarEvents: [{ id: 'evt_1' }], theme: 'dark' };
+  const added = changeStoredPlanning(stored, addTask(task('new', '2026-03-02', 1)));
+  expect(added).toMatchObject({
+    ...stored,
+    ganttTasks: [instant, { id: 'new', start: '2026-03-02', end: '2026-03-03' }],
+  });
+  const moved = changeStoredPlanning(stored, moveTask('old', { days: 5 }));
+  expect(moved.ganttTasks).toMatchObject([{ later: { x: 1 }, duration: 5 }]);
+});
+
+test.each([
+  ['2026-02-16', 'lunarNewYear'],
+  ['2026-03-02', 'substitute'],
+  ['2026-05-24', 'buddha'],
+  ['2026-05-25', 'substitute'],
+  ['2026-07-17', 'constitution'],
+  ['2025-07-17', null],
+  ['2026-08-17', 'substitute'],
+  ['2026-09-25', 'harvest'],
+  ['2025-10-08', 'substitute'],
+  ['2025-05-06', 'substitute'],
+  ['2026-06-08', null],
+  ['2027-02-09', 'substitute'],
+])('%s is the holiday %s', (day, name) => {
+  expect(holidayOf(day)).toBe(name);
+});
+
+test('work begins after the holidays', () => {
+  expect(nextWorkingDay('2025-10-03')).toBe('2025-10-10');
+});
