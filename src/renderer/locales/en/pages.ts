@@ -166,6 +166,15 @@ const pages: English<typeof korean> = {
       office_file_too_large: 'The file contains too much to be imported.',
     },
   },
+  office: {
+    saveWord: 'Save as Word document',
+    saveHangul: 'Save as Hangul document',
+    saving: 'Creating the document…',
+    savedWord: 'Word document added to the project',
+    savedHangul: 'Hangul document added to the project',
+    skipped_one: '{{count}} block was left out because this format can’t hold it, for example an estimate.',
+    skipped_other: '{{count}} blocks were left out because this format can’t hold them, for example estimates.',
+  },
   officeLink: {
     untitled: 'Untitled Hangul document',
     insertSubtext: 'Link to a Hangul document on a board',

@@ -1,8 +1,9 @@
-import { Download, Ellipsis, Printer, Trash2 } from 'lucide-react';
+import { Download, Ellipsis, FileText, Printer, Trash2 } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import { ActionMenu, IconButton } from '../../../ui/index.ts';
+import { savePageAsOfficeFile } from '../export/pageAsOfficeFile.ts';
 import { printPage, savePdf, titleOf, trashPage } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import { ZOOM_STEPS } from '../view/pageZoom.ts';
@@ -16,6 +17,8 @@ export function PageMenu({ page, view }: { page: PageRecord; view: PageView }) {
   const [leaving, setLeaving] = useState<typeof savePdf | null>(null);
   const leave = (way: typeof savePdf) => () => setLeaving(() => way);
   const title = titleOf(page);
+  const saveAs = (kind: 'docx' | 'hwpx') => () =>
+    void savePageAsOfficeFile(kind, { boardId: page.boardId, title, blocks: pages.detail.blocks() });
   return (
     <>
       <ActionMenu
@@ -23,6 +26,8 @@ export function PageMenu({ page, view }: { page: PageRecord; view: PageView }) {
           {
             entries: [
               { label: t('savePdf'), icon: Download, disabled: leaving !== null, run: leave(savePdf) },
+              { label: t('office.saveWord'), icon: FileText, run: saveAs('docx') },
+              { label: t('office.saveHangul'), icon: FileText, run: saveAs('hwpx') },
               { label: t('print'), icon: Printer, disabled: leaving !== null, run: leave(printPage) },
             ],
           },

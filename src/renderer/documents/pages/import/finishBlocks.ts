@@ -14,6 +14,8 @@ export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: Size
   const bodySize = [...sizeCounts].sort(([, one], [, other]) => other - one)[0]?.[0] ?? 0;
   const blocks = nestLists(entries.map((entry) => withHeading(entry, bodySize)));
   while (blocks.length > 1 && isEmptyLine(blocks.at(-1))) blocks.pop();
+  // To go on writing. The editor would select an image at the end of the page.
+  if (!Array.isArray(blocks.at(-1)?.content)) blocks.push({ type: 'paragraph', content: [] });
   return blocks.map(withIds);
 }
 

@@ -1,5 +1,5 @@
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { attributeNamed, childNamed, childrenNamed, elementsNamed } from '../xmlNames.ts';
+import { attributeNamed, childNamed, childrenNamed, elementNamed, elementsNamed } from '../xmlNames.ts';
 
 /** The number format of each level of each list. */
 export type DocxNumbering = ReadonlyMap<string, ReadonlyMap<string, string>>;
@@ -9,7 +9,8 @@ export function readDocxNumbering(numbering: XmlElement | undefined): DocxNumber
   for (const element of elementsNamed(numbering, 'abstractNum')) {
     const levels = childrenNamed(element, 'lvl').map((level): [string, string] => [
       attributeNamed(level, 'ilvl') ?? '0',
-      attributeNamed(childNamed(level, 'numFmt'), 'val') ?? 'bullet',
+      // Formats of newer versions come with another one for older programs.
+      attributeNamed(elementNamed(level, 'numFmt'), 'val') ?? 'bullet',
     ]);
     abstract.set(attributeNamed(element, 'abstractNumId'), new Map(levels));
   }

@@ -1,0 +1,79 @@
+/** Adds the open page to its project as a Word or Hangul file. The page itself stays as it is. */
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { i18n } from '../../../locales/index.ts';
+import { addToast, dismissToast } from '../../../ui/index.ts';
+import { askOffice, describeOfficeError } from '../../office/officeCalls.ts';
+import { loadOfficeRows } from '../../office/officeRows.ts';
+import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
+import { createPagePictures } from '../editor/pictures/pagePictures.ts';
+
+/** More than that are refused. */
+const MAX_IMAGES = 30;
+
+export interface SavedPage {
+  boardId: string;
+  title: string;
+  blocks: readonly PageBlock[];
+}
+
+export async function savePageAsOfficeFile(kind: 'docx' | 'hwpx', { boardId, title, blocks }: SavedPage) {
+  await i18n.loadNamespaces('officeFiles');
+  const notice = addToast({ message: i18n.t('pages:office.saving'), duration: 0 });
+  try {
+    const pictures = await imagesOf(blocks, boardId);
+    const { file, skipped } = await askOffice(`office-files:create-${kind}`, { boardId, title, blocks, pictures });
+    addToast({
+      type: skipped ? 'warning' : 'success',
+      title: i18n.t(kind === 'docx' ? 'pages:office.savedWord' : 'pages:office.savedHangul'),
+      message: skipped ? i18n.t('pages:office.skipped', { count: skipped }) : title,
+      duration: 0,
+      actions: [
+        { label: i18n.t('officeFiles:open'), onClick: () => void openOfficeFile(file) },
+        { label: i18n.t('officeFiles:download'), onClick: () => void downloadOfficeFile(file.id) },
+      ],
+    });
+    await loadOfficeRows(boardId).catch(() => {}); // The list of files reads itself again when it is shown.
+  } catch (error) {
+    addToast({ type: 'error', title: i18n.t('officeFiles:createFailed'), message: describeOfficeError(error) });
+  } finally {
+    dismissToast(notice);
+  }
+}
+
+async function imagesOf(blocks: readonly PageBlock[], boardId: string) {
+  const show = createPagePictures(boardId);
+  const images: { id: string; bytes: Uint8Array }[] = [];
+  for (const { id = '', props } of imageBlocks(blocks).slice(0, MAX_IMAGES)) {
+    try {
+      images.push({ id, bytes: await officeImage(await show(textOf(recordOf(props).url))) });
+    } catch (error) {
+      console.warn('[pages] an image was left out of an office file:', error);
+    }
+  }
+  return images;
+}
+
+function imageBlocks(blocks: readonly PageBlock[]): PageBlock[] {
+  return blocks.flatMap((block) => [...(block.type === 'image' ? [block] : []), ...imageBlocks(block.children ?? [])]);
+}
+
+/** Hangul can't show WebP, the format in which images are stored. */
+async function officeImage(address: string): Promise<Uint8Array> {
+  const image = new Image();
+  image.src = address;
+  await image.decode();
+  const surface = document.createElement('canvas');
+  [surface.width, surface.height] = [image.naturalWidth, image.naturalHeight];
+  const context = surface.getContext('2d');
+  if (!context) throw new Error('An image could not be drawn.');
+  // Clear parts would become black.
+  context.fillStyle = '#fff';
+  context.fillRect(0, 0, surface.width, surface.height);
+  context.drawImage(image, 0, 0);
+  const { promise, resolve } = Promise.withResolvers<Blob | null>();
+  surface.toBlob(resolve, 'image/jpeg', 0.92);
+  const blob = await promise;
+  if (!blob) throw new Error('An image could not be converted.');
+  return new Uint8Array(await blob.arrayBuffer());
+}
