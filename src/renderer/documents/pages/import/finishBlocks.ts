@@ -1,22 +1,57 @@
 /** Turns the flat list of imported blocks into the content of a page. */
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import {
+  PAGE_SPACING_PROP,
+  parsePageSpacing,
+  serializePageSpacing,
+} from '../../../../shared/pages/pageSpacingContract.ts';
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import type { ImportedEntry } from './documentPieces.ts';
 
 /** Each as a multiple of the body text. */
 const HEADING_SIZES = [1.6, 1.35, 1.2];
 const MAX_HEADING_LENGTH = 80;
+/** Marks that were written as text, one for each level. Our own exports have them, too. */
+const BULLETS = '•◦▪▫';
+const CHECKS = '☐☑';
+const TYPED_MARK = new RegExp(`^([${BULLETS}${CHECKS}])\\s+`);
 
 export type SizeCounts = ReadonlyMap<number, number>;
 
 /** `sizeCounts`: how many characters have each font size. */
 export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: SizeCounts): PageBlock[] {
   const bodySize = [...sizeCounts].sort(([, one], [, other]) => other - one)[0]?.[0] ?? 0;
-  const blocks = nestLists(entries.map((entry) => withHeading(entry, bodySize)));
+  const blocks = nestLists(entries.map((entry) => withPlainHeading(withHeading(withTypedMark(entry), bodySize))));
   while (blocks.length > 1 && isEmptyLine(blocks.at(-1))) blocks.pop();
   // To go on writing. The editor would select an image at the end of the page.
   if (!Array.isArray(blocks.at(-1)?.content)) blocks.push({ type: 'paragraph', content: [] });
   return blocks.map(withIds);
+}
+
+function withTypedMark(entry: ImportedEntry): ImportedEntry {
+  const { block } = entry;
+  const [first, ...others] = listOf(block.content);
+  const { text } = recordOf(first);
+  const found = block.type === 'paragraph' && typeof text === 'string' ? TYPED_MARK.exec(text) : null;
+  const mark = found?.[1];
+  if (!mark) return entry;
+  const content = [{ ...recordOf(first), text: String(text).slice(found[0].length) }, ...others];
+  const spacing = parsePageSpacing(recordOf(block.props)[PAGE_SPACING_PROP]);
+  const props = { ...block.props, [PAGE_SPACING_PROP]: serializePageSpacing({ ...spacing, left: 0, first: 0 }) };
+  const list = { key: 'typed', level: Math.max(0, BULLETS.indexOf(mark)), isOrdered: false };
+  if (BULLETS.includes(mark)) return { block: { ...block, type: 'bulletListItem', props, content }, list };
+  return { block: { ...block, type: 'checkListItem', props: { ...props, checked: mark === '☑' }, content }, list };
+}
+
+/** Headings of a page are bold already. */
+function withPlainHeading(entry: ImportedEntry): ImportedEntry {
+  const { block } = entry;
+  if (block.type !== 'heading') return entry;
+  const content = listOf(block.content).map((item) => {
+    const { bold: _, ...styles } = recordOf(recordOf(item).styles);
+    return recordOf(item).type === 'text' ? { ...recordOf(item), styles } : item;
+  });
+  return { ...entry, block: { ...block, content } };
 }
 
 /** Many people make headings by hand: a short line in large letters. */

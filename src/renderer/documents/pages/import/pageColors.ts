@@ -18,7 +18,9 @@ export function pageColorName(color: string | undefined): string | null {
   const [red = 0, green = 0, blue = 0] = [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16) / 255);
   const [most, least] = [Math.max(red, green, blue), Math.min(red, green, blue)];
   const [range, lightness] = [most - least, (most + least) / 2];
-  if (range < 0.08) return lightness < 0.25 || lightness > 0.97 ? null : 'gray';
+  if (lightness < 0.12 || lightness > 0.97) return null;
+  const saturation = range / (1 - Math.abs(2 * lightness - 1));
+  if (saturation < 0.12) return lightness < 0.25 ? null : 'gray';
   const sextant =
     most === red
       ? ((green - blue) / range + 6) % 6
