@@ -156,6 +156,8 @@ export interface CloudEnvironment {
   TARVEXBRD_HOST_MAP: string;
   /** File with the certificate authority that alone is trusted for those hosts. */
   TARVEXBRD_HOST_AUTHORITY: string;
+  /** Hosts with profile pictures, beside those of the real sign-in providers. */
+  TARVEXBRD_AVATAR_HOSTS: string;
   /** Folder of the cloud that runs on this computer; absent with a configured server. */
   TARVEXBRD_LOCAL_CLOUD: string;
 }

@@ -17,6 +17,7 @@ import { observeRequests, observeUpgrades } from './http/front.ts';
 import { KEEP_ALIVE_MS } from './http/request.ts';
 import { createRequestLog } from './http/requestLog.ts';
 import { BUCKETS, openObjectStore } from './objects/index.ts';
+import { savePortrait } from './portraits.ts';
 import { createPublicPages } from './publicPages/index.ts';
 
 export interface CloudOptions {
@@ -62,6 +63,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     address: webAddress,
     now,
     accessTokenSeconds: Number(settings.TARVEXBRD_ACCESS_TOKEN_SECONDS) || undefined,
+    savePortrait: (accountId) => savePortrait(cloud, accountId),
     aroundProcedure(name) {
       const around = families.find(({ aroundProcedures }) => aroundProcedures?.[name])?.aroundProcedures?.[name];
       return around && ((call, run) => around(call, run, cloud));

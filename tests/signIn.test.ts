@@ -199,6 +199,17 @@ describe('links from the browser', () => {
       { timeout: 240_000 },
     );
 
+    const { resolveProfileCards } = await import('../src/main/services/project/sharing/profileCards.ts');
+    const readPicture = async () => {
+      const cards = await cloud.sql<{ userId: string; avatarSourceUrl: string | null }>(
+        `select 'me' as "userId", avatar_source_url as "avatarSourceUrl" from profiles where display_name = '김하늘'`,
+      );
+      return (await resolveProfileCards(cards)).get('me');
+    };
+    await vi.waitFor(async () => expect(await readPicture()).toMatch(/^data:image\/webp;base64,/), {
+      timeout: 240_000,
+    });
+
     await next.ask('auth:signin-kakao');
     const account = await createAccount('signed-in');
     await next.ask('auth:signin', account);

@@ -23,6 +23,8 @@ export interface HostedBackEndOptions {
   address: () => string;
   /** Life of an access token; tests shorten it. */
   accessTokenSeconds?: number;
+  /** Saves the profile picture of an account at a simulated sign-in provider, and returns its address. */
+  savePortrait?: (accountId: string) => Promise<string>;
   /** What else belongs to a procedure, if anything. */
   aroundProcedure?: (name: string) => ProcedureFrame | undefined;
 }
@@ -44,7 +46,7 @@ export interface HostedBackEnd {
 }
 
 export async function createHostedBackEnd(options: HostedBackEndOptions): Promise<HostedBackEnd> {
-  const { folder, address, now = Date.now, accessTokenSeconds = 3600, aroundProcedure } = options;
+  const { folder, address, now = Date.now, accessTokenSeconds = 3600, savePortrait, aroundProcedure } = options;
   await mkdir(folder, { recursive: true });
   const tokens = await openTokens(join(folder, 'signing.key'), now);
   const database = await openDatabase(join(folder, 'database'));
@@ -58,7 +60,7 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
   };
 
   const realtime = await createRealtimeService({ database, readCaller, now });
-  const signIn = createSignInService({ database, tokens, address, now, accessTokenSeconds, sendMail });
+  const signIn = createSignInService({ database, tokens, address, now, accessTokenSeconds, sendMail, savePortrait });
   const browserPasses = createBrowserPasses(now);
   const handleRequest = createFront(
     {

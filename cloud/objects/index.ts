@@ -42,6 +42,7 @@ export async function openObjectStore({ folder, database, secretKey, now }: Obje
         R2_BUCKET: BUCKETS.assets,
         R2_VR_BUCKET: BUCKETS.vr,
         TARVEXBRD_OBJECT_STORE_DOMAIN: DOMAIN,
+        TARVEXBRD_AVATAR_HOSTS: new URL(addresses.publicAddress('')).hostname,
         TARVEXBRD_HOST_MAP: `*.${DOMAIN}=127.0.0.1:${port}`,
         TARVEXBRD_HOST_AUTHORITY: join(folder, 'authority.pem'),
       }) satisfies Partial<CloudEnvironment>,

@@ -20,6 +20,7 @@ export interface SignInServiceOptions {
   now: () => number;
   accessTokenSeconds: number;
   sendMail: Cloud['sendMail'];
+  savePortrait?: (accountId: string) => Promise<string>;
 }
 
 const API_VERSION = '2024-01-01';

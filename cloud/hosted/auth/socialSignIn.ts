@@ -16,14 +16,22 @@ interface Provider {
   issuer: string;
   /** What the provider tells of a person besides the address. */
   profile: (name: string) => Record<string, string>;
+  /** The fields with the address of the person's picture. */
+  pictureFields?: readonly string[];
 }
 
 const PROVIDERS: Record<string, Provider> = {
-  google: { name: 'Google', issuer: 'https://accounts.google.com', profile: (name) => ({ name, full_name: name }) },
+  google: {
+    name: 'Google',
+    issuer: 'https://accounts.google.com',
+    profile: (name) => ({ name, full_name: name }),
+    pictureFields: ['avatar_url', 'picture'],
+  },
   kakao: {
     name: 'Kakao',
     issuer: 'https://kapi.kakao.com',
     profile: (name) => ({ name, full_name: name, user_name: name, preferred_username: name }),
+    pictureFields: ['avatar_url'],
   },
   apple: { name: 'Apple', issuer: 'https://appleid.apple.com', profile: (name) => ({ full_name: name }) },
 };
@@ -41,11 +49,13 @@ export function createSocialSignIn({
   sessions,
   redirects,
   now,
+  savePortrait,
 }: {
   database: HostedDatabase;
   sessions: Sessions;
   redirects: Redirects;
   now: () => number;
+  savePortrait?: (accountId: string) => Promise<string>;
 }) {
   async function chooseAccount(request: SignInRequest): Promise<HostedAnswer> {
     const name = request.query.get('provider') ?? '';
@@ -74,6 +84,7 @@ export function createSocialSignIn({
         withFragment(flow.redirect_to, { error: 'access_denied', error_description: 'The sign-in was cancelled' }),
       );
     const identity = identityOf(flow.provider, readEmail(request.body.email), String(request.body.name ?? '').trim());
+    await addPicture(flow.provider, identity);
     const providerTokens = { provider_token: randomToken(), provider_refresh_token: randomToken() };
     return database.transaction(async (open) => {
       const at = new Date(now());
@@ -86,6 +97,13 @@ export function createSocialSignIn({
       const { user: _user, ...session } = await sessions.begin(open, userId, 'oauth');
       return redirect(withFragment(flow.redirect_to, { ...session, ...providerTokens }));
     });
+  }
+
+  async function addPicture(provider: string, identity: ProvenIdentity): Promise<void> {
+    const fields = PROVIDERS[provider]?.pictureFields;
+    if (!fields || !savePortrait) return;
+    const address = await savePortrait(identity.providerId);
+    for (const field of fields) identity.data[field] = address;
   }
 
   return { chooseAccount, accountChosen };

@@ -70,6 +70,15 @@ function connectToServer(options: buildConnector.Options, callback: buildConnect
   connect({ ...options, servername, hostname: target.hostname, port: target.port }, callback);
 }
 
+/** Where a host of `TARVEXBRD_HOST_MAP` is really served, and the certificate authority to trust for it. */
+export function readMappedHost(hostname: string): { address: string; port: number; ca: string | undefined } | null {
+  const target = mappedTarget(hostname, process.env.TARVEXBRD_HOST_MAP);
+  if (!target) return null;
+  const authorityFile = process.env.TARVEXBRD_HOST_AUTHORITY;
+  const ca = authorityFile ? readFileSync(authorityFile, 'utf8') : undefined;
+  return { address: target.hostname, port: Number(target.port), ca };
+}
+
 function mappedTarget(hostname: string, hostMap = ''): { hostname: string; port: string } | null {
   for (const rule of hostMap.split(',')) {
     const [pattern = '', target = ''] = rule.trim().toLowerCase().split('=');

@@ -16,7 +16,7 @@ export interface ProfileCard {
 /** Answers data addresses by user; whoever's picture could not be had in time is missing. */
 export type ResolveProfileCards = (cards: readonly ProfileCard[]) => Promise<ReadonlyMap<string, string>>;
 
-/** Where Google and Kakao keep the pictures of their accounts. */
+/** Where Google and Kakao keep the pictures of their accounts. `TARVEXBRD_AVATAR_HOSTS` adds others. */
 export const ALLOWED_AVATAR_HOSTS: ReadonlySet<string> = new Set(['lh3.googleusercontent.com', 'k.kakaocdn.net']);
 export const MAX_AVATAR_BYTES = 128 * 1024;
 export const MAX_AVATARS_PER_RECEIPT = 64;
@@ -106,12 +106,17 @@ export function normalizeAvatarSourceUrl(value: unknown): string | null {
   const url = URL.parse(value);
   const isAllowed =
     url?.protocol === 'https:' &&
-    ALLOWED_AVATAR_HOSTS.has(url.hostname) &&
+    isAvatarHost(url.hostname) &&
     !url.username &&
     !url.password &&
     !url.port &&
     !url.hash;
   return isAllowed ? url.href : null;
+}
+
+function isAvatarHost(host: string): boolean {
+  const added = process.env.TARVEXBRD_AVATAR_HOSTS?.split(',') ?? [];
+  return ALLOWED_AVATAR_HOSTS.has(host) || added.includes(host);
 }
 
 /** A small upright square, or null for what is no such picture. */

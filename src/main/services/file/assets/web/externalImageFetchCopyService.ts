@@ -9,6 +9,7 @@ import type { LookupFunction } from 'node:net';
 import { hasImageMagicForMime } from '../../../../../shared/assets/imageSignatures.ts';
 import { withDeadline } from '../../../../../shared/async/deadline.ts';
 import { type CodedError, codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
+import { readMappedHost } from '../../../../utils/http.ts';
 import { isBlockedIp } from './publicAddresses.ts';
 
 export interface ExternalImage {
@@ -34,6 +35,14 @@ export interface ExternalImageOptions {
 export interface HostAddress {
   address: string;
   family: number;
+}
+
+interface ImageServer {
+  host: string;
+  target: HostAddress;
+  port: number;
+  /** Replaces the trusted certificate authorities. */
+  ca: string | undefined;
 }
 
 type Answer = Pick<ExternalImage, 'buffer' | 'mimeType'> | { location: string };
@@ -102,9 +111,12 @@ export async function resolvePublicAddress(host: string, lookup = lookUpHost): P
 /** One exchange with one address, the checks of its host included. */
 export async function requestExternalImage(address: URL, options: ExternalImageOptions = {}): Promise<Answer> {
   const host = address.hostname.replace(/^\[|\]$/g, '');
-  const target = await resolvePublicAddress(host, options.lookup);
+  // The configured object store may be on this computer.
+  const mapped = readMappedHost(host);
+  const target = mapped ? { address: mapped.address, family: 4 } : await resolvePublicAddress(host, options.lookup);
+  const server = { host, target, port: mapped?.port ?? (Number(address.port) || 443), ca: mapped?.ca };
   try {
-    return await withDeadline((signal) => exchange(address, { host, target, signal }, options), {
+    return await withDeadline((signal) => exchange(address, { server, signal }, options), {
       ms: options.totalTimeoutMs || TOTAL_TIMEOUT_MS,
       code: 'external_image_timeout',
     });
@@ -115,12 +127,14 @@ export async function requestExternalImage(address: URL, options: ExternalImageO
 
 async function exchange(
   address: URL,
-  { host, target, signal }: { host: string; target: HostAddress; signal: AbortSignal },
+  { server, signal }: { server: ImageServer; signal: AbortSignal },
   { request = sendHttps, connectTimeoutMs, maxBytes }: ExternalImageOptions,
 ): Promise<Answer> {
+  const { host, target, port, ca } = server;
   const call = request({
     hostname: host,
-    port: address.port || 443,
+    port,
+    ca,
     path: address.pathname + address.search,
     headers: HEADERS,
     signal,
