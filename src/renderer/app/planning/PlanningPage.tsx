@@ -1,4 +1,5 @@
 /** The schedule of a project: `#/planning?id=<project>`, with `view` and, for one entry, `task` or `event`. */
+import { useMediaQuery } from '@mantine/hooks';
 import { ChevronLeft, Redo2, Undo2 } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -6,6 +7,7 @@ import { useStore } from 'zustand';
 import { PeopleHere } from '../../board/people/PeopleHere.tsx';
 import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/CalendarPage.tsx';
 import { BoardPlanningGanttPage } from '../../documents/planning/chart/GanttPage.tsx';
+import { MobilePlanningView } from '../../documents/planning/phone/MobilePlanningView.tsx';
 import { SegmentedChoice } from '../../documents/planning/SegmentedChoice.tsx';
 import { usePlanning } from '../../documents/planning/usePlanning.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
@@ -40,6 +42,7 @@ export default function PlanningPage({ params }: PageProps) {
 function Planning({ session, params }: { session: BoardSession; params: PageProps['params'] }) {
   const { t } = useTranslation(['canvas', 'common', 'pages']);
   const { boardId, board } = session;
+  const isPhone = useMediaQuery('(max-width: 640px)', false, { getInitialValueInEffect: false });
   const editor = usePlanning(board);
   const { canUndo, canRedo } = useStore(board.store);
   const name =
@@ -107,6 +110,14 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
       </span>
     </header>
   );
+  if (isPhone) {
+    return (
+      <div className={styles.page}>
+        <SaveConflict session={session} />
+        <MobilePlanningView {...editor} />
+      </div>
+    );
+  }
   return (
     <div className={styles.page}>
       <div className={styles.conflict}>

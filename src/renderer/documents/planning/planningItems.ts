@@ -1,5 +1,5 @@
 /** Events and tasks of a plan in one list, by how soon they matter. */
-import { addDaysToKey } from '../../../shared/pages/planning/planningDates.ts';
+import { addDaysToKey, daysBetween } from '../../../shared/pages/planning/planningDates.ts';
 
 export type ItemState = 'late' | 'now' | 'soon' | 'later' | 'over';
 
@@ -13,7 +13,7 @@ export interface ItemSummary {
 const SOON_DAYS = 7;
 
 /** A finished item is over; an event ends by itself, a task has to be finished. */
-export function stateOfItem(
+function stateOfItem(
   { startKey, lastKey }: Pick<ItemSummary, 'startKey' | 'lastKey'>,
   { kind, isDone, today }: { kind: 'event' | 'task'; isDone: boolean; today: string },
 ): ItemState {
@@ -21,4 +21,14 @@ export function stateOfItem(
   if (lastKey < today) return kind === 'task' ? 'late' : 'over';
   if (startKey <= today) return 'now';
   return startKey <= addDaysToKey(today, SOON_DAYS) ? 'soon' : 'later';
+}
+
+/** With its state, and how late it is. */
+export function summaryOfItem(
+  startKey: string,
+  lastKey: string,
+  item: Parameters<typeof stateOfItem>[1],
+): ItemSummary & { state: ItemState } {
+  const state = stateOfItem({ startKey, lastKey }, item);
+  return { startKey, lastKey, state, late: state === 'late' ? daysBetween(lastKey, item.today) : 0 };
 }

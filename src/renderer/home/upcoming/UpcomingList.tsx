@@ -22,7 +22,8 @@ export function UpcomingList({ items, nameOfProject }: UpcomingListProps) {
       {items.map((item) => {
         const { kind, id, boardId, title, color, isMilestone, startKey, lastKey, state } = item;
         const isOneDay = startKey === lastKey;
-        const view: Record<string, string> = kind === 'event' ? { view: 'calendar', event: id } : { view: 'gantt', task: id };
+        const view: Record<string, string> =
+          kind === 'event' ? { view: 'calendar', event: id } : { view: 'gantt', task: id };
         return (
           <li key={`${boardId} ${id}`} data-state={state}>
             <a href={pageLink('planning', { id: boardId, ...view })}>

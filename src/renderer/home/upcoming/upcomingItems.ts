@@ -1,11 +1,10 @@
 /** Events and tasks of the coming days, from several projects. */
 import type { UpcomingPlanning } from '../../../shared/channels/home.ts';
 import { normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
-import { daysBetween } from '../../../shared/pages/planning/planningDates.ts';
 import { readPlanningTask } from '../../../shared/pages/planning/planningTask.ts';
 import { lastDayOf, taskDays } from '../../../shared/pages/planning/taskSchedule.ts';
 import { eventDays } from '../../documents/planning/calendar/monthEntries.ts';
-import { type ItemState, type ItemSummary, stateOfItem } from '../../documents/planning/planningItems.ts';
+import { type ItemState, type ItemSummary, summaryOfItem } from '../../documents/planning/planningItems.ts';
 
 export interface UpcomingItem extends ItemSummary {
   kind: 'event' | 'task';
@@ -51,8 +50,7 @@ function itemOf(
   status: string,
   today: string,
 ): UpcomingItem {
-  const state = stateOfItem({ startKey, lastKey }, { kind: entry.kind, isDone: status === 'done', today });
-  return { ...entry, startKey, lastKey, state, late: state === 'late' ? daysBetween(lastKey, today) : 0 };
+  return { ...entry, ...summaryOfItem(startKey, lastKey, { kind: entry.kind, isDone: status === 'done', today }) };
 }
 
 function compare<Value extends string | number>(first: Value, second: Value): number {

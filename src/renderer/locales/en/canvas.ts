@@ -302,6 +302,7 @@ const canvas: English<typeof korean> = {
     moveDown: 'Move down',
     open: 'Expand {{name}}',
     close: 'Collapse {{name}}',
+    emptyEvents: 'No events yet',
     emptyTasks: 'No tasks yet',
     emptyTasksDetail: 'Add the work in its order on site, from demolition to cleaning.',
     linkHint: 'Drag the dot at the end of “{{first}}” to “{{second}}” to do one after the other.',

@@ -289,6 +289,7 @@ const canvas = {
     moveDown: '아래로 이동',
     open: '{{name}} 펼치기',
     close: '{{name}} 접기',
+    emptyEvents: '아직 일정이 없어요',
     emptyTasks: '아직 작업이 없어요',
     emptyTasksDetail: '철거부터 청소까지, 공사 순서대로 작업을 추가해 보세요.',
     linkHint: '‘{{first}}’ 막대 끝의 점을 ‘{{second}}’ 막대로 끌면 순서가 이어져요.',

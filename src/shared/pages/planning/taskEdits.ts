@@ -95,6 +95,11 @@ export function unlinkTasks(linkId: string): PlanningUpdate {
   return (planning) => ({ ...planning, ganttLinks: planning.ganttLinks.filter(({ id }) => id !== linkId) });
 }
 
+/** For a form that was opened with a task which the plan does not have yet. */
+export function addEditedTask(form: TaskEdit, task: PlanningTask): PlanningUpdate {
+  return (planning) => saveTask(form, task)(addTask(task, form.parent)(planning));
+}
+
 /** Takes over a form that was opened with the task `before`. What others have changed meanwhile stays. */
 export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
   return (planning) => {

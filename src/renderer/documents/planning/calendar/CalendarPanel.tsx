@@ -6,7 +6,6 @@ import { useTranslation } from 'react-i18next';
 import {
   type CalendarEventForm,
   calendarEventForm,
-  calendarEventFromForm,
   normalizeCalendarEvent,
   type PlanningCalendarEvent,
 } from '../../../../shared/pages/planning/calendarEvent.ts';
@@ -18,6 +17,7 @@ import type { CalendarPageProps } from './CalendarPage.tsx';
 import styles from './CalendarPanel.module.css';
 import { DayPanel } from './DayPanel.tsx';
 import { EventDialog } from './EventDialog.tsx';
+import { deleteEvent, saveEvent } from './eventEdits.ts';
 import { calendarEntries, eventDays, type WeekSegment, weekSegments } from './monthEntries.ts';
 import { useCalendarDrag } from './useCalendarDrag.ts';
 
@@ -98,15 +98,7 @@ export function CalendarPanel({
   const weekday = new Intl.DateTimeFormat(language, { weekday: 'short', timeZone: 'UTC' });
 
   function save(form: CalendarEventForm): void {
-    const fields = calendarEventFromForm(form);
-    onPlanningChange((plan) => {
-      const stored = plan.calendarEvents.find(({ id }) => id === form.id);
-      const event = normalizeCalendarEvent({ ...stored, ...fields, updatedAt: new Date().toISOString() });
-      const calendarEvents = stored
-        ? plan.calendarEvents.map((other) => (other === stored ? event : other))
-        : [...plan.calendarEvents, event];
-      return { ...plan, calendarEvents };
-    });
+    onPlanningChange(saveEvent(form));
     setEditing(null);
     showDay(form.startKey);
     setOpened(form.id);
@@ -114,11 +106,8 @@ export function CalendarPanel({
 
   function remove(event: PlanningCalendarEvent): void {
     setEditing(null);
-    const isGone = onPlanningChange((plan) => ({
-      ...plan,
-      calendarEvents: plan.calendarEvents.filter(({ id }) => id !== event.id),
-    }));
-    if (isGone) addToast({ type: 'success', message: t('planning.deleted', { name: event.title }) });
+    if (onPlanningChange(deleteEvent(event.id)))
+      addToast({ type: 'success', message: t('planning.deleted', { name: event.title }) });
   }
 
   return (
@@ -164,7 +153,6 @@ export function CalendarPanel({
                     ).length;
                     const holiday = holidayOf(key);
                     return (
-                      // biome-ignore lint/a11y/useKeyWithClickEvents: its number is a button
                       // biome-ignore lint/a11y/noStaticElementInteractions: its number is a button
                       <div
                         key={key}

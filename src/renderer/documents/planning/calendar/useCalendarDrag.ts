@@ -52,7 +52,8 @@ function draggedEvent(event: PlanningCalendarEvent, { target, from, to }: Dragge
   if (target?.mode !== 'end') return moveEvent(event, days);
   const { first, last } = eventDays(event);
   const wanted = addDaysToKey(last, days);
-  const end = addDaysToKey(wanted < first ? first : wanted, 1);
+  const [, newLast = last] = [first, wanted].toSorted();
+  const end = addDaysToKey(newLast, 1);
   return { ...event, end, updatedAt: new Date().toISOString() };
 }
 

@@ -28,6 +28,7 @@ import { GanttPage } from './ganttPageContext.ts';
 import { printGantt } from './printGantt.ts';
 
 const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
+type Trade = (typeof PLANNING_TRADES)[number];
 type Zoom = keyof typeof DAY_WIDTHS;
 const ZOOMS = Object.keys(DAY_WIDTHS) as Zoom[];
 /** What a task by quick add lasts until somebody says more. */
@@ -95,10 +96,9 @@ export function BoardPlanningGanttPage({
     [canEdit, change, ganttTasks],
   );
 
-  function addQuickTask(text: string, trade?: string): void {
+  function addQuickTask(text: string, trade?: Trade): void {
     const parent = taskOf(selected)?.parent ?? 0;
-    const color =
-      trade && PLANNING_COLORS[PLANNING_TRADES.findIndex((known) => known === trade) % PLANNING_COLORS.length];
+    const color = trade && PLANNING_COLORS[PLANNING_TRADES.indexOf(trade) % PLANNING_COLORS.length];
     const task = createQuickTask({
       text,
       start: new Date(`${nextStart(ganttTasks)}T12:00`),
@@ -275,7 +275,7 @@ export function BoardPlanningGanttPage({
           onClose={() => setEditing(null)}
           onSave={(form) => {
             const { task, isNew } = editing;
-            change((plan) => edits.saveTask(form, task)(isNew ? edits.addTask(task, form.parent)(plan) : plan));
+            change(isNew ? edits.addEditedTask(form, task) : edits.saveTask(form, task));
             setEditing(null);
             setSelected(task.id);
           }}
@@ -298,7 +298,7 @@ function nextStart(tasks: readonly PlanningTask[]): string {
   return nextWorkingDay(last ?? dateKeyOf(new Date()));
 }
 
-function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: string) => void; hint: string | undefined }) {
+function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: Trade) => void; hint: string | undefined }) {
   const { t } = useTranslation('canvas');
   const [text, setText] = useState('');
   return (

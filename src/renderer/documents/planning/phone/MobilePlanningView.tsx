@@ -1,0 +1,159 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  type CalendarEventForm,
+  calendarEventForm,
+  normalizeCalendarEvent,
+} from '../../../../shared/pages/planning/calendarEvent.ts';
+import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
+import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
+import { groupIdsOf, lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
+import { textOf } from '../../../locales/index.ts';
+import { Button } from '../../../ui/index.ts';
+import { EventDialog } from '../calendar/EventDialog.tsx';
+import { deleteEvent, saveEvent } from '../calendar/eventEdits.ts';
+import { eventDays } from '../calendar/monthEntries.ts';
+import { dueLabel } from '../DueLabel.tsx';
+import { formatDayRange } from '../dayLabels.ts';
+import { EventDetailActions, TaskDetailActions } from '../EntryActions.tsx';
+import { type ItemState, type ItemSummary, summaryOfItem } from '../planningItems.ts';
+import { SegmentedChoice } from '../SegmentedChoice.tsx';
+import { TaskDialog } from '../TaskDialog.tsx';
+import type { PlanningEditor } from '../usePlanning.ts';
+import styles from './MobilePlanningView.module.css';
+
+interface Item extends ItemSummary {
+  id: string;
+  title: string;
+  color: string;
+  detail: string;
+  state: ItemState;
+  edit: () => void;
+  remove: () => void;
+}
+
+type Editing =
+  { kind: 'event'; form: CalendarEventForm; isNew: boolean } | { kind: 'task'; task: PlanningTask; isNew: boolean };
+
+/** The plan as lists, for windows that are too narrow for a chart. */
+export function MobilePlanningView({ planning, canEdit, onPlanningChange: change }: PlanningEditor) {
+  const { t, i18n } = useTranslation(['canvas', 'common']);
+  const [kind, setKind] = useState<'event' | 'task'>('task');
+  const [opened, setOpened] = useState<string | null>(null);
+  const [editing, setEditing] = useState<Editing | null>(null);
+  const today = dateKeyOf(new Date());
+  const { ganttTasks, calendarEvents } = planning;
+  const groups = groupIdsOf(ganttTasks);
+  const tasks = ganttTasks
+    .filter(({ id }) => !groups.has(id))
+    .map((task): Item => {
+      const { id, text, color, assignee, description, status, progress } = task;
+      const isDone = status === 'done' || progress === 100;
+      return {
+        id,
+        title: text,
+        color,
+        detail: [assignee, description].filter(Boolean).join('\n'),
+        ...summaryOfItem(taskDays(task).start, lastDayOf(task), { kind: 'task', isDone, today }),
+        edit: () => setEditing({ kind: 'task', task, isNew: false }),
+        remove: () => void change(edits.deleteTask(id)),
+      };
+    });
+  const events = calendarEvents.map((event): Item => {
+    const { first, last } = eventDays(event);
+    return {
+      id: event.id,
+      title: event.title,
+      color: event.color,
+      detail: event.description,
+      ...summaryOfItem(first, last, { kind: 'event', isDone: event.status === 'done', today }),
+      edit: () => setEditing({ kind: 'event', form: calendarEventForm(event), isNew: false }),
+      remove: () => void change(deleteEvent(event.id)),
+    };
+  });
+  const items = (kind === 'task' ? tasks : events).toSorted((a, b) => a.startKey.localeCompare(b.startKey));
+  const Actions = kind === 'task' ? TaskDetailActions : EventDetailActions;
+
+  function add(): void {
+    if (kind === 'task') {
+      setEditing({ kind, task: createQuickTask({ text: '', start: new Date(), days: 1 }), isNew: true });
+    } else {
+      setEditing({ kind, form: { ...calendarEventForm(normalizeCalendarEvent()), title: '' }, isNew: true });
+    }
+  }
+
+  return (
+    <div className={styles.view}>
+      <SegmentedChoice
+        full
+        label={t('planning.view')}
+        value={kind}
+        options={[
+          { value: 'task', label: t('planning.gantt') },
+          { value: 'event', label: t('planning.calendar') },
+        ]}
+        onChange={setKind}
+      />
+      <ul>
+        {items.map((item) => (
+          <li key={item.id}>
+            <button
+              type="button"
+              aria-expanded={opened === item.id}
+              onClick={() => setOpened(opened === item.id ? null : item.id)}
+            >
+              <i style={{ background: item.color }} />
+              <span>
+                {item.title || t('planning.untitled')}
+                <small>{formatDayRange(item.startKey, item.lastKey, i18n.language)}</small>
+              </span>
+              <em>{dueLabel(item, item.state, today, textOf)}</em>
+            </button>
+            {opened === item.id && (
+              <div className={styles.detail}>
+                {item.detail && <p>{item.detail}</p>}
+                <Actions canEdit={canEdit} onEdit={item.edit} onDelete={item.remove} />
+              </div>
+            )}
+          </li>
+        ))}
+      </ul>
+      {items.length === 0 && <p>{t(kind === 'task' ? 'planning.emptyTasks' : 'planning.emptyEvents')}</p>}
+      {canEdit && (
+        <Button variant="primary" fullWidth onClick={add}>
+          {t(kind === 'task' ? 'planning.addTask' : 'planning.addEvent')}
+        </Button>
+      )}
+      {editing?.kind === 'task' && (
+        <TaskDialog
+          {...editing}
+          planning={editing.isNew ? { ...planning, ganttTasks: [...ganttTasks, editing.task] } : planning}
+          onClose={() => setEditing(null)}
+          onSave={(form) => {
+            change(editing.isNew ? edits.addEditedTask(form, editing.task) : edits.saveTask(form, editing.task));
+            setEditing(null);
+          }}
+          onDelete={() => {
+            change(edits.deleteTask(editing.task.id));
+            setEditing(null);
+          }}
+        />
+      )}
+      {editing?.kind === 'event' && (
+        <EventDialog
+          {...editing}
+          onClose={() => setEditing(null)}
+          onSave={(form) => {
+            change(saveEvent(form));
+            setEditing(null);
+          }}
+          onDelete={() => {
+            change(deleteEvent(editing.form.id));
+            setEditing(null);
+          }}
+        />
+      )}
+    </div>
+  );
+}
