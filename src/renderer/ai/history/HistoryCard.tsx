@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import type { MouseEvent } from 'react';
+import { type MouseEvent, memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import card from '../../ui/card.module.css';
@@ -12,6 +12,14 @@ import styles from './HistoryPage.module.css';
 import { pictureIdOf } from './historyEntries.ts';
 import { nameOfEntry, productOfEntry } from './historyList.ts';
 
+/** The same object for all cards and for as long as the list is shown, so that scrolling draws no card again. */
+export interface HistoryCardActions {
+  open: (entry: HistoryEntry) => void;
+  select: (position: number, event: MouseEvent) => void;
+  toggleFavorite: (entry: HistoryEntry) => void;
+  showMenu: (entry: HistoryEntry, anchor: MenuAnchor | null) => void;
+}
+
 export interface HistoryCardProps {
   entry: HistoryEntry;
   position: number;
@@ -20,15 +28,13 @@ export interface HistoryCardProps {
   isSelecting: boolean;
   isFavorite: boolean;
   menuIsOpen: boolean;
-  onOpen: () => void;
-  onSelect: (event: MouseEvent) => void;
-  onFavorite: () => void;
-  onMenu: (anchor: MenuAnchor | null) => void;
+  actions: HistoryCardActions;
 }
 
-export function HistoryCard(props: HistoryCardProps) {
-  const { entry, position, isSelected, isSelecting, isFavorite, menuIsOpen, onOpen, onSelect, onFavorite, onMenu } =
-    props;
+export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
+  const { entry, position, isSelected, isSelecting, isFavorite, menuIsOpen, actions } = props;
+  const onSelect = (event: MouseEvent) => actions.select(position, event);
+  const onMenu = (anchor: MenuAnchor | null) => actions.showMenu(entry, anchor);
   const { t, i18n } = useTranslation(['history', 'common']);
   const name = nameOfEntry(entry);
   const time = timeAgo(Date.parse(entry.createdAt), i18n.language);
@@ -42,7 +48,7 @@ export function HistoryCard(props: HistoryCardProps) {
         data-entry={position}
         data-selected={isSelected || undefined}
         onClick={(event) =>
-          isSelecting || event.ctrlKey || event.metaKey || event.shiftKey ? onSelect(event) : onOpen()
+          isSelecting || event.ctrlKey || event.metaKey || event.shiftKey ? onSelect(event) : actions.open(entry)
         }
       >
         {pictureId && <Thumbnail assets={assetsOfBoard(entry.boardId)} assetId={pictureId} />}
@@ -58,7 +64,7 @@ export function HistoryCard(props: HistoryCardProps) {
         <Check size={14} strokeWidth={2.4} aria-hidden />
       </button>
       <div className={card.controls}>
-        <StarToggle starred={isFavorite} onToggle={onFavorite} />
+        <StarToggle starred={isFavorite} onToggle={() => actions.toggleFavorite(entry)} />
         <MoreButton
           label={t('common:boardList.more', { name })}
           isOpen={menuIsOpen}
@@ -74,4 +80,4 @@ export function HistoryCard(props: HistoryCardProps) {
       </p>
     </li>
   );
-}
+});

@@ -26,7 +26,7 @@ import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { allAiTools, toolOfEntry } from '../tools/registry.ts';
 import { favorites, loadFavorites, setFavorites } from './favorites.ts';
-import { HistoryCard } from './HistoryCard.tsx';
+import { HistoryCard, type HistoryCardActions } from './HistoryCard.tsx';
 import { HistoryDialog } from './HistoryDialog.tsx';
 import styles from './HistoryPage.module.css';
 import { useHistoryList } from './historyList.ts';
@@ -100,6 +100,15 @@ export default function HistoryPage() {
       return next;
     });
   }
+
+  const latest = useRef({ select });
+  latest.current = { select };
+  const [actions] = useState<HistoryCardActions>(() => ({
+    open: ({ id }) => setOpenId(id),
+    select: (position, event) => latest.current.select(position, event),
+    toggleFavorite: ({ id }) => void setFavorites([id], !favorites.getState().ids.includes(id)),
+    showMenu: ({ id }, anchor) => setMenu(anchor && { id, anchor }),
+  }));
 
   const menuOf = (entry: HistoryEntry): MenuGroup[] => [
     {
@@ -211,10 +220,7 @@ export default function HistoryPage() {
               isSelecting={chosen.length > 0}
               isFavorite={isFavorite(entry)}
               menuIsOpen={menu?.id === entry.id}
-              onOpen={() => setOpenId(entry.id)}
-              onSelect={(event) => select(position, event)}
-              onFavorite={() => void setFavorites([entry.id], !isFavorite(entry))}
-              onMenu={(anchor) => setMenu(anchor && { id: entry.id, anchor })}
+              actions={actions}
             />
           )}
         />
