@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { buildInlineVrConfigScript } from '../../src/shared/vr/exports/vrExportZipPlanner.ts';
-import { memberOf, textOf } from '../../src/shared/vr/values.ts';
+import { memberOf, recordOf, textOf } from '../../src/shared/vr/values.ts';
 import { escapeHtml } from './html.ts';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
@@ -23,7 +23,9 @@ export async function tourPage(
   const globals = { __VR_ASSET_BASE__: `./${generationId}/`, __VR_LEAD_URL__: './leads' };
   const assignments = Object.entries(globals).map(([name, value]) => `window.${name}=${JSON.stringify(value)};`);
   const inline = `${buildInlineVrConfigScript(config)}<script>${assignments.join('')}</script>`;
-  const title = escapeHtml(textOf(config.title));
+  // The title that visitors see in the tour; messengers show it beside a shared link.
+  const { viewerTitle } = recordOf(recordOf(config.settings).viewer);
+  const title = escapeHtml(textOf(viewerTitle).trim() || textOf(config.title));
   const page = viewer
     .replace(/(["'])\.?\/assets\//g, '$1/static/assets/')
     // With functions: a title may contain "$'", which would be expanded.
