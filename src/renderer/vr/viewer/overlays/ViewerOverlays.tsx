@@ -63,7 +63,8 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
       label={texts.options}
       isActive={(id) => id === groupId}
       isEmpty={isEmpty}
-      onPress={(id) => onChoice({ ...choice, groupSetId: id })}
+      // A toggle that stays on would hide the version that was just chosen.
+      onPress={(id) => onChoice({ groupSetId: id, toggleSetIds: [] })}
     />
   );
   const toggleButtons = setsOf('toggle').length > 0 && (
