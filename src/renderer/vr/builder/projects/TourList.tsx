@@ -28,7 +28,7 @@ import { exporting, restoreTour } from '../exports/exporting.ts';
 import { PublishedPages } from '../publishing/PublishedPages.tsx';
 import { builderAssets } from '../tour/builderAssets.ts';
 import { failureText } from '../tour/failureText.ts';
-import { createTour, type OpenTarget } from '../tour/openTour.ts';
+import { createTour, type OpenTarget, runningRelease } from '../tour/openTour.ts';
 import { answerOf } from '../tour/tourSession.ts';
 import { useViewerLanguage } from '../useVrTexts.ts';
 import { VrTopBar } from '../VrTopBar.tsx';
@@ -68,6 +68,8 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   }, [windowTitle]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list of another place is another list
   useEffect(() => void reload(), [reload, place]);
+  // Until the tour that was just left is released, the list names this user as its editor.
+  useEffect(() => void runningRelease()?.then(reload), [reload]);
 
   const run = async (work: () => Promise<unknown>, failed: string) => {
     setBusy(true);

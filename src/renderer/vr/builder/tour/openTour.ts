@@ -12,6 +12,8 @@ export interface OpenTarget {
   discardLocalChanges?: boolean;
 }
 
+let releasing: Promise<void> | null = null;
+
 /** Nothing of the tour before is lost: it must be saved before another one takes its place. */
 export async function openTour(target: OpenTarget): Promise<void> {
   if (!(await tourSession.flush())) throw codedError('vr_save_failed');
@@ -32,9 +34,17 @@ export async function leaveTour(): Promise<boolean> {
   const { project } = tourSession.store.getState();
   if (!(await tourSession.flush())) return false;
   tourSession.close();
-  if (project && hasCloudCopy(project)) void releaseTour(project.id);
+  if (project && hasCloudCopy(project)) {
+    const release = releaseTour(project.id).finally(() => {
+      if (releasing === release) releasing = null;
+    });
+    releasing = release;
+  }
   return true;
 }
+
+/** Ends when colleagues can edit the tour that was left last; null when they can already. */
+export const runningRelease = (): Promise<void> | null => releasing;
 
 /** Lets colleagues edit the tour. If its last edits can't be sent now, the main process goes on trying. */
 async function releaseTour(projectId: string): Promise<void> {
