@@ -17,6 +17,7 @@ export const DESKTOP_PUBLIC_CONFIG_KEYS = Object.freeze([
   'R2_ACCOUNT_ID',
   'R2_BUCKET',
   'R2_VR_BUCKET',
+  'VR_PUBLISH_PUBLIC_ORIGIN',
   ...DESKTOP_PUBLIC_BOOLEAN_FLAG_KEYS,
 ] as const);
 export const REQUIRED_DESKTOP_PUBLIC_CONFIG_KEYS = Object.freeze(['SUPABASE_URL', 'SUPABASE_ANON_KEY'] as const);
@@ -119,6 +120,7 @@ export function normalizeDesktopPublicConfigValue(key: string, value: unknown): 
     case 'SUPABASE_URL':
     case 'PAID_AI_SERVER_BASE_URL':
     case 'R2_PUBLIC_URL_BASE':
+    case 'VR_PUBLISH_PUBLIC_ORIGIN':
       return normalizeAddress(key, text);
     case 'SUPABASE_ANON_KEY':
       if (PUBLISHABLE_KEY.test(text) || isLegacyAnonKey(text)) return text;
