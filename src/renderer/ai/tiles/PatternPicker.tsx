@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { memo, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TilePatternId } from '../../../shared/tiles/tileManagerPatternPolicy.ts';
 import { TILE_PATTERN_PRESETS, type TilePatternPreset } from '../../../shared/tiles/tilePatternCatalogue.ts';
@@ -13,7 +13,8 @@ interface PatternPickerProps {
   onChoose: (preset: TilePatternPreset) => void;
 }
 
-export function PatternPicker({ value, onChoose }: PatternPickerProps) {
+/** Drawn again only for another pattern, because it would hold up every slider beside it. */
+export const PatternPicker = memo(function PatternPicker({ value, onChoose }: PatternPickerProps) {
   const { t } = useTranslation('tools');
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -36,7 +37,7 @@ export function PatternPicker({ value, onChoose }: PatternPickerProps) {
       ))}
     </div>
   );
-}
+});
 
 function PatternThumbnail({ preset }: { preset: TilePatternPreset }) {
   const surface = useRef<HTMLCanvasElement>(null);

@@ -1,6 +1,6 @@
 /** The settings of a tile pattern. Every control changes only its own, so trying another pattern loses nothing. */
 import { Dices, RotateCcw, RotateCw } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   HERRINGBONE_ASPECT_RATIO_OPTIONS,
@@ -61,8 +61,16 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-function LayoutFields({ value, onChange }: TileFieldsProps) {
+function LayoutFields(props: TileFieldsProps) {
+  const { value, onChange } = props;
   const { t } = useTranslation('tools');
+  const latest = useRef(props);
+  useEffect(() => {
+    latest.current = props;
+  });
+  const choose = useCallback((preset: TilePatternPreset) => {
+    latest.current.onChange(settingsOfPreset(preset, latest.current.value));
+  }, []);
   const { groutPattern, runningOrientation } = value;
   const own = tilePatternOwnSettings(groutPattern);
   const counts = [
@@ -76,7 +84,7 @@ function LayoutFields({ value, onChange }: TileFieldsProps) {
 
   return (
     <Section title={t('texture.tileManagerPresets')}>
-      <PatternPicker value={groutPattern} onChoose={(preset) => onChange(settingsOfPreset(preset, value))} />
+      <PatternPicker value={groutPattern} onChoose={choose} />
       {counts.map(
         ({ key, label, rule }) =>
           rule && (

@@ -26,16 +26,7 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
   const [isRepeated, setRepeated] = useState(false);
   const surface = useRef<HTMLCanvasElement>(null);
   const preview = useRef<TilePreview | null>(null);
-  const picture = useRef<ImageBitmap | null>(null);
-  const draw = useRef(() => {});
   const { outputSize: side } = settings;
-
-  useEffect(() => {
-    draw.current = () => {
-      if (surface.current && picture.current) drawRepeated(surface.current, picture.current, isRepeated ? REPEATS : 1);
-    };
-    draw.current();
-  }, [isRepeated]);
 
   useEffect(() => {
     let isCurrent = true;
@@ -50,26 +41,19 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
 
   useEffect(() => {
     const opened = createTilePreview({
-      onPicture(next) {
-        picture.current?.close();
-        picture.current = next;
-        draw.current();
-      },
+      // Moves the pixels instead of copying them.
+      onPicture: (picture) => surface.current?.getContext('bitmaprenderer')?.transferFromImageBitmap(picture),
       onFailure: () => setFailedId(assetId),
     });
     preview.current = opened;
-    return () => {
-      opened.stop();
-      picture.current?.close();
-      picture.current = null;
-    };
+    return opened.stop;
   }, [assetId]);
 
   const key = JSON.stringify(settings);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every render has new settings, which are mostly the same
   useEffect(() => {
-    if (texture?.assetId === assetId) preview.current?.show({ texture, settings });
-  }, [texture, assetId, key]);
+    if (texture?.assetId === assetId) preview.current?.show({ texture, settings, repeats: isRepeated ? REPEATS : 1 });
+  }, [texture, assetId, key, isRepeated]);
 
   function press(event: KeyboardEvent): void {
     const offset = movedOffset(event.key, settings);
@@ -100,21 +84,6 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
       </PictureViewer>
     </div>
   );
-}
-
-function drawRepeated(surface: HTMLCanvasElement, picture: ImageBitmap, across: number): void {
-  const { width: side } = picture;
-  if (surface.width !== side) Object.assign(surface, { width: side, height: side });
-  const pen = surface.getContext('2d');
-  if (!pen) return;
-  pen.imageSmoothingQuality = 'high';
-  const line = (index: number) => Math.round((index * side) / across);
-  for (let row = 0; row < across; row += 1) {
-    for (let column = 0; column < across; column += 1) {
-      const [x, y] = [line(column), line(row)];
-      pen.drawImage(picture, x, y, line(column + 1) - x, line(row + 1) - y);
-    }
-  }
 }
 
 type Offset = Pick<TileManagerSettings, 'offsetX' | 'offsetY'>;

@@ -1,4 +1,3 @@
-import { useId } from 'react';
 import { Slider } from '../../ui/index.ts';
 import styles from './TileFields.module.css';
 
@@ -14,12 +13,11 @@ interface TileSliderProps {
 }
 
 export function TileSlider({ label, shown, ...range }: TileSliderProps) {
-  const id = useId();
   return (
     <div className={styles.slider}>
-      <span id={id}>{label}</span>
+      <span>{label}</span>
       <output>{shown}</output>
-      <Slider {...range} label={null} aria-labelledby={id} />
+      <Slider {...range} label={null} thumbLabel={label} />
     </div>
   );
 }

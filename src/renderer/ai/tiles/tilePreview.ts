@@ -14,9 +14,10 @@ const SKETCH_SIDE = 1024;
 const PAUSE_MS = 350;
 
 export type TileRequest = Pick<TileDrawing, 'texture' | 'settings'>;
+export type PreviewRequest = Omit<TileTasks['draw']['argument'], 'side'>;
 
 export interface TilePreview {
-  show(request: TileRequest): void;
+  show(request: PreviewRequest): void;
   stop(): void;
 }
 
@@ -24,14 +25,14 @@ export interface TilePreviewOptions {
   onPicture: (picture: ImageBitmap) => void;
   onFailure: () => void;
   /** `isFinal` is for the full-size picture. */
-  draw?: (drawing: TileDrawing, isFinal: boolean) => Promise<ImageBitmap>;
+  draw?: (drawing: TileTasks['draw']['argument'], isFinal: boolean) => Promise<ImageBitmap>;
   pauseMs?: number;
 }
 
 export function createTilePreview(options: TilePreviewOptions): TilePreview {
   const { onPicture, onFailure, draw = drawBeside, pauseMs = PAUSE_MS } = options;
-  let wanted: TileRequest | null = null;
-  let latest: TileRequest | null = null;
+  let wanted: PreviewRequest | null = null;
+  let latest: PreviewRequest | null = null;
   let isDrawing = false;
   let pause: ReturnType<typeof setTimeout> | undefined;
 
@@ -49,7 +50,7 @@ export function createTilePreview(options: TilePreviewOptions): TilePreview {
     if (request) pause = setTimeout(() => void drawOnce(request, true), pauseMs);
   }
 
-  async function drawOnce(request: TileRequest, isFinal: boolean): Promise<void> {
+  async function drawOnce(request: PreviewRequest, isFinal: boolean): Promise<void> {
     const { outputSize } = request.settings;
     try {
       const picture = await draw({ ...request, side: isFinal ? outputSize : SKETCH_SIDE }, isFinal);
@@ -77,7 +78,7 @@ export function createTilePreview(options: TilePreviewOptions): TilePreview {
   };
 }
 
-function drawBeside(drawing: TileDrawing, isFinal: boolean): Promise<ImageBitmap> {
+function drawBeside(drawing: TileTasks['draw']['argument'], isFinal: boolean): Promise<ImageBitmap> {
   return (isFinal ? finished : sketches).run('draw', drawing);
 }
 

@@ -12,7 +12,8 @@ export interface TileDrawing {
 }
 
 export type TileTasks = {
-  draw: { argument: TileDrawing; answer: ImageBitmap };
+  /** Shows the picture `repeats` times in each direction. */
+  draw: { argument: TileDrawing & { repeats: number }; answer: ImageBitmap };
   /** As a data URL. */
   encode: { argument: TileDrawing; answer: string };
 };
@@ -57,9 +58,27 @@ async function paint({ texture, settings, side }: TileDrawing): Promise<Offscree
   return surface;
 }
 
+function repeated(picture: OffscreenCanvas, repeats: number): OffscreenCanvas {
+  const { width: side } = picture;
+  const surface = new OffscreenCanvas(side, side);
+  const pen = surface.getContext('2d', { alpha: false });
+  if (!pen) throw codedError('texture_surface_unavailable');
+  pen.imageSmoothingQuality = 'high';
+  // On whole pixels, or hairlines would show between the copies.
+  const line = (index: number) => Math.round((index * side) / repeats);
+  for (let row = 0; row < repeats; row += 1) {
+    for (let column = 0; column < repeats; column += 1) {
+      const [x, y] = [line(column), line(row)];
+      pen.drawImage(picture, x, y, line(column + 1) - x, line(row + 1) - y);
+    }
+  }
+  return surface;
+}
+
 serveTasks<TileTasks>({
-  async draw(drawing, { transfer }) {
-    const picture = (await paint(drawing)).transferToImageBitmap();
+  async draw({ repeats, ...drawing }, { transfer }) {
+    const surface = await paint(drawing);
+    const picture = (repeats > 1 ? repeated(surface, repeats) : surface).transferToImageBitmap();
     transfer(picture);
     return picture;
   },
