@@ -20,6 +20,7 @@ import { ShareDialog } from '../sharing/ShareDialog.tsx';
 import { TeamDialog } from '../sharing/teams/TeamDialog.tsx';
 import { useInviteLinks } from '../sharing/useInviteLinks.ts';
 import { Button } from '../ui/index.ts';
+import { AiConnectNotice } from './account/AiConnectNotice.tsx';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
 import { ClosingVeil } from './frame/ClosingVeil.tsx';
 import { TopBar } from './frame/TopBar.tsx';
@@ -80,6 +81,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
       <Suspense fallback={null}>
         <ShareDialog user={user} />
         <TeamDialog user={user} />
+        <AiConnectNotice />
       </Suspense>
       <ClosingVeil />
     </HelpGuideProvider>

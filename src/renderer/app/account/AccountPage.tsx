@@ -8,6 +8,7 @@ import { useLoaded } from '../../platform/useLoaded.ts';
 import { Button, Tabs } from '../../ui/index.ts';
 import { signOut } from '../signIn/signOut.ts';
 import { AccountSelfDeleteSection } from './AccountSelfDeleteSection.tsx';
+import { AiConnectionsSection } from './AiConnectionsSection.tsx';
 import styles from './account.module.css';
 import { HelpGuideRow } from './HelpGuideRow.tsx';
 import { LegalRow } from './LegalRow.tsx';
@@ -18,7 +19,7 @@ import { SurveyRow } from './SurveyRow.tsx';
 import { SupportSection } from './support/SupportSection.tsx';
 import { VersionRow } from './VersionRow.tsx';
 
-const SECTIONS = ['settings', 'support'] as const;
+const SECTIONS = ['settings', 'connections', 'support'] as const;
 
 /** The account of whoever is signed in. */
 export default function AccountPage({ params }: PageProps) {
@@ -40,7 +41,9 @@ export default function AccountPage({ params }: PageProps) {
         </Tabs.List>
       </Tabs>
       <div className={styles.section}>
-        {section === 'settings' ? <AccountSettings user={user} /> : <SupportSection />}
+        {section === 'settings' && <AccountSettings user={user} />}
+        {section === 'connections' && <AiConnectionsSection user={user} />}
+        {section === 'support' && <SupportSection />}
       </div>
     </div>
   );

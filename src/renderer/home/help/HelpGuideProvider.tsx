@@ -11,7 +11,13 @@ export function HelpGuideProvider({ userId, children }: { userId: string; childr
   const { state } = useStore(controller.store);
   useEffect(() => void controller.load(), [controller]);
   const guide = useMemo(
-    () => state && { on: state.on, setOn: controller.setOn, restart: controller.restart },
+    () =>
+      state && {
+        on: state.on,
+        setOn: controller.setOn,
+        restart: controller.restart,
+        markAiConnectSeen: () => controller.markSeen('ai-connect'),
+      },
     [state, controller],
   );
   return (

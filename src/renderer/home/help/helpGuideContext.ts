@@ -5,6 +5,8 @@ export interface HelpGuide {
   on: boolean;
   setOn(on: boolean): void;
   restart(): void;
+  /** The notice about AI connections was shown. */
+  markAiConnectSeen(): void;
 }
 
 export const HelpGuideContext = createContext<HelpGuide | null>(null);

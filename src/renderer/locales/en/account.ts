@@ -3,7 +3,7 @@ import type korean from '../ko/account.ts';
 
 const account: English<typeof korean> = {
   title: 'Account',
-  sections: { settings: 'Settings', support: 'Support' },
+  sections: { settings: 'Settings', connections: 'AI connections', support: 'Support' },
   save: 'Save',
   email: 'Email',
   name: {
@@ -92,6 +92,30 @@ const account: English<typeof korean> = {
     reply: 'Reply',
     closed: 'This request is closed. If you need more help, send a new one.',
     authors: { user: 'You', admin: 'Tarvexbrd support' },
+  },
+  connections: {
+    detail:
+      'AI apps such as Claude or ChatGPT that are connected to this account can add sheets, notes and slides to your boards.',
+    how: 'How to connect',
+    connected: 'Connected {{time}}',
+    used: 'Used {{time}}',
+    empty: 'No AI apps are connected',
+    failed: 'Connected apps could not be loaded. Check your internet connection.',
+    revoke: 'Disconnect',
+    revokeTitle: 'Disconnect {{name}}?',
+    revokeMessage: 'What it has added to your boards stays there. To use it again, connect it from the app.',
+    revoked: '{{name}} is disconnected.',
+    notRevoked: 'Could not be disconnected. Try again.',
+    notice: {
+      title: 'Connect an AI app',
+      steps: {
+        signIn: 'Find Tarvexbrd in the connection settings of your AI app and sign in with this account ({{email}}).',
+        ask: 'Ask the app, for example, “Put this budget on my board as a sheet”. The result appears when you open the board.',
+      },
+      rights:
+        'Connected apps can only add content to boards that this account can edit. You can disconnect them at any time.',
+      done: 'Got it',
+    },
   },
   errors: {
     notSaved: 'Couldn’t save your changes. Please try again.',

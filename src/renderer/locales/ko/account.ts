@@ -1,6 +1,6 @@
 const account = {
   title: '계정',
-  sections: { settings: '설정', support: '문의' },
+  sections: { settings: '설정', connections: 'AI 연결', support: '문의' },
   save: '저장',
   email: '이메일',
   name: {
@@ -89,6 +89,28 @@ const account = {
     reply: '추가 문의',
     closed: '종료된 문의예요. 더 궁금한 점이 있으면 새로 문의해 주세요.',
     authors: { user: '나', admin: 'Tarvexbrd 고객센터' },
+  },
+  connections: {
+    detail: 'Claude, ChatGPT 같은 AI 앱을 이 계정에 연결하면 보드에 시트, 메모, 슬라이드를 만들어 줄 수 있어요.',
+    how: '연결 방법',
+    connected: '{{time}} 연결됨',
+    used: '{{time}} 사용함',
+    empty: '연결된 AI 앱이 없어요',
+    failed: '연결된 앱을 불러오지 못했어요. 인터넷 연결을 확인해 주세요.',
+    revoke: '연결 끊기',
+    revokeTitle: '{{name}} 연결을 끊을까요?',
+    revokeMessage: '이 앱이 만든 내용은 보드에 그대로 남아요. 다시 쓰려면 앱에서 새로 연결해야 해요.',
+    revoked: '{{name}} 연결을 끊었어요.',
+    notRevoked: '연결을 끊지 못했어요. 다시 시도해 주세요.',
+    notice: {
+      title: 'AI 앱 연결하기',
+      steps: {
+        signIn: 'AI 앱의 연결 설정에서 Tarvexbrd를 찾아 이 계정({{email}})으로 로그인하세요.',
+        ask: 'AI 앱에 “이 예산을 보드에 시트로 만들어 줘”처럼 부탁하세요. 결과는 보드를 열면 나타나요.',
+      },
+      rights: '연결된 앱은 이 계정이 편집할 수 있는 보드에만 내용을 추가할 수 있어요. 연결은 언제든지 끊을 수 있어요.',
+      done: '확인',
+    },
   },
   errors: {
     notSaved: '저장하지 못했어요. 다시 시도해 주세요.',
