@@ -67,7 +67,7 @@ export async function readCandidate(cloud: Cloud, user: CloudUser, historyId: st
     category,
     toolKey: name.productKey,
     toolName: name.name,
-    engineLabel: getImageModelLabel(entry.engine_id),
+    engineLabel: getImageModelLabel(options.actualModel) ?? getImageModelLabel(entry.engine_id),
     sizeLabel: getGenerationSizeLabel(options.requestedSize ?? options.size) || null,
     publicOptions: publicOptionsOf(options),
     source: (category !== 'img_create' && source?.object_key) || null,
