@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { readMp4DurationSeconds } from '../../../src/shared/ai/videoReferenceInputs.ts';
 import { keepAsset, personalKey } from '../assets/objects.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
 import { family } from './index.ts';
@@ -44,11 +45,14 @@ const submit = (feature: string, body: object, jobId: string = randomUUID()) =>
   );
 
 async function finished(jobId: unknown) {
-  return vi.waitFor(async () => {
-    const { body } = await user.get(`/api/ai/jobs/${jobId}`);
-    expect(['completed', 'failed']).toContain(body.status);
-    return body;
-  });
+  return vi.waitFor(
+    async () => {
+      const { body } = await user.get(`/api/ai/jobs/${jobId}`);
+      expect(['completed', 'failed']).toContain(body.status);
+      return body;
+    },
+    { timeout: 50_000 },
+  );
 }
 
 async function pictureOf(assetId: unknown) {
@@ -132,9 +136,52 @@ test.each([
     422,
     'source_already_large',
   ],
-  ['video', 'video', {}, 422, 'video_generation_unavailable'],
+  [
+    'a resolution that the model does not have',
+    'video',
+    { modelId: 'seedance-2.0-mini', options: { prompt: 'slow push in', resolution: '4k' } },
+    422,
+    'unsupported_option',
+  ],
 ])('refuses: %s', async (_name, feature, body, status, error) => {
   expect(await submit(feature, body)).toMatchObject({ status, body: { error } });
+});
+
+test('a video is made from its start and end frame, and its history keeps both', async () => {
+  const end = await keepPicture('<rect width="400" height="300" fill="#28c"/>');
+  const { body } = await submit('video', {
+    modelId: 'seedance-2.0-mini',
+    options: { prompt: 'slow push in', duration: '4', resolution: '480p', aspect_ratio: '9:16' },
+    sourceAssetId: photo,
+    endAssetId: end,
+  });
+  const status = await finished(body.jobId);
+  expect(status).toMatchObject({ status: 'completed', resultMime: 'video/mp4' });
+  const [stored] = await server.cloud.database.sql<{ object_key: string }>(
+    'select object_key from api.asset_objects where asset_id = $1',
+    [status.resultAssetId],
+  );
+  const bytes = await server.cloud.objects.read(server.cloud.buckets.assets, stored?.object_key ?? '');
+  expect(readMp4DurationSeconds(bytes)).toBeCloseTo(4, 1);
+  const references = await server.cloud.database.sql(
+    "select asset_id from api.asset_references where ref_type = 'history_end' and ref_id = $1",
+    [`history:${status.historyId}:end`],
+  );
+  expect(references).toEqual([{ asset_id: end }]);
+}, 60_000);
+
+test.each([
+  ['quota', 402, 'generation_quota_exceeded'],
+  ['failure', 200, undefined],
+])('ends requests as the settings want it: %s', async (outcome, code, error) => {
+  server.settings.TARVEXBRD_AI_OUTCOME = outcome;
+  try {
+    const { status, body } = await submit('bg-remove', { sourceAssetId: photo });
+    expect([status, body.error]).toEqual([code, error]);
+    if (status === 200) expect((await finished(body.jobId)).status).toBe('failed');
+  } finally {
+    delete server.settings.TARVEXBRD_AI_OUTCOME;
+  }
 });
 
 test('a cancelled job makes nothing, and a job that has ended stays as it is', async () => {

@@ -12,6 +12,7 @@ import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../../src
 import { Refusal } from '../refusal.ts';
 import type { Assignment } from './drawing/draw.ts';
 import { editAssignment, imaginationOf, preparedReferences } from './imageEdits.ts';
+import { videoFeature } from './videos.ts';
 
 /** A picture that a job needs. `word` stands in the codes of refusals: "missing_source_asset". */
 export interface WantedInput {
@@ -34,6 +35,8 @@ export interface Feature {
   /** Says no to what cannot be done. */
   check?: (body: LooseRecord) => void;
   historyOptions: (body: LooseRecord) => LooseRecord;
+  /** Further assets that the history entry keeps, beside source and result. */
+  historyReferences?: (body: LooseRecord) => readonly { role: string; assetId: string }[];
   assign: (body: LooseRecord, pictures: Readonly<Record<string, Uint8Array>>) => Assignment;
 }
 
@@ -118,6 +121,7 @@ export const FEATURES: Readonly<Record<string, Feature>> = {
     }),
     assign: (_body, pictures) => ({ kind: 'model', source: given(pictures, 'source') }),
   },
+  video: videoFeature,
 };
 
 export function wordOf(word: string | ((body: LooseRecord) => string), body: LooseRecord): string {

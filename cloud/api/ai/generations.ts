@@ -29,6 +29,8 @@ export async function writeGeneration(database: Pick<Database, 'sql'>, generatio
   const label = feature.label(body);
   const sourceAssetId = textOf(body.originalSourceAssetId) || textOf(body.sourceAssetId) || null;
   const sourceNodeId = textOf(body.sourceNodeId) || null;
+  const others = feature.historyReferences?.(body) ?? [];
+  const mode = mime.startsWith('video/') ? 'video' : 'render';
   const source = sourceAssetId && { assetId: sourceAssetId, role: 'source', type: 'imageNode', nodeId: sourceNodeId };
   await insertEntry(
     database,
@@ -54,7 +56,8 @@ export async function writeGeneration(database: Pick<Database, 'sql'>, generatio
       },
       connectedNodes: [
         ...(source ? [source] : []),
-        { assetId: result.id, role: 'result', type: 'imageNode', mode: 'render' },
+        ...others.map(({ assetId, role }) => ({ assetId, role, type: 'referenceNode' })),
+        { assetId: result.id, role: 'result', type: 'imageNode', mode },
       ],
       createdAt: now.toISOString(),
     },
@@ -62,6 +65,9 @@ export async function writeGeneration(database: Pick<Database, 'sql'>, generatio
       ...(sourceAssetId
         ? [{ assetId: sourceAssetId, refType: 'history_source', refId: `history:${historyId}:source`, nodeId: null }]
         : []),
+      ...others.map(({ assetId, role }) => ({
+        ...{ assetId, refType: `history_${role}`, refId: `history:${historyId}:${role}`, nodeId: null },
+      })),
       { assetId: result.id, refType: 'history_result', refId: `history:${historyId}:result`, nodeId: null },
       ...(previewAssetId
         ? [

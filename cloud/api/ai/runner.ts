@@ -13,7 +13,7 @@ import { writeTeamHistory } from './teamJobs.ts';
 
 /** How long a picture takes at least, so that programs see it on its way. Drawing itself is often quicker. */
 const USUAL_SECONDS = 3.4;
-const FAILURE_MESSAGE = '이미지를 만들지 못했습니다. 다시 시도해 주세요.';
+const FAILURE_MESSAGE = '결과를 만들지 못했습니다. 다시 시도해 주세요.';
 
 /** Those of each cloud, since tests run several in one process. */
 const runners = new WeakMap<Cloud, JobRunner>();
@@ -63,6 +63,7 @@ function createJobRunner(cloud: Cloud) {
     }
     const assignment = FEATURES[feature]?.assign(body, pictures);
     if (!assignment) throw new Error(`Nothing draws "${feature}".`);
+    if (settings.TARVEXBRD_AI_OUTCOME === 'failure') throw new Error('The settings ask for a failure.');
     return studio.ask('draw', assignment);
   }
 

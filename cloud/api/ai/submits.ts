@@ -13,20 +13,12 @@ import { statusOf } from './status.ts';
 import { readTeamJob, requireTeam, teamStatusOf } from './teamJobs.ts';
 import { teamTypeOf } from './teamRecipes.ts';
 
-export const submitRoutes: RouteFamily['routes'] = {
-  ...Object.fromEntries(
-    Object.keys(FEATURES).map((name) => [
-      `POST /api/ai/${name}/jobs`,
-      async (request: ApiRequest & { user: CloudUser }, cloud: Cloud) => ({ body: await submit(name, request, cloud) }),
-    ]),
-  ),
-  /** Nothing here can write a film. */
-  'POST /api/ai/video/jobs'() {
-    throw new Refusal(422, 'video_generation_unavailable', {
-      message: 'Videos can only be generated with a configured server.',
-    });
-  },
-};
+export const submitRoutes: RouteFamily['routes'] = Object.fromEntries(
+  Object.keys(FEATURES).map((name) => [
+    `POST /api/ai/${name}/jobs`,
+    async (request: ApiRequest & { user: CloudUser }, cloud: Cloud) => ({ body: await submit(name, request, cloud) }),
+  ]),
+);
 
 async function submit(name: string, { user, headers, body }: ApiRequest & { user: CloudUser }, cloud: Cloud) {
   const feature = FEATURES[name];
@@ -52,6 +44,7 @@ async function submit(name: string, { user, headers, body }: ApiRequest & { user
   if (known && !isOwn) throw new Refusal(409, 'job_id_taken');
   if (known) return answer();
 
+  if (cloud.settings.TARVEXBRD_AI_OUTCOME === 'quota') throw new Refusal(402, 'generation_quota_exceeded');
   feature.check?.(body);
   const inputs: Record<string, string> = {};
   for (const input of feature.inputs(body)) inputs[input.name] = await findInput(cloud, user, body, input);

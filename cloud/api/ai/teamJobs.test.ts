@@ -112,6 +112,15 @@ test('results of every tool belong to the team, and its history is in the form t
     ['texture', texture, 'team_texture_extract', /png/],
     ['seamless-texture', texture, 'team_seamless_texture', /png/],
     ['3d', { sourceAssetId: photo, options: { texture: true } }, 'team_threed', /gltf/],
+    [
+      'video',
+      {
+        ...{ sourceAssetId: photo, endAssetId: photo, modelId: 'seedance-2.0-mini' },
+        options: { prompt: 'pan', duration: '4', resolution: '480p' },
+      },
+      'team_video',
+      /mp4/,
+    ],
   ];
   for (const [feature, body, type, mime] of requests) {
     const submitted = await submit(feature, body);

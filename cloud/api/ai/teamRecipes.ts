@@ -22,6 +22,7 @@ import {
   textOf,
 } from '../../../src/shared/records/looseValues.ts';
 import { Refusal } from '../refusal.ts';
+import { teamVideoFeature } from './videos.ts';
 
 interface TeamFeature {
   /** Of the job. */
@@ -107,6 +108,7 @@ const TEAM_FEATURES: Readonly<Record<string, TeamFeature>> = {
     }),
     status: ({ model, options, thumbnailAssetId }) => ({ modelId: model, options, thumbnailAssetId }),
   },
+  video: teamVideoFeature,
 };
 
 export function teamTypeOf(feature: string): string {

@@ -183,6 +183,27 @@ export interface ThreeDOptions {
   modelVersion?: string;
 }
 
+export interface VideoRequest extends AiSubmitRequest {
+  /** The start frame, or the first reference picture. */
+  sourceAssetId: string;
+  endAssetId?: string | null;
+  /** Reference pictures after the first. */
+  referenceAssetIds?: readonly string[];
+  referenceVideoAssetId?: string | null;
+  sourceNodeId?: string | null;
+  modelId: string;
+  /** As `buildVideoRequest` takes them. */
+  options: LooseRecord;
+  /** What the history shows of the request: mode, duration, resolution and aspect ratio. */
+  directorBoard?: LooseRecord;
+  promptSummary?: string | null;
+}
+
+export type VideoAnswer = AiSubmitResult & {
+  /** The server had the job of a repeated request. Team boards only. */
+  recoveredExistingJob?: true;
+};
+
 export interface SceneAnalysisRequest extends OfKnownAccount {
   feature?: string;
   sourceAssetId?: string | null;
@@ -263,8 +284,12 @@ export interface AiCalls {
   'detail-edit:prepare-provider-input': Call<ProviderInputRequest, LooseRecord>;
   'layer:analyze': Unbuilt;
   'layer:composite': Unbuilt;
-  'video:submit': Unbuilt;
-  'video:recover-pending': Unbuilt;
+  'video:submit': Call<VideoRequest, VideoAnswer>;
+  /** Has nothing to do: "job:list" resumes unfinished videos. */
+  'video:recover-pending': Call<
+    void,
+    { ok: true; scheduled: 0; skipped: true; reason: 'server_job_list_recovery'; serverBacked: true }
+  >;
   'upscale:submit': Call<UpscaleRequest, AiSubmitResult>;
   'gemini:analyze': Call<SceneAnalysisRequest, SceneAnalysisFailure | LooseRecord>;
   /** A refusal instead of the list: the account changed. */

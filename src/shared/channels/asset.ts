@@ -120,6 +120,8 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
   >;
   'asset:thumbnail-discard': Call<AssetThumbnailRequest, { ok: boolean }>;
   'asset:exists': Call<{ assetId: string }, boolean>;
+  /** Where a window can play a stored video. Null while nobody is signed in. */
+  'asset:media-address': Call<{ assetId: string; sharedBoardId?: string | null }, string | null>;
   /** Of the local file alone, and never of one that is still to be uploaded. */
   'asset:delete': Call<{ assetId: string }, { ok: true; localDeleted: boolean; remoteDeletion: string }>;
   'asset:get-reference-usage': Call<

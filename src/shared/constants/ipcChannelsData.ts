@@ -131,6 +131,7 @@ export const ipcChannelsData = {
     THUMBNAIL_WRITE: 'asset:thumbnail-write',
     THUMBNAIL_DISCARD: 'asset:thumbnail-discard',
     EXISTS: 'asset:exists',
+    MEDIA_ADDRESS: 'asset:media-address',
     DELETE: 'asset:delete',
     GET_REFERENCE_USAGE: 'asset:get-reference-usage',
     REPAIR_CACHE: 'asset:repair-cache',

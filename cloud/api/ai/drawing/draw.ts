@@ -18,6 +18,7 @@ import {
 } from './pictures.ts';
 import { drawRoom } from './room.ts';
 import { makeTexture } from './texture.ts';
+import { makeVideo, type VideoTask } from './video.ts';
 
 export interface Rectangle extends Size {
   x: number;
@@ -58,7 +59,8 @@ export type Assignment =
   | { kind: 'erase'; source: Uint8Array; mask: Uint8Array; dilatePixels: number }
   | { kind: 'enlarge'; source: Uint8Array; optionId: string }
   | { kind: 'texture'; source: Uint8Array }
-  | { kind: 'model'; source: Uint8Array };
+  | { kind: 'model'; source: Uint8Array }
+  | ({ kind: 'video' } & VideoTask);
 
 export interface Drawing {
   result: DrawnFile;
@@ -94,6 +96,8 @@ export async function draw(assignment: Assignment): Promise<Drawing> {
       const { model, preview } = await makeModel(await readPicture(assignment.source, { longEdge: WORKING_EDGE }));
       return { result: model, preview: await toFile(fromPicture(preview)) };
     }
+    case 'video':
+      return { result: await makeVideo(assignment) };
   }
 }
 

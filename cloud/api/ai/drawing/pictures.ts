@@ -22,7 +22,7 @@ export interface Size {
 export interface DrawnFile extends Size {
   bytes: Uint8Array;
   mime: string;
-  extension: 'png' | 'glb';
+  extension: 'png' | 'glb' | 'mp4';
 }
 
 /** Far above real photographs, and far below what exhausts the memory. */

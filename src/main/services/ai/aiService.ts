@@ -29,6 +29,10 @@ export const createAiService = (host: DialogHost) => ({
       (await submits()).handleSeamlessTextureSubmit(request),
     );
     channels.handle('threed:submit', async (request) => (await submits()).handleThreeDSubmit(request));
+    channels.handle('video:submit', async (request) => (await submits()).handleVideoSubmit(request));
+    channels.handle('video:recover-pending', async () => ({
+      ...{ ok: true, scheduled: 0, skipped: true, reason: 'server_job_list_recovery', serverBacked: true },
+    }));
     channels.handle('tile-manager:submit', async (request) => (await localResults()).handleTileManagerSubmit(request));
     channels.handle('seamless:submit', async (request) => (await localResults()).handleSeamlessSubmit(request));
     channels.handle('seamless-pro:submit', async (request) => (await localResults()).handleSeamlessProSubmit(request));
@@ -44,12 +48,7 @@ export const createAiService = (host: DialogHost) => ({
       (await jobs()).handleJobIssueMaterializationProof(request),
     );
     channels.handle('job:update-lifecycle', async (request) => (await jobs()).handleJobUpdateLifecycle(request));
-    answerUnavailable(channels, 'ai', [
-      'layer:analyze',
-      'layer:composite',
-      'video:submit',
-      'video:recover-pending',
-    ]);
+    answerUnavailable(channels, 'ai', ['layer:analyze', 'layer:composite']);
 
     channels.handle('threed:server-status', async () => (await models()).serverStatus());
     channels.handle('threed:resolve-model-asset', async (request) =>

@@ -1,5 +1,5 @@
 /** The windows' road to the account's assets. A scope is always this process's own, never one that a window sends. */
-import type { AppWindow } from '../../../desktop/contract.ts';
+import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
 import type { AssetSaveRequest } from '../../../shared/channels/asset.ts';
 import type { AssetLocalFirstStartResult } from '../../../shared/channels/assetLocalFirst.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
@@ -12,6 +12,7 @@ import { getBoardThumbnailStore } from './assets/boards/boardThumbnailStore.ts';
 import { repairAssetCache } from './assets/read/assetHealthRepairService.ts';
 import { loadAssetTimed } from './assets/read/assetLoad.ts';
 import { repairHistoryAssetCache } from './assets/read/historyAssetRepair.ts';
+import { createMediaStreams } from './assets/read/mediaStreams.ts';
 import { assetExists, copyExternalImage, deleteLocalAssetCache } from './assets/save/assetMirror.ts';
 import { getAssetReferenceUsage } from './assets/save/assetReferenceUsageServerClient.ts';
 import { saveAsset } from './assets/save/assetSave.ts';
@@ -29,12 +30,13 @@ const { ASSET } = IPC_CHANNELS;
 export interface AssetHandlerOptions {
   coordinator: AssetLocalFirstUploadCoordinator;
   getMainWindow: () => AppWindow | null;
+  schemes: Desktop['schemes'];
   env?: NodeJS.ProcessEnv;
 }
 
 export function registerAssetHandlers(
   channels: AppChannels,
-  { coordinator, getMainWindow, env = process.env }: AssetHandlerOptions,
+  { coordinator, getMainWindow, schemes, env = process.env }: AssetHandlerOptions,
 ): void {
   registerTeamAssetHandlers(channels, { getMainWindow, env });
   registerLocalFirstHandlers(channels, coordinator);
@@ -56,6 +58,8 @@ export function registerAssetHandlers(
   channels.handle(ASSET.THUMBNAIL_WRITE, thumbnails.write);
   channels.handle(ASSET.THUMBNAIL_DISCARD, thumbnails.discard);
   channels.handle(ASSET.EXISTS, assetExists);
+  const media = createMediaStreams({ schemes });
+  channels.handle(ASSET.MEDIA_ADDRESS, async (request) => media.addressOf(request));
   channels.handle(ASSET.DELETE, deleteLocalAssetCache);
   channels.handle(ASSET.GET_REFERENCE_USAGE, getAssetReferenceUsage);
   channels.handle(ASSET.REPAIR_CACHE, (request) => repairAssetCache(request));

@@ -16,7 +16,7 @@ import { noteChosenFiles } from './localFileAccess.ts';
 import { createLocalFirstUploads, type LocalFirstUploads } from './localFirst/localFirstUploads.ts';
 import { registerDocumentImportHandlers } from './presentations/index.ts';
 
-export type FileServiceHost = Pick<Desktop, 'dialogs' | 'windows' | 'shell' | 'clipboard' | 'render'>;
+export type FileServiceHost = Pick<Desktop, 'dialogs' | 'windows' | 'shell' | 'clipboard' | 'render' | 'schemes'>;
 
 export function createFileService(host: FileServiceHost, getMainWindow: () => AppWindow | null) {
   let uploads: LocalFirstUploads | null = null;
@@ -27,7 +27,7 @@ export function createFileService(host: FileServiceHost, getMainWindow: () => Ap
       bindAssetStorePorts({ localFirst: uploads });
       host.windows.on('created', ({ page }) => page.on('files-picked', (paths) => noteChosenFiles(...paths)));
       registerFileDialogHandlers(channels, host);
-      registerAssetHandlers(channels, { ...uploads, getMainWindow });
+      registerAssetHandlers(channels, { ...uploads, getMainWindow, schemes: host.schemes });
       registerBoardDocumentUploadHandlers(channels);
       registerDocumentImportHandlers(channels, host);
       registerExportHandlers(channels, host);

@@ -8,6 +8,7 @@ import { submitHost } from './submitHost.ts';
 import { createTextToImageSubmit } from './textToImageHandler.ts';
 import { createSeamlessTextureSubmit, createTextureSubmit } from './textureSubmit.ts';
 import { createThreeDSubmit } from './threeDSubmit.ts';
+import { createVideoSubmit } from './videoSubmit.ts';
 
 export { handleDetailEditPrepareProviderInput } from '../images/providerInput/providerInputs.ts';
 
@@ -21,6 +22,7 @@ export const handleMagicEraseSubmit = createMagicEraseSubmit(submitHost);
 export const handleTextureSubmit = createTextureSubmit(submitHost);
 export const handleSeamlessTextureSubmit = createSeamlessTextureSubmit(submitHost);
 export const handleThreeDSubmit = createThreeDSubmit(submitHost);
+export const handleVideoSubmit = createVideoSubmit(submitHost);
 export const handleGeminiAnalyze = createSceneAnalysis(submitHost);
 export const handleFalSamSegment = createSegmentation(submitHost);
 export const { schedulePreSubmitPreparedReferenceCleanup } = submitHost.markers;

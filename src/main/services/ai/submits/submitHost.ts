@@ -24,6 +24,7 @@ export interface SubmitHost {
     | 'watchServerUpscalerJob'
     | 'watchServerTextureJob'
     | 'watchServerThreeDJob'
+    | 'watchServerVideoJob'
   >;
   lifecycle: Pick<JobLifecycle, 'upsertLocalJobCache'>;
   assets: AssetAccess;

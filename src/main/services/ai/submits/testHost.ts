@@ -89,6 +89,7 @@ export function createTestHost({
       submitTextureJob: submit,
       submitSeamlessTextureJob: submit,
       submitThreeDJob: submit,
+      submitVideoJob: submit,
       analyzeTextureMaterial: (request) => help('analysis', request),
       prepareTextureRegion: (request) => help('region', request),
       getJobStatus: readStatus,
@@ -102,6 +103,7 @@ export function createTestHost({
       watchServerUpscalerJob: watch,
       watchServerTextureJob: watch,
       watchServerThreeDJob: watch,
+      watchServerVideoJob: watch,
     },
     lifecycle: {
       upsertLocalJobCache(row) {

@@ -1,6 +1,8 @@
 import { getVideoModelLabel } from '../../../../../shared/ai/generationOptionLabelPolicy.ts';
+import { buildTeamVideoRecipe } from '../../../../../shared/ai/teamVideoRecipe.ts';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { firstText, type LooseRecord, listOf, recordOf, textOf } from '../../../../../shared/records/looseValues.ts';
-import { completedJob, firstRecord, type JobKind } from './jobKind.ts';
+import { completedJob, firstRecord, type JobKind, requireSameTeamJob } from './jobKind.ts';
 
 interface VideoFacts {
   endAssetId: string | null;
@@ -15,17 +17,19 @@ interface VideoFacts {
   publicTier: string | null;
 }
 
-/** Of private boards. */
 export const videoJobs: JobKind<VideoFacts> = {
   name: 'video',
-  takesType: (type) => type.toLowerCase() === 'video',
+  takesType: (type) => ['video', 'team_video'].includes(type.toLowerCase()),
   typeRefusal: 'not_video',
-  rowType: () => 'video',
+  rowType: ({ team }) => (team ? 'team_video' : 'video'),
   progress: { charged: 20, provider_waiting: 45, result_ingesting: 85, other: 30 },
   delaysMs: [2000, 3000, 5000, 8000, 12_000, 15_000],
   exactWords: 'all',
   hasFewSteps: true,
-  onFinalAnswer: () => 'follow',
+  onFinalAnswer({ team }, { status, video, resultAssetId, historyId }) {
+    if (!team) return 'follow';
+    return video && (status !== 'completed' || (resultAssetId && historyId)) ? 'settle' : 'read';
+  },
   readFacts({ source, meta, summary, option }) {
     const asked = firstRecord(source.video, summary.video) ?? {};
     const options = firstRecord(source.options, asked.options) ?? {};
@@ -44,18 +48,31 @@ export const videoJobs: JobKind<VideoFacts> = {
       publicTier: firstText(option.modelLabel),
     };
   },
-  bindTeamStatus() {},
+  bindTeamStatus(job, status) {
+    if (!job.team) return;
+    const mismatch = { message: 'team_video_scope_mismatch', code: 'team_video_scope_mismatch' };
+    requireSameTeamJob(job, status, mismatch);
+    const { type, feature, sourceAssetId, endAssetId, resultAssetId, historyId, resultMime } = status;
+    const isSame = type === 'team_video' && feature === 'video' && sourceAssetId === job.sourceAssetId;
+    if (!isSame || endAssetId !== job.endAssetId) throw codedError(mismatch.code);
+    buildTeamVideoRecipe({ ...job, video: status.video }, status);
+    const isWhole = resultAssetId && historyId && resultMime === 'video/mp4';
+    if (status.status === 'completed' && !isWhole) throw codedError('team_video_result_invalid');
+  },
   completed(job, status) {
     const model = getVideoModelLabel(job.modelId) || 'Video';
-    const label = `${model} Video`;
+    const teamRecipe = job.team && status.video ? buildTeamVideoRecipe({ ...job, video: status.video }, status) : null;
+    const label = teamRecipe?.engineName ?? `${model} Video`;
     const base = completedJob(job, status, {
       type: 'video',
       label,
+      ...(job.team && { feature: 'video', historyType: 'VIDEO' }),
       resultMime: 'video/mp4',
       mimeType: 'video/mp4',
       mode: 'video',
       assetType: 'video',
     });
+    if (teamRecipe) return { ...base, videoRecipe: { ...teamRecipe } };
     const { historyId, assetId: resultAssetId, sourceAssetId, sourceNodeId } = base;
     const { endAssetId, prompt, modelId: engineId } = job;
     const videoRecipe = {

@@ -64,6 +64,12 @@ export interface AssetReadPresignOptions extends SignedUrlSettings {
 
 export type AssetReadPresignClient = ReturnType<typeof createAssetReadPresignClient>;
 
+/** The answer of the object store, not read yet. */
+export interface OpenedAsset {
+  ok: true;
+  response: Response;
+}
+
 interface SignedRead {
   ok: true;
   url: string;
@@ -170,6 +176,22 @@ export function createAssetReadPresignClient({
       return read.ok ? { ok: true, fileExt: read.fileExt } : read;
     },
 
+    /** For players, which read a video in parts. The deadline only counts until the answer begins. */
+    async openAsset(
+      request: AssetReadRequest,
+      { range }: { range: string | null },
+    ): Promise<OpenedAsset | AssetReadFailure> {
+      const read = await presign(request);
+      if (!read.ok) return read;
+      const headers = { Accept: 'application/octet-stream', ...(range && { Range: range }) };
+      const response = await withDeadline((signal) => fetch(read.url, { headers, redirect: 'error', signal }), {
+        ms: timeoutMs,
+        code: 'asset_read_signed_fetch_timeout',
+      }).catch(() => null);
+      if (!accounts.isAccountScopeCurrent(request.expectedAccountScope)) return failure('auth_account_changed');
+      return response ? { ok: true, response } : failure('asset_read_signed_fetch_failed');
+    },
+
     async readAsset(request: AssetReadRequest): Promise<AssetBytes | AssetReadFailure> {
       for (let attempt = 1; ; attempt += 1) {
         const read = await presign(request);
@@ -216,3 +238,4 @@ function client(): AssetReadPresignClient {
 
 export const authorizeAsset: AssetReadPresignClient['authorizeAsset'] = (request) => client().authorizeAsset(request);
 export const readAsset: AssetReadPresignClient['readAsset'] = (request) => client().readAsset(request);
+export const openAsset: AssetReadPresignClient['openAsset'] = (...request) => client().openAsset(...request);

@@ -1,0 +1,69 @@
+/** A repeated request of a team board gets the job that the server already has, if it is the same request. */
+import { buildTeamVideoRecipe } from '../../../../shared/ai/teamVideoRecipe.ts';
+import type { VideoAnswer } from '../../../../shared/channels/ai.ts';
+import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { type JobRoad, type JobStatusReads, statusOf } from './jobSubmit.ts';
+import type { RequestAccount } from './requestAccount.ts';
+import type { VideoPayload } from './videoSubmit.ts';
+
+interface Adoption {
+  road: Pick<JobRoad<VideoPayload>, 'watch'>;
+  account: RequestAccount;
+  server: Pick<JobStatusReads, 'getTeamTextToImageJobStatus'>;
+}
+
+const NO_SUCH_JOB: readonly unknown[] = ['job_not_found', 'team_ai_job_not_found'];
+
+/** Returns null if the server has no job of this id. Throws if nobody can tell. */
+export async function adoptTeamVideo(
+  payload: VideoPayload,
+  { road, account, server }: Adoption,
+): Promise<VideoAnswer | null> {
+  let found: LooseRecord;
+  try {
+    const { jobId = '', expectedAccountScope } = payload;
+    found = recordOf(await server.getTeamTextToImageJobStatus(jobId, { expectedAccountScope }));
+    account.assertCurrent();
+  } catch (error) {
+    account.assertCurrent();
+    if (statusOf(error) === 404 || NO_SUCH_JOB.includes(codeOf(error))) return null;
+    throw error;
+  }
+  if (!isSameRequest(payload, found)) {
+    return { success: false, error: 'team_ai_operation_conflict', serverBacked: true };
+  }
+  const { sourceAssetId, endAssetId = null, sourceNodeId = null } = payload;
+  // Throws for a receipt that nobody could place later.
+  buildTeamVideoRecipe({ video: found.video, sourceAssetId, endAssetId, sourceNodeId }, found);
+  road.watch({ ...payload, ...found }, found);
+  const { jobId, status } = found;
+  return {
+    ...{ success: true, jobId: textOf(jobId), status: textOf(status) },
+    ...{ serverBacked: true, recoveredExistingJob: true },
+  };
+}
+
+function isSameRequest(payload: VideoPayload, found: LooseRecord): boolean {
+  const video = recordOf(found.video);
+  const recorded = recordOf(video.options);
+  const options = Object.entries(payload.options);
+  const isSame = (asked: unknown, given: unknown) => (asked || null) === (given || null);
+  return (
+    found.success === true &&
+    found.type === 'team_video' &&
+    found.ownerScope === 'organization' &&
+    found.organizationId === payload.organizationId &&
+    found.projectId === payload.projectId &&
+    found.boardId === payload.boardId &&
+    found.jobId === payload.jobId &&
+    found.sourceAssetId === payload.sourceAssetId &&
+    video.modelId === payload.modelId &&
+    isSame(payload.endAssetId, found.endAssetId) &&
+    isSame(payload.sourceNodeId, found.sourceNodeId) &&
+    isSame(payload.tempTaskId, found.tempTaskId) &&
+    isSame(payload.promptSummary, video.promptSummary) &&
+    Object.keys(recorded).length === options.length &&
+    options.every(([key, value]) => recorded[key] === value)
+  );
+}
