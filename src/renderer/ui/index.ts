@@ -21,7 +21,7 @@ export { useEscape } from './escape.ts';
 export { Form, FormFailure } from './Form.tsx';
 export { PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
 export { ListState, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
-export { Avatar, Badge, ColorSwatch } from './marks.tsx';
+export { Avatar, type AvatarProps, Badge, ColorSwatch } from './marks.tsx';
 export { ActionMenu, ContextMenu, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from './menus.tsx';
 export { Progress } from './Progress.tsx';
 export { Shortcut } from './Shortcut.tsx';

@@ -5,7 +5,8 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { useCanvas, useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
-import { Avatar, useEscape } from '../../ui/index.ts';
+import { useEscape } from '../../ui/index.ts';
+import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import { CommentComposer } from './CommentComposer.tsx';
 import styles from './ReviewLayer.module.css';
@@ -48,6 +49,7 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
         {pins.map(({ thread, spot, step }) => (
           <PinButton
             key={thread.id}
+            review={review}
             thread={thread}
             left={pinLeft(spot, zoom)}
             top={spot.y * zoom + step * PIN_STEP}
@@ -95,6 +97,7 @@ export function ReviewLayer({ review, takesPlaces }: ReviewLayerProps) {
 const PIN_STEP = 32;
 
 interface PinButtonProps {
+  review: BoardReview;
   thread: BoardReviewThread;
   left: number;
   top: number;
@@ -104,7 +107,7 @@ interface PinButtonProps {
 }
 
 /** Rendered anew when the zoom changes, not while the board is pushed. */
-const PinButton = memo(function PinButton({ thread, left, top, isAtThing, isUnread, isOpen }: PinButtonProps) {
+const PinButton = memo(function PinButton({ review, thread, left, top, isAtThing, isUnread, isOpen }: PinButtonProps) {
   const { t } = useTranslation('tools');
   const [first] = thread.comments;
   const name = first?.authorDisplayName ?? t('project.review.somebody');
@@ -122,7 +125,11 @@ const PinButton = memo(function PinButton({ thread, left, top, isAtThing, isUnre
       data-unread={isUnread || undefined}
       onClick={() => openThread(isOpen ? null : thread.id)}
     >
-      {thread.status === 'resolved' ? <Check size={16} aria-hidden /> : <Avatar name={name} size={20} />}
+      {thread.status === 'resolved' ? (
+        <Check size={16} aria-hidden />
+      ) : (
+        <AuthorAvatar review={review} comment={first} name={name} size={20} />
+      )}
     </button>
   );
 });

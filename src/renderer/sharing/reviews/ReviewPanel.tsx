@@ -6,7 +6,8 @@ import { useStore } from 'zustand';
 import type { BoardReviewThread, ReviewThreadStatus } from '../../../shared/channels/boardReview.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
-import { Avatar, Button, ListState, Message, SegmentedControl, SidePanel } from '../../ui/index.ts';
+import { Button, ListState, Message, SegmentedControl, SidePanel } from '../../ui/index.ts';
+import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import styles from './ReviewPanel.module.css';
 import { COMMENT_TOOL, openThread, reviewDesk } from './reviewDesk.ts';
@@ -85,6 +86,7 @@ function Threads({ review, canvas }: ReviewPanelProps) {
           {listed.map((thread) => (
             <li key={thread.id}>
               <ThreadRow
+                review={review}
                 thread={thread}
                 isUnread={unread.has(thread.id)}
                 isOpen={thread.id === threadId}
@@ -100,13 +102,14 @@ function Threads({ review, canvas }: ReviewPanelProps) {
 }
 
 interface ThreadRowProps {
+  review: BoardReview;
   thread: BoardReviewThread;
   isUnread: boolean;
   isOpen: boolean;
   onOpen: () => void;
 }
 
-function ThreadRow({ thread, isUnread, isOpen, onOpen }: ThreadRowProps) {
+function ThreadRow({ review, thread, isUnread, isOpen, onOpen }: ThreadRowProps) {
   const { t, i18n } = useTranslation('tools');
   const [first, ...answers] = thread.comments;
   const name = first?.authorDisplayName ?? t('project.review.somebody');
@@ -119,7 +122,7 @@ function ThreadRow({ thread, isUnread, isOpen, onOpen }: ThreadRowProps) {
       data-unread={isUnread || undefined}
       onClick={onOpen}
     >
-      <Avatar name={name} size={24} />
+      <AuthorAvatar review={review} comment={first} name={name} size={24} />
       <span className={styles.said}>
         <span className={styles.author}>
           <b>{name}</b>

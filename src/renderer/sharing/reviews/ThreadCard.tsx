@@ -4,7 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardReviewComment, BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
-import { ActionMenu, Avatar, Button, confirm, IconButton, useEscape } from '../../ui/index.ts';
+import { ActionMenu, Button, confirm, IconButton, useEscape } from '../../ui/index.ts';
+import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import { CommentComposer } from './CommentComposer.tsx';
 import { ReviewPhotoStrip } from './ReviewPhotoStrip.tsx';
@@ -108,6 +109,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
         {inReadingOrder(thread.comments).map((comment) => (
           <Comment
             key={comment.id}
+            review={review}
             comment={comment}
             assets={assets}
             onAnswer={canWrite && isOpen && !comment.parentCommentId ? () => answerTo(comment) : null}
@@ -161,13 +163,14 @@ function inReadingOrder(comments: readonly BoardReviewComment[]): BoardReviewCom
 }
 
 interface CommentProps {
+  review: BoardReview;
   comment: BoardReviewComment;
   assets: BoardAssets;
   onAnswer: (() => void) | null;
   onDelete: (() => void) | null;
 }
 
-function Comment({ comment, assets, onAnswer, onDelete }: CommentProps) {
+function Comment({ review, comment, assets, onAnswer, onDelete }: CommentProps) {
   const { t, i18n } = useTranslation('tools');
   const name = comment.authorDisplayName ?? t('project.review.somebody');
   return (
@@ -176,7 +179,7 @@ function Comment({ comment, assets, onAnswer, onDelete }: CommentProps) {
       data-comment={comment.id}
       data-answer={comment.parentCommentId !== null || undefined}
     >
-      <Avatar name={name} size={24} />
+      <AuthorAvatar review={review} comment={comment} name={name} size={24} />
       <div className={styles.said}>
         <p className={styles.author}>
           <b>{name}</b>

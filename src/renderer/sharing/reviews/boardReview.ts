@@ -9,6 +9,7 @@ import type {
 } from '../../../shared/channels/boardReview.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
+import { createBoardProfiles } from '../../project/live/boardProfiles.ts';
 import { createSeenThreads, type SeenThreads } from './seenThreads.ts';
 
 export interface ReviewState extends Pick<BoardReviewSnapshot, 'canWrite' | 'canModerate' | 'threads' | 'truncated'> {
@@ -76,6 +77,7 @@ export function createBoardReview({
     canModerate: false,
     truncated: false,
   }));
+  const authors = createBoardProfiles({ userId, boardId }, invoke);
   let subscriptionId = '';
   const retries = createRetries(() => void follow(), RETRY_DELAYS_MS);
   let isClosed = false;
@@ -94,6 +96,8 @@ export function createBoardReview({
     const { canWrite, canModerate, threads, truncated } = answer;
     const status = answer.status === 'ok' ? 'ready' : 'absent';
     store.setState({ status, canWrite, canModerate, threads, truncated, unread: seen.unreadIn(threads) });
+    const comments = threads.flatMap((thread) => thread.comments);
+    void authors.learn([...new Set(comments.flatMap(({ authorUserId }) => authorUserId ?? []))]);
     return true;
   }
 
@@ -147,6 +151,8 @@ export function createBoardReview({
   void follow();
   return {
     store,
+    /** By user id. */
+    authors: authors.profiles,
     userId,
     boardId,
     retry: () => void follow(),
