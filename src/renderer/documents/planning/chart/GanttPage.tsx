@@ -224,6 +224,8 @@ export function BoardPlanningGanttPage({
         // biome-ignore lint/a11y/noStaticElementInteractions: keys for the selected row
         <div
           className={styles.chart}
+          // A press on a bar brings the keys here.
+          tabIndex={-1}
           onKeyDown={(event) => {
             if (!selected || !canEdit || event.target instanceof HTMLInputElement) return;
             if (event.key === 'Delete') remove(selected);

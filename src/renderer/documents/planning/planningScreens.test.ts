@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest';
+import { normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
+import { createQuickTask, type PlanningTask } from '../../../shared/pages/planning/planningTask.ts';
+import { eventDays, milestoneCalendarEntries, weekSegments } from './calendar/monthEntries.ts';
+import { chartRows } from './chart/chartLayout.ts';
+import { buildGanttPdfSheet, formatGanttPeriod, renderGanttGrid } from './chart/ganttPdfExport.ts';
+import { formatDayRange } from './dayLabels.ts';
+
+const day = (key: string) => new Date(`${key}T00:00`);
+const task = (id: string, more: Partial<PlanningTask> = {}): PlanningTask => ({
+  ...createQuickTask({ text: id, start: day('2026-03-02'), days: 2 }),
+  id,
+  ...more,
+});
+
+test.each([
+  ['2026-01-05', '2026-02-04', '1월 5일 ~ 2월 3일', 'Jan 5 – Feb 3'],
+  ['2026-01-05', '2026-01-05', '1월 5일 ~ 1월 5일', 'Jan 5 – Jan 5'],
+  ['2025-12-30', '2026-01-01', '12월 30일 ~ 12월 31일', 'Dec 30 – Dec 31'],
+  ['2025-12-29', '2026-01-05', '2025년 12월 29일 ~ 2026년 1월 4일', 'Dec 29, 2025 – Jan 4, 2026'],
+])('the period from %s until before %s', (start, end, korean, english) => {
+  expect(formatGanttPeriod(day(start), day(end))).toBe(korean);
+  expect(formatGanttPeriod(day(start), day(end), { language: 'en' })).toBe(english);
+});
+
+test('a line where a month begins is strong, and there is none at the very start', () => {
+  const cells = (...places: number[]) => places.map((x) => ({ x, width: 10, label: '' }));
+  const grid = renderGanttGrid({ top: cells(0, 20.001), bottom: cells(0, 10, 20), shading: [{ x: 5, width: 5 }] });
+  expect(grid.match(/class="[^"]+"/g)).toEqual([
+    'class="gp-grid"',
+    'class="gp-shade"',
+    'class="gp-line"',
+    'class="gp-line gp-line-strong"',
+  ]);
+});
+
+test('a chart without tasks, and one with too many, are not printed', async () => {
+  const t = () => '';
+  expect(await buildGanttPdfSheet({ tasks: [], t })).toMatchObject({ ok: false, error: 'gantt_empty' });
+  const tasks = Array.from({ length: 121 }, (_, index) => task(`t${index}`));
+  expect(await buildGanttPdfSheet({ tasks, t })).toEqual({ ok: false, error: 'gantt_too_many_rows', max: 120 });
+});
+
+test.each([
+  ['2025-05-03', '2025-05-07', '5월 3–7일'],
+  ['2025-05-30', '2025-06-02', '5/30–6/2'],
+  ['2025-12-30', '2026-01-02', '2025/12/30–2026/1/2'],
+])('the days from %s to %s', (first, last, label) => {
+  expect(formatDayRange(first, last, 'ko')).toBe(label);
+});
+
+test('milestones keep their day on the calendar, and need one', () => {
+  const milestones = [{ id: 'a', type: 'milestone', text: 'Handover', start: '2026-03-02' } as const];
+  expect(milestoneCalendarEntries([...milestones, { id: 'b', type: 'milestone' }, { id: 'c', type: 'task' }])).toEqual([
+    {
+      id: 'milestone:a',
+      title: '◆ Handover',
+      start: '2026-03-02',
+      allDay: true,
+      editable: false,
+      className: 'board-planning-event--milestone',
+      extendedProps: { milestone: true },
+    },
+  ]);
+});
+
+test('an event that ends at midnight is over on the day before, and overlapping ones lie below each other', () => {
+  const party = { start: day('2026-03-03').toISOString(), end: day('2026-03-04').toISOString(), allDay: false };
+  expect(eventDays(normalizeCalendarEvent(party))).toEqual({ first: '2026-03-03', last: '2026-03-03' });
+  const entry = (id: string, first: string, last: string) => ({
+    id,
+    title: id,
+    first,
+    last,
+    color: '',
+    time: '',
+    editable: true,
+  });
+  const week = weekSegments(
+    [
+      entry('a', '2026-02-27', '2026-03-02'),
+      entry('b', '2026-03-02', '2026-03-03'),
+      entry('c', '2026-03-03', '2026-03-20'),
+    ],
+    '2026-03-01',
+  );
+  expect(week.map(({ column, span, lane, endsHere }) => [column, span, lane, endsHere])).toEqual([
+    [0, 2, 0, true],
+    [1, 2, 1, true],
+    [2, 5, 0, false],
+  ]);
+});
+
+test('every task has a row, also if tasks name each other as parents', () => {
+  const tasks = [
+    task('a', { parent: 'b' }),
+    task('b', { parent: 'a' }),
+    task('c', { open: false }),
+    task('d', { parent: 'c', progress: 50 }),
+  ];
+  expect(chartRows(tasks).map(({ task: { id }, level, progress }) => [id, level, progress])).toEqual([
+    ['c', 0, 50],
+    ['a', 0, 0],
+    ['b', 1, 0],
+  ]);
+});

@@ -1,0 +1,115 @@
+/** The schedule of a project by mouse: two people in different time zones plan together, and the chart is printed. */
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { button, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
+
+const SOON = { timeout: 60_000, interval: 100 };
+let cloud: LocalCloud;
+let program: Program;
+let mina: Page;
+let jun: Page;
+
+async function openIn(timeZone: string, account: string): Promise<[Program, Page]> {
+  const [opened, page] = await openProgram({ cloud, env: { TZ: timeZone } });
+  await signUp(opened, { email: `${account}@example.com`, password: 'correct horse 1' });
+  return [opened, page];
+}
+
+const bar = (page: Page, name: string) => page.locator('div[data-task]').filter({ hasText: name });
+const field = (page: Page, name: string, label: string) =>
+  page.locator('li[data-row]').filter({ hasText: name }).getByLabel(label);
+
+async function middleOf(target: Locator): Promise<{ x: number; y: number }> {
+  const box = await target.boundingBox();
+  if (!box) throw new Error('It is not on the screen');
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+}
+
+async function drag(page: Page, from: { x: number; y: number }, to: { x: number; y: number }): Promise<void> {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x, to.y, { steps: 6 });
+  await page.mouse.up();
+}
+
+beforeAll(async () => {
+  cloud = await openCloud();
+  [[program, mina], [, jun]] = await Promise.all([openIn('Asia/Seoul', 'mina'), openIn('America/Los_Angeles', 'jun')]);
+  await button(mina, '새 프로젝트').first().click();
+  await button(mina, '공유').click();
+  await mina.locator('label', { has: mina.getByRole('switch') }).click();
+  await mina.getByText('공유 중이에요').waitFor();
+  await mina.keyboard.press('Escape');
+  await cloud.sql(`insert into board_memberships (board_id, member_user_id, source_invite_id)
+    select b.id, u.id, gen_random_uuid() from boards b, auth.users u where u.email = 'jun@example.com'`);
+  const [board] = await cloud.sql<{ id: string }>('select id from boards');
+  for (const page of [mina, jun]) {
+    await page.evaluate((id) => location.assign(`#/planning?id=${id}`), board?.id);
+    await page.getByPlaceholder('새 작업 이름을 입력하고 Enter').waitFor();
+  }
+});
+
+test('tasks, dependencies and events are on the same days for a colleague in another time zone', async () => {
+  const zoneOf = (page: Page) => page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone);
+  expect([await zoneOf(mina), await zoneOf(jun)]).toEqual(['Asia/Seoul', 'America/Los_Angeles']);
+  for (const name of ['철거', '목공']) {
+    await mina.getByPlaceholder('새 작업 이름을 입력하고 Enter').fill(name);
+    await mina.keyboard.press('Enter');
+    await bar(mina, name).waitFor();
+  }
+  // The clocks of Los Angeles change on 14 March 2027.
+  await field(mina, '철거', '시작일').fill('2027-03-12');
+  await field(mina, '목공', '시작일').fill('2027-03-12');
+  await bar(mina, '철거').hover();
+  await drag(mina, await middleOf(bar(mina, '철거').locator('[data-knob]')), await middleOf(bar(mina, '목공')));
+  // After three days, on the next working day.
+  await expect.poll(() => field(jun, '목공', '시작일').inputValue(), SOON).toBe('2027-03-15');
+  expect(await field(jun, '철거', '시작일').inputValue()).toBe('2027-03-12');
+
+  const start = await middleOf(bar(jun, '철거'));
+  await drag(jun, start, { x: start.x + 14, y: start.y });
+  await expect.poll(() => field(mina, '철거', '시작일').inputValue(), SOON).toBe('2027-03-13');
+  await expect.poll(() => field(mina, '목공', '시작일').inputValue(), SOON).toBe('2027-03-16');
+
+  for (const page of [mina, jun]) await button(page, '캘린더').click();
+  await button(mina, '일정 추가').click();
+  const dialog = mina.getByRole('dialog');
+  await dialog.getByLabel('이름').fill('현장 미팅');
+  await dialog.getByLabel('시작일').fill('2027-03-14');
+  await dialog.getByLabel('종료일').fill('2027-03-15');
+  await button(mina, '저장').click();
+  await mina.locator('[data-entry]').filter({ hasText: '현장 미팅' }).waitFor();
+  const today = new Date();
+  const months = (2027 - today.getFullYear()) * 12 + 2 - today.getMonth();
+  for (let month = 0; month < Math.abs(months); month += 1)
+    await button(jun, months > 0 ? '다음 달' : '이전 달').click();
+  await jun.locator('[data-entry]').filter({ hasText: '현장 미팅' }).first().click();
+  await jun.getByText('3월 14–15일').waitFor();
+});
+
+test('nothing is lost when both edit the plan at the same time', async () => {
+  for (const page of [mina, jun]) await button(page, '일정표').click();
+  const assign = async (page: Page, task: string, name: string) => {
+    await field(page, task, '담당').fill(name);
+    await page.keyboard.press('Enter');
+  };
+  await Promise.all([assign(mina, '철거', '김철거'), assign(jun, '목공', '이목수')]);
+  for (const page of [mina, jun]) {
+    const names = () => Promise.all(['철거', '목공'].map((task) => field(page, task, '담당').inputValue()));
+    await expect.poll(names, SOON).toEqual(['김철거', '이목수']);
+  }
+});
+
+test('the chart becomes a PDF, without anything from the internet', async () => {
+  const file = join(await makeSharedFolder(), '일정표.pdf');
+  program.dialogs.answer('save', file);
+  await button(mina, '내보내기').click();
+  await mina.getByRole('menuitem', { name: 'PDF로 저장' }).click();
+  await mina.getByText('일정표를 PDF로 저장했어요.').waitFor();
+  expect((await readFile(file)).subarray(0, 5).toString()).toBe('%PDF-');
+  const loaded = await mina.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => new URL(name)));
+  expect(loaded.filter(({ hostname }) => !/localhost$/.test(hostname))).toEqual([]);
+});
