@@ -1,5 +1,5 @@
 import { Presentation } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
@@ -9,7 +9,7 @@ import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { useSlidePreview } from '../list/slidePreviews.ts';
 import styles from './SlideNode.module.css';
 import { openSlideCard, slideCardOf, slideProjectsOf, slidesOfCard } from './slideCards.ts';
-import { refreshSlideRows, slideRows } from './slideRows.ts';
+import { areSlidesDeleted, refreshSlideRows, slideRows } from './slideRows.ts';
 
 const CAPTION_HEIGHT = 40;
 
@@ -19,13 +19,14 @@ function SlideNode({ node }: NodeViewProps) {
   const row = useStore(slideRows, (state) => slidesOfCard(node, boardId, state));
   const projects = slideProjectsOf(node, boardId).join();
   useEffect(() => projects.split(',').forEach(refreshSlideRows), [projects]);
+  const isGone = useIsDeleted(row === undefined ? slideCardOf(node).documentId : null, projects);
   const place = useRef<HTMLDivElement>(null);
   const preview = useSlidePreview(row, row?.boardId ?? boardId, place);
   const title = row?.title || slideCardOf(node).title || t('markup:untitled');
   const pages = row && t('markup:documents.pages', { count: row.pageCount });
-  const detail = row === undefined ? t('gone') : row?.serverOnly ? t('notHere') : pages;
+  const detail = isGone ? t('gone') : row?.serverOnly ? t('notHere') : pages;
   return (
-    <div className={styles.card} data-gone={row === undefined || undefined}>
+    <div className={styles.card} data-gone={isGone || undefined}>
       <div ref={place} className={styles.preview}>
         {preview ? (
           <img src={preview} alt="" draggable={false} />
@@ -39,6 +40,20 @@ function SlideNode({ node }: NodeViewProps) {
       </div>
     </div>
   );
+}
+
+/** For a card whose slides are missing from the lists; null if they aren't. */
+function useIsDeleted(missingId: string | null, projects: string): boolean {
+  const [deletedId, setDeletedId] = useState<string | null>(null);
+  useEffect(() => {
+    if (!missingId) return;
+    const unmounted = new AbortController();
+    void areSlidesDeleted(missingId, projects.split(','), unmounted.signal).then((isDeleted) => {
+      if (isDeleted) setDeletedId(missingId);
+    });
+    return () => unmounted.abort();
+  }, [missingId, projects]);
+  return missingId !== null && missingId === deletedId;
 }
 
 function paint(brush: Brush, item: SceneItem): void {
