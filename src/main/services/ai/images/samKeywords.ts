@@ -7,7 +7,8 @@ const COLOURS = words(
 const MATERIALS = words(
   'wood wooden leather fabric painted plaster tile ceramic concrete metal aluminum glass stone carpet stucco brick',
 );
-const SURFACES = words(
+/** Things that a segmentation finds as a whole. */
+export const SAM_SURFACES = words(
   'wall floor ceiling facade roof window door sky tree road walkway building landscape structure surface rug',
 );
 const ALIASES = new Map([
@@ -26,7 +27,7 @@ const ALIASES = new Map([
 ]);
 
 /** The elements of an analysis that was answered without any masks. */
-export function createSamFallbackResults(elements: readonly LooseRecord[]): LooseRecord[] {
+export function createSamFallbackResults(elements: readonly LooseRecord[], errorMessage?: string): LooseRecord[] {
   return elements.map((element, index) => ({
     ...element,
     id: resolveMaskMergeId(element, index),
@@ -34,7 +35,8 @@ export function createSamFallbackResults(elements: readonly LooseRecord[]): Loos
     sam_hint: element.sam_hint || null,
     maskUrl: null,
     isMaskAvailable: false,
-    error: false,
+    error: Boolean(errorMessage),
+    ...(errorMessage && { errorMessage }),
   }));
 }
 
@@ -56,7 +58,7 @@ export function normalizeSamPrompt(value: unknown): string | null {
   const alias = ALIASES.get(text.replaceAll(' ', '_'));
   if (alias) return alias;
   const named = text.split(' ').filter((word) => word && !COLOURS.includes(word) && !MATERIALS.includes(word));
-  const surface = named.find((word) => ALIASES.has(word) || SURFACES.includes(word));
+  const surface = named.find((word) => ALIASES.has(word) || SAM_SURFACES.includes(word));
   return surface ? (ALIASES.get(surface) ?? surface) : (named[0] ?? null);
 }
 
