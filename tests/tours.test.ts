@@ -85,6 +85,9 @@ describe('a tour of a team', () => {
     const { project, target } = await teamTour('Lobby');
     const edited = await addScene(ann, project);
     await flush(ann, edited);
+    const { projects } = await ask(bo, 'vr-builder:list-projects', { organizationId: ORGANIZATION });
+    // Nobody opened the tour on this computer yet.
+    await ask(bo, 'vr-builder:get-asset-url', { assetId: projects[0]?.thumbnailAssetId ?? '' });
     const seen = await load(bo, target);
     expect(seen).toMatchObject({ readOnly: true, editor: { email: 'ann@example.com' }, project: { title: 'Lobby' } });
     expect(await bo.invoke('vr-builder:save-config', { project: seen.project })).toMatchObject({ success: false });
@@ -196,6 +199,9 @@ describe('a tour of a team', () => {
     await ask(ann, 'vr-builder:save-config', { project: { ...project, title: 'Kept' } });
     await cloud.fault({ path: '/api/vr/', effect: 'refuse' });
     await openAnother(ann);
+    // The attempt to send the last edits takes its time. Opened before it ends, the tour just stays open.
+    const status = { action: 'status', projectId: project.id } as const;
+    await expect.poll(() => ann.invoke('vr-builder:team-source', status)).toMatchObject({ success: false });
     const offline = await load(ann, { projectId: project.id });
     expect(offline).toMatchObject({
       readOnly: true,

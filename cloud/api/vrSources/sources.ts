@@ -1,5 +1,7 @@
 /** The project of a source: read, edited under a lease, saved revision by revision. */
 import { z } from 'zod';
+import { resolveVrProjectStartSceneId } from '../../../src/shared/vr/project.ts';
+import { cleanNullableString, memberOf, recordOf } from '../../../src/shared/vr/values.ts';
 import type { Database } from '../../contract.ts';
 import { objectPrefix } from './assets.ts';
 import { findSource, isLeased, requireLease, type SourceCall, type SourceRow, target } from './requests.ts';
@@ -130,9 +132,16 @@ async function list({ cloud, owner }: SourceCall): Promise<object> {
     sceneCount: row.scene_count,
     createdAt: row.created_at.toISOString(),
     updatedAt: row.updated_at.toISOString(),
+    thumbnailAssetId: thumbnailOf(JSON.parse(row.project)),
     editor: isLeased(row, cloud) ? await editorOf(row, cloud.database) : null,
   }));
   return { projects: await Promise.all(projects) };
+}
+
+/** Of the scene where the tour starts. */
+function thumbnailOf(project: unknown): string | null {
+  const start = memberOf(recordOf(recordOf(project).scenes), resolveVrProjectStartSceneId(project) ?? '');
+  return cleanNullableString(recordOf(recordOf(recordOf(start).image).thumbnail).assetId);
 }
 
 interface ListedRow {

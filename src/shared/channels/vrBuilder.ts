@@ -21,7 +21,7 @@ export type VrReply<Payload extends object> = ({ success: true } & Payload) | Vr
 export interface VrProjectListEntry {
   id: string;
   title: string;
-  /** Ask for its picture with `vr-builder:get-asset-url`. Null also for a tour that is only in the cloud. */
+  /** Ask for its picture with `vr-builder:get-asset-url`. */
   thumbnailAssetId: string | null;
   updatedAt: string | null;
   createdAt: string | null;

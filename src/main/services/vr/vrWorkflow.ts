@@ -13,7 +13,14 @@ import { getAssetFileUrl, importInfoMedia, importPanorama } from './assets/vrMed
 import type { DialogHost } from './exports/exportDestination.ts';
 import { copyOfProject, createVrBuilderCoordinator } from './projects/vrBuilderCoordinator.ts';
 import { createVrSourceCoordinator, type OpenedSource, type OpenOptions } from './sources/vrSourceCoordinator.ts';
-import { personalSources, type SourceTarget, TEAM_PROJECT_PREFIX, teamSources } from './sources/vrSourceFamilies.ts';
+import {
+  personalSources,
+  type SourceTarget,
+  TEAM_PROJECT_PREFIX,
+  teamSources,
+  type VrSourceFamilyRules,
+} from './sources/vrSourceFamilies.ts';
+import { createVrSourceThumbnails } from './sources/vrSourceThumbnails.ts';
 import type { VrListedSource } from './sources/vrTeamSourceClient.ts';
 import { createVrActiveProjects } from './vrActiveProjects.ts';
 import { createVrExportWorkflow } from './vrExportWorkflow.ts';
@@ -28,6 +35,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   const local = createVrBuilderCoordinator(gc);
   const team = createVrSourceCoordinator(teamSources);
   const personal = createVrSourceCoordinator(personalSources);
+  const thumbnails = createVrSourceThumbnails();
   const active = createVrActiveProjects((id) => sessionsOf(id)?.leave(id));
   const publishing = createVrPublishWorkflow({ env, team, personal, active, resolveTeam });
 
@@ -85,8 +93,22 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       const { projectId } = row;
       const localId = teamSources.localProjectId({ organizationId, projectId });
       const copy = stored.projects.find(({ id }) => id === localId);
-      return { ...cloudEntry(row, copy), organizationId, projectId, editor: row.editor };
+      const entry = cloudEntry(teamSources, { organizationId, projectId }, row, copy);
+      return { ...entry, organizationId, projectId, editor: row.editor };
     });
+  }
+
+  function cloudEntry(
+    family: VrSourceFamilyRules,
+    target: SourceTarget,
+    row: VrListedSource,
+    copy?: VrProjectListEntry,
+  ): VrProjectListEntry {
+    const { projectId: id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId: remoteId } = row;
+    // The copy on this computer has edits that are not in the cloud yet.
+    if (copy && (copy.updatedAt ?? '') > (updatedAt ?? '')) return { ...copy, id };
+    const thumbnailAssetId = copy?.thumbnailAssetId ?? (remoteId && thumbnails.note({ family, target, remoteId }));
+    return { id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId, status: copy?.status ?? 'draft' };
   }
 
   async function listPersonal(): Promise<VrProjectListEntry[]> {
@@ -97,7 +119,10 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       console.warn('[vr] tours in the cloud could not be listed:', messageOf(error));
       return [];
     });
-    for (const row of rows) entries.set(row.projectId, cloudEntry(row, entries.get(row.projectId)));
+    for (const row of rows) {
+      const { projectId } = row;
+      entries.set(projectId, cloudEntry(personalSources, { projectId }, row, entries.get(projectId)));
+    }
     return [...entries.values()].sort((one, other) => ((one.updatedAt ?? '') < (other.updatedAt ?? '') ? 1 : -1));
   }
 
@@ -142,6 +167,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     /** Always the same function: the window calls each handler once. */
     onWindowClosed: async () => {
       active.clear();
+      thumbnails.clear();
       await Promise.all([team.dispose(), personal.dispose()]);
     },
 
@@ -242,7 +268,14 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       return merged;
     },
 
-    getAssetFileUrl,
+    async getAssetFileUrl(sent: Sent<'vr-builder:get-asset-url'>) {
+      const assetId = typeof sent === 'string' ? sent : sent.assetId;
+      return getAssetFileUrl(sent).catch(async (error) => {
+        const isLoaded = codeOf(error) === 'vr_asset_not_found' && (await thumbnails.load(assetId));
+        if (!isLoaded) throw error;
+        return getAssetFileUrl(sent);
+      });
+    },
 
     ...createVrExportWorkflow({ host, local, team, personal, active, teamTargetOf, loadPersonal }),
 
@@ -256,13 +289,4 @@ function isTeamId(id: string): boolean {
 
 function requirePersonal({ projectId, organizationId }: { projectId: string; organizationId?: string }): void {
   if (organizationId || isTeamId(projectId)) throw codedError('vr_team_operation_not_supported');
-}
-
-/** The thumbnail is on this computer or nowhere. */
-function cloudEntry(row: VrListedSource, copy?: VrProjectListEntry): VrProjectListEntry {
-  const { projectId: id, title, sceneCount, createdAt, updatedAt } = row;
-  const { thumbnailAssetId = null, status = 'draft' } = copy ?? {};
-  // The copy on this computer has edits that are not in the cloud yet.
-  if (copy && (copy.updatedAt ?? '') > (updatedAt ?? '')) return { ...copy, id };
-  return { id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId, status };
 }

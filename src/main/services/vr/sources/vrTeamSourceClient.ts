@@ -43,6 +43,7 @@ const listedProject = z.object({
   sceneCount: wholeNumber().catch(0),
   createdAt: z.string().nullable().catch(null),
   updatedAt: z.string().nullable().catch(null),
+  thumbnailAssetId: z.string().regex(SOURCE_ASSET_ID).nullable().catch(null),
   editor: editor.nullable().catch(null),
 });
 const storedAsset = { assetId: z.string(), checksumSha256: sha256Hex };
