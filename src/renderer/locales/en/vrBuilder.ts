@@ -283,6 +283,7 @@ const vrBuilder: English<typeof korean> = {
     panoramaType: 'You can add JPEG, PNG and WebP photos of up to 48 megapixels.',
     panoramaDamaged: 'Couldn’t read the size of the photo. Please check that the file isn’t damaged.',
     panoramaSize: 'Empty files and files over 1 GB can’t be added.',
+    emptyFile: 'Empty files can’t be added.',
     diskSpace: 'There isn’t enough disk space. Free some space and try again.',
     videoSize: 'Videos can be up to 200 MB.',
     floorplanSize: 'Floor plans can be up to 50 MB.',

@@ -277,6 +277,7 @@ const vrBuilder = {
     panoramaType: 'JPEG, PNG, WebP 형식의 4,800만 화소 이하 사진만 추가할 수 있어요.',
     panoramaDamaged: '사진의 크기를 읽을 수 없어요. 파일이 손상되지 않았는지 확인해 주세요.',
     panoramaSize: '비어 있거나 1GB가 넘는 파일은 추가할 수 없어요.',
+    emptyFile: '비어 있는 파일은 추가할 수 없어요.',
     diskSpace: '디스크 공간이 부족해요. 공간을 확보한 뒤 다시 시도해 주세요.',
     videoSize: '동영상은 200MB까지 추가할 수 있어요.',
     floorplanSize: '도면은 50MB까지 추가할 수 있어요.',

@@ -41,6 +41,8 @@ it.each([
 it.each<[request: { kind: string; size?: number; [member: string]: unknown }, code: string]>([
   [{ kind: 'sound', bytes: [1] }, 'vr_info_media_kind_invalid'],
   [{ kind: 'image' }, 'vr_info_media_file_required'],
+  [{ kind: 'image', bytes: [1] }, 'vr_info_image_dimensions_unavailable'],
+  [{ kind: 'floorplan', bytes: [1] }, 'vr_floorplan_dimensions_unavailable'],
   [{ kind: 'floorplan', bytes: [1], fileName: 'plan.pdf' }, 'vr_floorplan_type_unsupported'],
   [{ kind: 'video', bytes: [1], fileName: 'film.avi' }, 'vr_info_video_type_unsupported'],
   [{ kind: 'video', size: 200 * MEBIBYTE + 1 }, 'vr_info_video_file_too_large'],

@@ -206,7 +206,11 @@ async function storeFloorplan(bytes: Uint8Array, fileName: string) {
 
 /** As it is seen, upright. */
 async function imageSize(bytes: Uint8Array, code: string): Promise<{ width: number; height: number }> {
-  const { width, height } = (await (await openImage(bytes)).metadata()).autoOrient;
+  const image = await openImage(bytes);
+  const header = await image.metadata().catch((cause: unknown) => {
+    throw /pixel limit/i.test(messageOf(cause)) ? cause : codedError(code, { cause });
+  });
+  const { width, height } = header.autoOrient;
   if (!width || !height) throw codedError(code);
   return { width, height };
 }

@@ -3,6 +3,12 @@ import { i18n } from '../../../locales/index.ts';
 const KNOWN = {
   vr_panorama_type_unsupported: 'panoramaType',
   vr_panorama_dimensions_unavailable: 'panoramaDamaged',
+  vr_info_image_dimensions_unavailable: 'panoramaDamaged',
+  vr_floorplan_dimensions_unavailable: 'panoramaDamaged',
+  panorama_file_required: 'emptyFile',
+  vr_info_media_file_required: 'emptyFile',
+  vr_floorplan_file_required: 'emptyFile',
+  vr_audio_file_required: 'emptyFile',
   vr_panorama_file_bytes_unsafe: 'panoramaSize',
   vr_panorama_disk_space_insufficient: 'diskSpace',
   vr_info_video_file_too_large: 'videoSize',
