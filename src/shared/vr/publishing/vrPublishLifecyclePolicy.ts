@@ -38,6 +38,15 @@ export function calculatePublishExpiresAt(publishedAt: Date | string | number, m
   return addMonthsUtc(publishedAt, months).toISOString();
 }
 
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** The shortest period that does not take days away from a page that is online until `expiresAt`. */
+export function monthsToKeepPage(expiresAt: string, now = Date.now()): VrPublishMonths {
+  // The clocks of the server and of this computer may differ a little.
+  const needed = Date.parse(expiresAt) - DAY_MS;
+  return VR_PUBLISH_ALLOWED_MONTHS.find((months) => addMonthsUtc(now, months).getTime() >= needed) ?? 3;
+}
+
 /** The same day and time of a later month, or that month's last day. */
 export function addMonthsUtc(time: Date | string | number, months: unknown): Date {
   const count = normalizePublishMonths(months);

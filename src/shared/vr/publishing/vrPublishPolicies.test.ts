@@ -4,6 +4,7 @@ import {
   calculatePublishExpiresAt,
   classifyPublishRow,
   isActivePublishRow,
+  monthsToKeepPage,
 } from './vrPublishLifecyclePolicy.ts';
 import {
   assertValidSlug,
@@ -53,6 +54,15 @@ test.each([
   ['2025-12-15T00:00:00.000Z', '1', '2026-01-15T00:00:00.000Z'],
 ])('%s and %s months is %s', (time, months, expiry) => {
   expect(calculatePublishExpiresAt(time, months)).toBe(expiry);
+});
+
+test.each([
+  ['2026-01-20T00:00:00.000Z', 1],
+  ['2026-02-15T00:01:00.000Z', 1],
+  ['2026-02-17T00:00:00.000Z', 2],
+  ['2026-04-15T00:01:00.000Z', 3],
+])('an update keeps a page that is online until %s for %s months', (expiresAt, months) => {
+  expect(monthsToKeepPage(expiresAt, Date.parse('2026-01-15T00:00:00.000Z'))).toBe(months);
 });
 
 test('periods and times that do not exist are refused', () => {

@@ -5,6 +5,7 @@ import type { VrProject } from '../../../../shared/vr/model.ts';
 import {
   calculatePublishExpiresAt,
   isActivePublishRow,
+  monthsToKeepPage,
   VR_PUBLISH_ALLOWED_MONTHS,
 } from '../../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import {
@@ -37,9 +38,11 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
   /** The slug of the page to update. */
   const [target, setTarget] = useState(own[0]?.slug ?? NEW_ADDRESS);
   const [slug, setSlug] = useState(() => suggestSlug(project.title ?? ''));
-  const [months, setMonths] = useState<number>(VR_PUBLISH_ALLOWED_MONTHS[0]);
+  const [chosenMonths, setMonths] = useState<number | null>(null);
   const [hasTyped, setTyped] = useState(false);
   const isNew = target === NEW_ADDRESS;
+  const updated = own.find((page) => page.slug === target);
+  const months = chosenMonths ?? (updated ? monthsToKeepPage(updated.expiresAt) : VR_PUBLISH_ALLOWED_MONTHS[0]);
   const problem = useSlugProblem(project.id, isNew ? slug : null);
   const expiresAt = calculatePublishExpiresAt(Date.now(), months);
   const date = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'long' }).format(new Date(expiresAt));
