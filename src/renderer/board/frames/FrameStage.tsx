@@ -34,7 +34,7 @@ export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
   });
   return createPortal(
     <CanvasContext value={context}>
-      <div className={styles.stage} inert aria-hidden>
+      <div className={styles.stage} data-export-stage inert aria-hidden>
         <div ref={ref} className={styles.content} style={{ translate: `${-frame.x}px ${-frame.y}px` }}>
           <Edges edges={edgesOver.get(null)} scene={scene} />
           {items.map((item) => (

@@ -110,7 +110,7 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
   };
 }
 
-/** Until every picture is as sharp as it will be. Cards may take a moment for their text, which offline never comes. */
+/** Until every picture is as sharp as it will be. Cards may take a moment for their content, which offline never comes. */
 async function picturesLoaded(shown: HTMLElement, signal: AbortSignal, tell: (share: number) => void): Promise<void> {
   let pending = Number.POSITIVE_INFINITY;
   let lastChange = Date.now();
@@ -119,11 +119,13 @@ async function picturesLoaded(shown: HTMLElement, signal: AbortSignal, tell: (sh
     signal.throwIfAborted();
     const places = [...shown.querySelectorAll<HTMLElement>('[data-wanted-picture]')];
     const left = places.filter(({ dataset }) => dataset.shownPicture !== dataset.wantedPicture).length;
-    if (left < pending) lastChange = Date.now();
-    pending = left;
-    const isWriting = shown.querySelector('[aria-busy="true"]') && Date.now() - lastChange < CARDS_PATIENCE_MS;
-    if (!pending && !isWriting) return;
-    tell(places.length ? 1 - pending / places.length : 0);
+    const loading = [...shown.querySelectorAll('img')].filter(({ complete }) => !complete).length;
+    const cards = shown.querySelectorAll('[aria-busy="true"]').length;
+    if (left + loading + cards < pending) lastChange = Date.now();
+    pending = left + loading + cards;
+    const hasPatience = Date.now() - lastChange < CARDS_PATIENCE_MS;
+    if (!left && !loading && (!cards || !hasPatience)) return;
+    tell(places.length ? 1 - left / places.length : 0);
   }
   throw codedError('frame_export_pictures_timeout');
 }

@@ -30,7 +30,7 @@ function OfficeCard({ file }: { file: CardOfficeFile }) {
   const time = facts?.updatedAt && timeAgo(Date.parse(facts.updatedAt), i18n.language);
   const step = open && shownStepOf(open);
   return (
-    <div className={card.card}>
+    <div className={card.card} aria-busy={facts === undefined}>
       <div className={card.sheet}>
         {facts?.picture ? (
           <img className={styles.picture} src={facts.picture} alt="" draggable={false} />

@@ -26,7 +26,7 @@ function SlideNode({ node }: NodeViewProps) {
   const pages = row && t('markup:documents.pages', { count: row.pageCount });
   const detail = isGone ? t('gone') : row?.serverOnly ? t('notHere') : pages;
   return (
-    <div className={styles.card} data-gone={isGone || undefined}>
+    <div className={styles.card} data-gone={isGone || undefined} aria-busy={!isGone && preview === undefined}>
       <div ref={place} className={styles.preview}>
         {preview ? (
           <img src={preview} alt="" draggable={false} />

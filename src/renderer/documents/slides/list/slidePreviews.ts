@@ -14,30 +14,35 @@ const permits = createPermits(1);
 
 onAccountCleanup(drawn.clear);
 
-/** Nothing is fetched before `place` comes into view. */
+/** Nothing is fetched before `place` comes into view, or is drawn for an export. Undefined until it is known. */
 export function useSlidePreview(
   row: DrawingDocumentSummaryRow | null | undefined,
   boardId: string,
   place: RefObject<Element | null>,
-): string | null {
-  const [picture, setPicture] = useState<string | null>(null);
+): string | null | undefined {
+  const [picture, setPicture] = useState<string | null>();
   const stored = row?.thumbnailUrl ?? null;
   const { id, updatedAt } = row ?? {};
   useEffect(() => {
     const { current } = place;
     if (stored || !id || !current) return;
     let isShown = true;
+    const show = () =>
+      drawn
+        .resolve(`${id} ${updatedAt}`, () => permits.run(() => draw(id, boardId)))
+        .catch((error: unknown) => {
+          console.warn('[slides] a preview could not be drawn:', error);
+          return null;
+        })
+        .then((next) => isShown && setPicture(next));
     const watcher = new IntersectionObserver((entries) => {
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
       watcher.disconnect();
-      drawn
-        .resolve(`${id} ${updatedAt}`, () => permits.run(() => draw(id, boardId)))
-        .then(
-          (next) => isShown && setPicture(next),
-          (error: unknown) => console.warn('[slides] a preview could not be drawn:', error),
-        );
+      void show();
     });
-    watcher.observe(current);
+    // An export draws its frame where nothing ever comes into view.
+    if (current.closest('[data-export-stage]')) void show();
+    else watcher.observe(current);
     return () => {
       isShown = false;
       watcher.disconnect();
