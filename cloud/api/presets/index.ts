@@ -17,6 +17,7 @@ const listBody = z.strictObject({
 });
 const pageBody = z.strictObject({ pageFeature: z.enum(PRESET_FEATURES), ...range });
 const detailBody = z.strictObject({ id: uuid });
+const previewsBody = z.strictObject({ refIds: z.array(z.string().max(80)).min(1).max(200) });
 
 const CREATED_AT = '2026-01-05T00:00:00.000Z';
 
@@ -68,6 +69,22 @@ export const family: RouteFamily = {
       return {
         body: { success: true, preset: { ...summary, ...none, ...assets, ...facts, prompt_text: preset.prompt } },
       };
+    },
+
+    /** References look like "preset:<id>:result-thumbnail". Unknown ones are left out. */
+    async 'POST /api/catalog/presets/previews'({ body }, cloud) {
+      const { refIds } = requireBody(previewsBody, body, 'preset_request_invalid');
+      const found = await Promise.all(
+        refIds.map(async (refId) => {
+          const [, id, kind] = refId.split(':');
+          const preset = PRESETS.find((known) => known.id === id);
+          const pictures = preset && (await picturesOf(cloud, preset));
+          const assetUrl =
+            kind === 'result-thumbnail' ? pictures?.result : kind === 'source-thumbnail' && pictures?.source;
+          return assetUrl ? [{ refId, assetId: null, assetUrl, r2Key: null }] : [];
+        }),
+      );
+      return { body: { success: true, previews: found.flat() } };
     },
   },
 };
