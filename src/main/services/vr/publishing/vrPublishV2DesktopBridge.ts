@@ -39,7 +39,6 @@ export interface TeamReadContext {
   projectId: string;
 }
 
-export type VrPublishV2DesktopBridge = ReturnType<typeof createVrPublishV2DesktopBridge>;
 type Failure = { success: false; code: string };
 type Answer<Payload extends object> = Promise<({ success: true } & Payload) | Failure>;
 

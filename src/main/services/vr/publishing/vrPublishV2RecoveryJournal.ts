@@ -22,7 +22,6 @@ import { journalTime } from './journalTime.ts';
 import { normalizeTeamSource } from './vrPublishTeamSource.ts';
 
 export type VrPublishV2RecoveryRecord = z.output<typeof record>;
-export type VrPublishV2RecoveryJournal = ReturnType<typeof createVrPublishV2RecoveryJournal>;
 type State = (typeof STATES)[number];
 
 const ROOT_NAME = 'vr-publish-v2-recovery';

@@ -18,7 +18,6 @@ import { type RequestJson, requestJson as sendJson } from '../../ai/server/paidA
 import { reportUrlOf } from './publicOrigin.ts';
 import { openSource, type VrPublishPackageSource } from './publishSources.ts';
 
-export type VrPublishV2ServerClient = ReturnType<typeof createVrPublishV2ServerClient>;
 export type VrPublishPrepareAnswer = z.output<typeof prepareAnswer>;
 export type VrPublishOperationStatus = z.output<typeof statusAnswer>;
 export type VrPublishUploadAuthority = z.output<typeof upload>;
