@@ -5,10 +5,16 @@ import { writeHwpx } from '../../../server/shared/officeFormats/hwpxWrite.ts';
 import { newWorkbook } from '../../../src/shared/office/newWorkbook.ts';
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import type { RouteFamily } from '../../contract.ts';
+import { recordConnection } from '../aiConnections/connections.ts';
 import { leaveOfficeFile } from '../officeFiles/versions.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 
-const place = { boardId: z.string().min(1).max(128), title: z.string().trim().min(1).max(200) };
+const place = {
+  boardId: z.string().min(1).max(128),
+  title: z.string().trim().min(1).max(200),
+  /** Names the program among the connections of the account. */
+  clientName: z.string().trim().min(1).max(120).default('AI'),
+};
 const text = z.string().max(100_000);
 const cell = z.union([z.string().max(32_767), z.number(), z.boolean(), z.null()]);
 const body = z.discriminatedUnion('kind', [
@@ -21,8 +27,9 @@ const body = z.discriminatedUnion('kind', [
 export const family: RouteFamily = {
   name: 'waiting items',
   routes: {
-    async 'POST /api/board-items/waiting'({ user, body: sent }, cloud) {
-      const item = requireBody(body, sent, 'waiting_item_invalid');
+    async 'POST /api/board-items/waiting'({ user, headers, body: sent }, cloud) {
+      const { clientName, ...item } = requireBody(body, sent, 'waiting_item_invalid');
+      await recordConnection(cloud, { user, headers }, clientName);
       if (item.kind === 'document') {
         const document = { title: item.title, blocks: paragraphsOf(item.text) };
         const bytes = item.format === 'docx' ? writeDocx(document) : writeHwpx(document);
