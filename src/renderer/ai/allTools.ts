@@ -6,6 +6,7 @@ import {
   Box,
   BrickWall,
   Eraser,
+  Film,
   Grid2x2,
   ImageMinus,
   Layers2,
@@ -30,6 +31,7 @@ import { restoreStylise, submitStylise } from './tools/stylise.ts';
 import { restoreTexture, submitSeamless, submitTexture } from './tools/texture.ts';
 import { restoreTiles, submitTiles } from './tools/tiles.ts';
 import { restoreUpscale, submitUpscale } from './tools/upscale.ts';
+import { restoreVideo, submitVideo } from './tools/video.ts';
 
 const UpscalePanel = lazy(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
 const ModelPanel = lazy(async () => ({ default: (await import('./models/ModelPanel.tsx')).ModelPanel }));
@@ -37,6 +39,8 @@ const ModelPanel = lazy(async () => ({ default: (await import('./models/ModelPan
 const CreateDock = lazy(async () => ({ default: (await import('./board/dock/CreateDock.tsx')).CreateDock }));
 const UpscaleDock = lazy(async () => ({ default: (await import('./board/dock/UpscaleDock.tsx')).UpscaleDock }));
 const CutOutDock = lazy(async () => ({ default: (await import('./board/dock/CutOutDock.tsx')).CutOutDock }));
+
+const VideoDock = lazy(async () => ({ default: (await import('./board/dock/VideoDock.tsx')).VideoDock }));
 
 const isTexture = ({ made }: SelectedPicture) => ['texture', 'seamless', 'tiles'].includes(made?.tool ?? '');
 
@@ -160,5 +164,17 @@ export const AI_TOOLS: readonly AiTool[] = [
     restore: restoreModel,
     page: () => import('./pages/ModelPage.tsx'),
     toolbar: { group: 'make', run: askForSettings(ModelPanel) },
+  },
+  {
+    id: 'video',
+    label: 'tools:ai.video',
+    icon: Film,
+    submit: submitVideo,
+    historyTypes: ['VIDEO', 'VIDEO_GENERATION'],
+    products: ['video'],
+    restore: restoreVideo,
+    page: () => import('./pages/VideoPage.tsx'),
+    toolbar: { group: 'make', run: openPageOf('video') },
+    dock: { order: 4, Panel: VideoDock },
   },
 ];

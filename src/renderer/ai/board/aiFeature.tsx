@@ -11,6 +11,9 @@ import { MODEL_ACTIONS } from '../models/modelActions.ts';
 import { isStoredModel, openModel } from '../models/openModel.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
 import { readWaiting } from '../run/waitingNode.ts';
+import { videoView } from '../videos/VideoNode.tsx';
+import { VIDEO_ACTIONS } from '../videos/videoActions.ts';
+import { isStoredVideo } from '../videos/videoNodes.ts';
 import { GenerateDock } from './dock/GenerateDock.tsx';
 import { toggleDock } from './generateDock.ts';
 import { pictureActions } from './pictureActions.ts';
@@ -23,8 +26,12 @@ const modelView: NodeView = { ...pictureView, open: (_canvas, { node }) => openM
 
 export const aiFeature: BoardFeature = {
   id: 'ai',
-  texts: ['tools', 'aiTools'],
-  viewOf: (node) => (readWaiting(node) ? waitingView : isPictureOfModel(node) ? modelView : null),
+  texts: ['tools', 'aiTools', 'video'],
+  viewOf(node) {
+    if (readWaiting(node)) return waitingView;
+    if (isStoredVideo(node)) return videoView;
+    return isPictureOfModel(node) ? modelView : null;
+  },
   tools: [
     {
       id: 'generate',
@@ -36,7 +43,7 @@ export const aiFeature: BoardFeature = {
       isAllowed: ({ board }) => canGenerateOn(board.boardId),
     },
   ],
-  actions: [...pictureActions(AI_TOOLS), ...MODEL_ACTIONS],
+  actions: [...pictureActions(AI_TOOLS), ...MODEL_ACTIONS, ...VIDEO_ACTIONS],
   Overlay: () => (
     <>
       <GenerateDock />

@@ -13,6 +13,7 @@ import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
 import { usePicture } from '../kit/viewer/usePicture.ts';
 import { toolOfEntry } from '../tools/registry.ts';
+import { VideoPlayer } from '../videos/VideoPlayer.tsx';
 import styles from './HistoryPage.module.css';
 import { pictureIdOf } from './historyEntries.ts';
 import { nameOfEntry, productOfEntry } from './historyList.ts';
@@ -104,7 +105,10 @@ function Result({ entry }: { entry: HistoryEntry }) {
       </Suspense>
     );
   }
-  if (resultAssetId && isVideoEntry(entry)) return <Video key={id} assetId={resultAssetId} boardId={boardId} />;
+  if (resultAssetId && isVideoEntry(entry)) {
+    const assets = assetsOfBoard(boardId);
+    return <VideoPlayer key={id} assets={assets} assetId={resultAssetId} name={nameOfEntry(entry)} />;
+  }
   return <Picture entry={entry} />;
 }
 
@@ -117,20 +121,6 @@ function Picture({ entry }: { entry: HistoryEntry }) {
   if (!after || (entry.sourceAssetId && !before)) return <Skeleton width="100%" height="100%" />;
   const source = before instanceof HTMLImageElement ? comparedPicture(before) : null;
   return <CompareView before={source} after={comparedPicture(after)} mode="result" />;
-}
-
-function Video({ assetId, boardId }: { assetId: string; boardId: string | null }) {
-  const { t } = useTranslation('aiTools');
-  const [file] = useLoaded(async () => {
-    const { readFile } = assetsOfBoard(boardId);
-    if (!readFile) throw new Error('The video cannot be read here.');
-    return URL.createObjectURL(await readFile(assetId));
-  });
-  const address = file.status === 'ready' ? file.value : null;
-  useEffect(() => () => void (address && URL.revokeObjectURL(address)), [address]);
-  if (file.status === 'failed') return <Message icon={CircleAlert} title={t('result.gone')} />;
-  // biome-ignore lint/a11y/useMediaCaption: generated videos have no spoken words
-  return address ? <video src={address} controls autoPlay loop /> : <Skeleton width="100%" height="100%" />;
 }
 
 function Facts({ entry }: { entry: HistoryEntry }) {

@@ -8,6 +8,7 @@ import { admitDocuments } from '../../board/clipboard/clipboardDocuments.ts';
 import { changeSettings, generateDock } from '../board/generateDock.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
 import { placeInView } from '../board/places.ts';
+import { storePoster } from '../videos/depictVideo.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
 
 const LONGEST_SIDE = 360;
@@ -24,15 +25,21 @@ export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
   return true;
 }
 
-/** What is seen of an entry: a model has a picture of its own. */
-export function pictureIdOf({ resultAssetId, previewAssetId, resultMime }: HistoryEntry): string | null | undefined {
+/** What is seen of an entry: a model has a picture of its own, and a video its start frame. */
+export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
+  const { resultAssetId, previewAssetId, sourceAssetId, resultMime } = entry;
+  // Without a preview of their own, entries name the result again.
+  if (resultMime?.startsWith('video/')) return previewAssetId === resultAssetId ? sourceAssetId : previewAssetId;
   return resultMime?.startsWith('model/') ? previewAssetId : resultAssetId;
 }
 
 /** False when the picture is not there any more. */
 export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
   const { resultAssetId: assetId } = entry;
-  const pictureId = pictureIdOf(entry);
+  const isVideo = entry.resultMime?.startsWith('video/') === true;
+  // The start frame can have another shape than the video.
+  const poster = isVideo ? await storePoster(assetId, canvas.board.boardId).catch(() => null) : null;
+  const pictureId = poster ?? pictureIdOf(entry);
   const address = pictureId ? await canvas.assets.loadAsset(pictureId, 4096) : null;
   if (!assetId || !address) return false;
   const natural: Size = await measurePicture(address);
@@ -49,7 +56,7 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
       mimeType: entry.resultMime ?? 'image/png',
       historyId: entry.id,
       ...natural,
-      ...(pictureId !== assetId && { assetType: 'model_3d', thumbnailAssetId: pictureId }),
+      ...(pictureId !== assetId && { assetType: isVideo ? 'video' : 'model_3d', thumbnailAssetId: pictureId }),
       ...(entry.displayLabel && { label: entry.displayLabel }),
       locked: false,
     },

@@ -21,8 +21,10 @@ const results = createResults({
     const loaded = await invokeMain('asset:load', { assetId });
     return 'dataUrl' in loaded ? measurePicture(loaded.dataUrl) : null;
   },
-  createThumbnail: async (job) =>
-    isModel3dAsset(job) ? (await import('../models/depictModel.ts')).depictModel(job) : null,
+  async createThumbnail(job) {
+    if (job.assetType === 'video') return (await import('../videos/depictVideo.ts')).depictVideo(job);
+    return isModel3dAsset(job) ? (await import('../models/depictModel.ts')).depictModel(job) : null;
+  },
   onPlaced: (boardId) => void notifyElsewhere(boardId),
 });
 

@@ -26,6 +26,8 @@ export interface BoardAssets {
   uploads?: PictureUploads;
   /** A stored file as it is. Fails when it cannot be had now. */
   readFile?(assetId: string): Promise<Blob>;
+  /** Where a stored video can be played. It is loaded in parts, as they are needed. */
+  mediaAddress?(assetId: string): Promise<string | null>;
   /** A stored presentation as PDF. Fails where only the program itself can convert a copy of the file. */
   convertPresentation?(request: PresentationExtractRequest): Promise<ArrayBuffer>;
   documents?: BoardDocuments;

@@ -104,6 +104,7 @@ const tools: English<typeof korean> = {
     tiles: 'Lay tiles',
     pbr: 'Material maps',
     model: 'Create 3D model',
+    video: 'Create video',
   },
   texture: {
     titles: {

@@ -98,6 +98,7 @@ const tools = {
     tiles: '타일 배치',
     pbr: '재질 맵',
     model: '3D 모델 만들기',
+    video: '영상 만들기',
   },
   texture: {
     titles: {

@@ -100,6 +100,7 @@ function picturesOf(
     isArriving: recent.has,
     readFile: (assetId) => accountAssets.readFile(assetId).catch(() => others.readFile(assetId)),
     convertPresentation: others.convertPresentation,
+    mediaAddress: others.mediaAddress,
     discardPreview(assetId) {
       accountAssets.discardPreview?.(assetId);
       others.discardPreview?.(assetId);

@@ -20,7 +20,7 @@ export interface AccountAssetsOptions extends AssetScope {
 
 /** What is there already; new pictures go another way. */
 export type StoredAssets = Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'> &
-  Required<Pick<BoardAssets, 'readFile' | 'convertPresentation'>>;
+  Required<Pick<BoardAssets, 'readFile' | 'convertPresentation' | 'mediaAddress'>>;
 
 const PREVIEW_SIDE = 800;
 const PREVIEW_LEVEL = 1;
@@ -66,6 +66,7 @@ export function createAccountAssets({
       if (!('dataUrl' in loaded)) throw codedError('board_document_source_load_failed');
       return (await fetch(loaded.dataUrl)).blob();
     },
+    mediaAddress: (assetId) => invoke('asset:media-address', { assetId, sharedBoardId }),
     async convertPresentation(request) {
       return (await invoke('board-document:convert-presentation', { request, sharedBoardId })).buffer;
     },

@@ -185,6 +185,7 @@ export function createWorkSession(
     isArriving: (assetId) => storage.stored.isArriving?.(assetId) === true,
     readFile: (assetId) => storage.stored.readFile(assetId),
     convertPresentation: (request) => storage.stored.convertPresentation(request),
+    mediaAddress: (assetId) => storage.stored.mediaAddress(assetId),
     discardPreview: (assetId) => storage.stored.discardPreview?.(assetId),
   };
   const pictures = createBoardPictures({ place, board, saving, saveLocally, stored, uploads: storage.uploads });

@@ -23,5 +23,6 @@ function withOthers(boardId: string): ReadableAssets {
     loadAsset: async (assetId, size) =>
       (await accountAssets.loadAsset(assetId, size)) ?? (await others.loadAsset(assetId, size)),
     readFile: (assetId) => accountAssets.readFile(assetId).catch(() => others.readFile(assetId)),
+    mediaAddress: others.mediaAddress,
   };
 }

@@ -1,4 +1,4 @@
-import { Box, ImageDown, ImageOff, Play } from 'lucide-react';
+import { Box, ImageDown, ImageOff } from 'lucide-react';
 import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../../../shared/records/looseValues.ts';
@@ -11,31 +11,32 @@ import type { SceneItem } from '../../canvas/scene.ts';
 import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import styles from './PictureNode.module.css';
-import { pictureOf } from './pictureOf.ts';
+import { pictureOf, turnedBox } from './pictureOf.ts';
 import { UploadMark } from './UploadMark.tsx';
 
 function Picture({ node, size }: NodeViewProps) {
   const { assetId, isStill, turns } = pictureOf(node);
   const longSide = Math.max(size.width, size.height);
   const detail = useCanvasState(({ restZoom }) => pictureSizeFor(longSide * restZoom * devicePixelRatio));
-  const Mark = textOf(node.data.mimeType ?? node.data.assetType).startsWith('video') ? Play : Box;
-  const isAcross = turns % 2 === 1;
-  const turned: CSSProperties = {
-    width: isAcross ? size.height : size.width,
-    height: isAcross ? size.width : size.height,
-    transform: turns ? `translate(-50%, -50%) rotate(${turns * 90}deg)` : undefined,
-  };
+  // Videos have a button to play them.
+  const isModel = isStill && !textOf(node.data.mimeType ?? node.data.assetType).startsWith('video');
   return (
     <div className={styles.picture} data-turned={turns > 0 || undefined}>
       {assetId ? (
-        <StoredPicture key={assetId} assetId={assetId} detail={detail} style={turned} name={nodeDisplayTitle(node)} />
+        <StoredPicture
+          key={assetId}
+          assetId={assetId}
+          detail={detail}
+          style={turnedBox(turns, size)}
+          name={nodeDisplayTitle(node)}
+        />
       ) : (
         <Missing />
       )}
       {assetId && <UploadMark assetId={assetId} />}
-      {isStill && (
+      {isModel && (
         <span className={styles.mark}>
-          <Mark size={16} strokeWidth={1.6} aria-hidden />
+          <Box size={16} strokeWidth={1.6} aria-hidden />
         </span>
       )}
     </div>

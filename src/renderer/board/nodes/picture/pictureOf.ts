@@ -1,6 +1,6 @@
 /** Which stored picture a node shows, and how it is turned. */
 
-import type { BoardNode } from '../../../../shared/board/model.ts';
+import type { BoardNode, Size } from '../../../../shared/board/model.ts';
 import { isMotionOrModelNode } from '../../../../shared/board/nodes/mediaKinds.ts';
 import { finiteNumberOf } from '../../../../shared/records/looseValues.ts';
 
@@ -18,6 +18,16 @@ export function pictureOf(node: BoardNode): NodePicture {
   const own = isStill ? [data.thumbnailAssetId, data.previewAssetId] : [data.assetId, data.thumbnailAssetId];
   const assetId = own.find((id) => typeof id === 'string' && id !== '');
   return { assetId: (assetId as string | undefined) ?? null, isStill, turns: turnsOf(data.rotation) };
+}
+
+/** The box of a rotated picture, before its rotation. It has the same middle as the node. */
+export function turnedBox(turns: NodePicture['turns'], { width, height }: Size) {
+  const isAcross = turns % 2 === 1;
+  return {
+    width: isAcross ? height : width,
+    height: isAcross ? width : height,
+    transform: turns ? `translate(-50%, -50%) rotate(${turns * 90}deg)` : undefined,
+  };
 }
 
 export function turnsOf(rotation: unknown): NodePicture['turns'] {

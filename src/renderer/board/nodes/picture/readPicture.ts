@@ -1,7 +1,7 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../assets/boardAssets.ts';
 
-export type ReadableAssets = Pick<BoardAssets, 'loadAsset' | 'readFile'>;
+export type ReadableAssets = Pick<BoardAssets, 'loadAsset' | 'readFile' | 'mediaAddress'>;
 
 /** In full size where the store gives whole files. */
 export async function readPicture(assets: ReadableAssets, assetId: string | null): Promise<ImageBitmap> {

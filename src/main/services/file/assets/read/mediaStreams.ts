@@ -42,13 +42,17 @@ export function createMediaStreams({
     // The address may come from a page of the account that was signed in before.
     if (!scope.userId || scope.userId !== userId) return { status: 403 };
     const sharedBoardId = decodeURIComponent(board) || null;
-    const file = sharedBoardId ? null : await findFile(assetId);
+    // What the account has itself plays offline, too.
+    const file = await findFile(assetId);
     if (file) {
       const type = mimeTypeOfFile(file);
       return PLAYABLE.test(type) ? answerWithFile(file, { method, headers }, type) : { status: 415 };
     }
     const range = headers.range ?? null;
-    const opened = await open({ assetId, expectedAccountScope: scope, sharedBoardId }, { range });
+    const request = { assetId, expectedAccountScope: scope };
+    const shared = sharedBoardId ? await open({ ...request, sharedBoardId }, { range }) : null;
+    // A result that was just placed is the account's own, and the server may not know yet that the board shows it.
+    const opened = shared?.ok ? shared : await open(request, { range });
     if (!opened.ok) return { status: opened.notFound ? 404 : 502 };
     const { status, body } = opened.response;
     const type = opened.response.headers.get('content-type') ?? '';
@@ -56,7 +60,7 @@ export function createMediaStreams({
       await body?.cancel();
       return { status: status === 416 ? status : 415 };
     }
-    if (!sharedBoardId) void cache({ assetId, r2Context: 'video_player', repairSource: 'video_player' });
+    if (opened !== shared) void cache({ assetId, r2Context: 'video_player', repairSource: 'video_player' });
     const sent = SENT_HEADERS.flatMap((name) => {
       const value = opened.response.headers.get(name);
       return value === null ? [] : [[name, value]];

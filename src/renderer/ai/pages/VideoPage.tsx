@@ -1,0 +1,113 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { supportsReferenceInputs } from '../../../shared/ai/videoReferenceInputs.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { SegmentedControl, TextArea } from '../../ui/index.ts';
+import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { type ToolSession, useTool } from '../kit/page/useTool.ts';
+import { sourceFor } from '../kit/source/sourcePicture.ts';
+import { teamScopeOf } from '../run/teamScope.ts';
+import { readVideoSettings, type VideoSettings, videoPrompt } from '../tools/video.ts';
+import { NO_BUTTONS } from '../tools/videoButtons.ts';
+import { videoTier } from '../tools/videoOptions.ts';
+import {
+  clearQueuedVideoDirectorAsset,
+  queueVideoDirectorAsset,
+  readQueuedVideoDirectorAsset,
+} from '../videos/handOff.ts';
+import { EngineFields } from './video/EngineFields.tsx';
+import { FrameFields } from './video/FrameFields.tsx';
+import { MotionButtons } from './video/MotionButtons.tsx';
+import { ReferenceInputs } from './video/ReferenceInputs.tsx';
+import { VideoPresets } from './video/VideoPresets.tsx';
+import { VideoResult } from './video/VideoResult.tsx';
+
+/** A short video that starts from a picture. */
+export default function VideoPage({ params }: PageProps) {
+  const { t } = useTranslation('video');
+  const session = useTool('video', params);
+  const { source, boardId } = session;
+  const isTeam = boardId !== null && teamScopeOf(boardId) !== null;
+  const settings = readVideoSettings(session.settings, { isTeam });
+  const { tier, mode, endAssetId, references, wishes } = settings;
+  const change = (changes: Partial<VideoSettings>) => session.change({ settings: { ...settings, ...changes } });
+  const takesReferences = !isTeam && supportsReferenceInputs(videoTier(tier).modelId);
+
+  useKeptSource(session);
+
+  async function stored(assetId: string, target: string | null): Promise<string> {
+    return sourceFor({ assetId, name: '', boardId: null, nodeId: null }, target, 'video');
+  }
+
+  return (
+    <ToolPage
+      session={session}
+      settings={
+        <>
+          {takesReferences && (
+            <SegmentedControl
+              fullWidth
+              aria-label={t('mode')}
+              value={mode}
+              onChange={(next) => change({ mode: next as VideoSettings['mode'] })}
+              data={[
+                { value: 'frames', label: t('modes.frames') },
+                { value: 'references', label: t('modes.references') },
+              ]}
+            />
+          )}
+          {mode === 'frames' ? (
+            <FrameFields session={session} endAssetId={endAssetId} onEnd={(end) => change({ endAssetId: end })} />
+          ) : (
+            <ReferenceInputs boardId={boardId} settings={settings} onChange={change} />
+          )}
+          <MotionButtons settings={settings} onChange={change} />
+          <TextArea
+            label={t('wishes')}
+            placeholder={t('wishesHint')}
+            minRows={2}
+            maxRows={8}
+            maxLength={2000}
+            value={wishes}
+            onChange={(next) => change({ wishes: next })}
+          />
+          <VideoPresets onChoose={(prompt) => change({ wishes: prompt, buttons: NO_BUTTONS })} />
+          <EngineFields settings={settings} isTeam={isTeam} onChange={change} />
+        </>
+      }
+      result={(result) => <VideoResult session={session} {...result} />}
+      action={{
+        label: t('make'),
+        isPossible: source !== null && videoPrompt(settings) !== '',
+        run: () =>
+          void session.run(
+            async ({ boardId: target }) => ({
+              ...settings,
+              endAssetId: endAssetId && (await stored(endAssetId, target)),
+              references: await Promise.all(references.map((assetId) => stored(assetId, target))),
+            }),
+            shapeOf(settings),
+          ),
+      }}
+    />
+  );
+}
+
+/** After the window was reloaded, the page still has its picture. */
+function useKeptSource({ source, picture, change }: ToolSession): void {
+  const isMissing = picture === 'missing';
+  const newestChange = useRef(change);
+  newestChange.current = change;
+  useEffect(() => {
+    const queued = readQueuedVideoDirectorAsset();
+    if (isMissing) clearQueuedVideoDirectorAsset();
+    else if (source) queueVideoDirectorAsset(source);
+    else if (queued) newestChange.current({ source: { ...queued, name: '', boardId: null, nodeId: null } });
+  }, [source, isMissing]);
+}
+
+/** Without a choice, the video gets the shape of the start frame. */
+function shapeOf({ aspect }: VideoSettings) {
+  const [, width, height] = /^(\d+):(\d+)$/.exec(aspect) ?? [];
+  return width && height ? { size: { width: Number(width), height: Number(height) } } : {};
+}

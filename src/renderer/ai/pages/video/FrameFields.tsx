@@ -1,0 +1,96 @@
+import { ArrowLeftRight, ImagePlus, X } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton } from '../../../ui/index.ts';
+import type { ToolSession } from '../../kit/page/useTool.ts';
+import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
+import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
+import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
+import type { SourcePicture } from '../../kit/source/sourcePicture.ts';
+import styles from './VideoPage.module.css';
+
+interface FrameFieldsProps {
+  session: ToolSession;
+  endAssetId: string | null;
+  onEnd: (assetId: string | null) => void;
+}
+
+/** The pictures that the video starts and ends with. */
+export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
+  const { t } = useTranslation('video');
+  const [picking, setPicking] = useState<'start' | 'end' | null>(null);
+  const { source, boardId } = session;
+  const pickStart = (picked: SourcePicture) => session.change({ source: picked, shown: null });
+  const swap = () => {
+    if (!source || !endAssetId) return;
+    pickStart({ assetId: endAssetId, name: '', boardId, nodeId: null });
+    onEnd(source.assetId);
+  };
+  return (
+    <fieldset className={styles.frames}>
+      <legend>{t('frames')}</legend>
+      <Frame
+        label={t('start')}
+        action={t('chooseStart')}
+        assetId={source?.assetId ?? null}
+        boardId={source?.boardId ?? null}
+        onPick={() => setPicking('start')}
+      />
+      <IconButton icon={ArrowLeftRight} size="sm" label={t('swap')} disabled={!source || !endAssetId} onClick={swap} />
+      <Frame
+        label={t('end')}
+        action={t('chooseEnd')}
+        assetId={endAssetId}
+        boardId={boardId}
+        onPick={() => setPicking('end')}
+        onRemove={() => onEnd(null)}
+      />
+      {!endAssetId && <p>{t('endDetail')}</p>}
+      {picking && (
+        <SourcePicker
+          boardId={boardId}
+          onClose={() => setPicking(null)}
+          onPick={(picked) => (picking === 'start' ? pickStart(picked) : onEnd(picked.assetId))}
+        />
+      )}
+    </fieldset>
+  );
+}
+
+interface FrameProps {
+  label: string;
+  /** What pressing it does. */
+  action: string;
+  assetId: string | null;
+  boardId: string | null;
+  onPick: () => void;
+  onRemove?: () => void;
+}
+
+function Frame({ label, action, assetId, boardId, onPick, onRemove }: FrameProps) {
+  const { t } = useTranslation('video');
+  return (
+    <figure>
+      <button
+        type="button"
+        className={styles.frame}
+        data-empty={!assetId || undefined}
+        aria-label={action}
+        title={action}
+        onClick={onPick}
+      >
+        {assetId ? (
+          <Thumbnail key={assetId} assets={assetsOfBoard(boardId)} assetId={assetId} />
+        ) : (
+          <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
+        )}
+      </button>
+      {assetId && onRemove && (
+        <button type="button" className={styles.remove} aria-label={t('removeEnd')} onClick={onRemove}>
+          <X size={14} aria-hidden />
+        </button>
+      )}
+      <figcaption>{label}</figcaption>
+    </figure>
+  );
+}

@@ -1,0 +1,145 @@
+import { Film, ImagePlus, X } from 'lucide-react';
+import { useId, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  maxReferenceImages,
+  REFERENCE_VIDEO_MIME_TYPES,
+  readMp4DurationSeconds,
+  referenceVideoLimits,
+} from '../../../../shared/ai/videoReferenceInputs.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { IconButton } from '../../../ui/index.ts';
+import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
+import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
+import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
+import { storePicture } from '../../run/storePicture.ts';
+import type { VideoSettings } from '../../tools/video.ts';
+import { videoTier } from '../../tools/videoOptions.ts';
+import styles from './VideoPage.module.css';
+
+interface ReferenceInputsProps {
+  boardId: string | null;
+  settings: VideoSettings;
+  onChange: (changes: Partial<VideoSettings>) => void;
+}
+
+const MEGABYTE = 1_000_000;
+
+/** Pictures beside the chosen one, and at most one video, that the model takes people, things and motion from. */
+export function ReferenceInputs({ boardId, settings, onChange }: ReferenceInputsProps) {
+  const { t } = useTranslation('video');
+  const [isPicking, setPicking] = useState(false);
+  const { references, referenceVideo, tier } = settings;
+  const most = maxReferenceImages(videoTier(tier).modelId, referenceVideo !== null) - 1;
+  return (
+    <fieldset className={styles.references}>
+      <legend>{t('references')}</legend>
+      {references.map((assetId) => (
+        <span key={assetId} className={styles.reference}>
+          <Thumbnail assets={assetsOfBoard(boardId)} assetId={assetId} />
+          <button
+            type="button"
+            className={styles.remove}
+            aria-label={t('removeReference')}
+            onClick={() => onChange({ references: references.filter((other) => other !== assetId) })}
+          >
+            <X size={14} aria-hidden />
+          </button>
+        </span>
+      ))}
+      {references.length < most && (
+        <button
+          type="button"
+          className={styles.reference}
+          data-empty
+          aria-label={t('addReference')}
+          title={t('addReference')}
+          onClick={() => setPicking(true)}
+        >
+          <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
+        </button>
+      )}
+      <p>{t('referencesDetail')}</p>
+      <VideoField settings={settings} onChange={onChange} />
+      {isPicking && (
+        <SourcePicker
+          boardId={boardId}
+          onClose={() => setPicking(false)}
+          onPick={({ assetId }) => onChange({ references: [...new Set([...references, assetId])] })}
+        />
+      )}
+    </fieldset>
+  );
+}
+
+function VideoField({ settings, onChange }: Pick<ReferenceInputsProps, 'settings' | 'onChange'>) {
+  const { t } = useTranslation('video');
+  const id = useId();
+  const [failure, setFailure] = useState<string | null>(null);
+  const [isSaving, setSaving] = useState(false);
+  const { referenceVideo, tier } = settings;
+  const { minSeconds: min, maxSeconds: max, maxBytes } = referenceVideoLimits(videoTier(tier).modelId);
+  const limits = { min, max, size: Math.floor(maxBytes / MEGABYTE) };
+
+  async function read(file: File): Promise<string | null> {
+    if (file.size > maxBytes) return t('referenceVideoSize', limits);
+    const seconds = readMp4DurationSeconds(new Uint8Array(await file.arrayBuffer()));
+    if (seconds === null || !REFERENCE_VIDEO_MIME_TYPES.includes(file.type)) return t('referenceVideoUnreadable');
+    if (seconds < min || seconds > max) return t('referenceVideoLength', limits);
+    const assetId = await storePicture(file, { boardId: null, feature: 'video' });
+    onChange({ referenceVideo: { assetId, name: file.name, seconds } });
+    return null;
+  }
+
+  async function take(file: File | undefined): Promise<void> {
+    if (!file) return;
+    setSaving(true);
+    setFailure(
+      await read(file).catch((error) => {
+        console.warn('[video] a reference video could not be saved:', messageOf(error));
+        return t('referenceVideoUnreadable');
+      }),
+    );
+    setSaving(false);
+  }
+
+  if (referenceVideo) {
+    return (
+      <div className={styles.clip}>
+        <Film size={16} strokeWidth={1.6} aria-hidden />
+        <span>{referenceVideo.name || t('referenceVideo')}</span>
+        <IconButton
+          icon={X}
+          size="sm"
+          label={t('removeReferenceVideo')}
+          onClick={() => onChange({ referenceVideo: null })}
+        />
+      </div>
+    );
+  }
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.add}
+        disabled={isSaving}
+        onClick={() => document.getElementById(id)?.click()}
+      >
+        <Film size={16} strokeWidth={1.6} aria-hidden />
+        {t('referenceVideo')}
+      </button>
+      <p role={failure ? 'alert' : undefined}>{failure ?? t('referenceVideoDetail', limits)}</p>
+      <input
+        id={id}
+        type="file"
+        accept={REFERENCE_VIDEO_MIME_TYPES.join(',')}
+        hidden
+        onChange={({ currentTarget }) => {
+          void take(currentTarget.files?.[0]);
+          // The same file can be chosen again after a failure.
+          currentTarget.value = '';
+        }}
+      />
+    </>
+  );
+}

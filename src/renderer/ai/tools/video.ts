@@ -1,0 +1,150 @@
+/** Makes a video out of a start frame and perhaps an end frame, or out of reference pictures. */
+import { maxReferenceImages, supportsReferenceInputs } from '../../../shared/ai/videoReferenceInputs.ts';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { finiteNumberOf, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { type Restore, refusalOf, requireSource, type SubmitTool } from './tool.ts';
+import {
+  type ButtonSelection,
+  buildVideoButtonPrompt,
+  NO_BUTTONS,
+  readButtons,
+  selectedButtons,
+  type VideoDomain,
+} from './videoButtons.ts';
+import {
+  hasSoundChoice,
+  snapVideoDuration,
+  tierOfModel,
+  videoAspects,
+  videoDurations,
+  videoResolutionOptions,
+  videoTier,
+} from './videoOptions.ts';
+
+export type VideoSettings = {
+  /** The id of an engine tier. */
+  tier: string;
+  duration: string;
+  /** Empty for models without a choice; so is `aspect`. */
+  resolution: string;
+  aspect: string;
+  hasSound: boolean;
+  domain: VideoDomain;
+  buttons: ButtonSelection;
+  /** What the user wants beside the buttons. */
+  wishes: string;
+  mode: 'frames' | 'references';
+  endAssetId: string | null;
+  /** Pictures beside the source, which is the first reference. */
+  references: string[];
+  referenceVideo: { assetId: string; name: string; seconds: number } | null;
+};
+
+const LONGEST_SUMMARY = 180;
+const FIRST_BUTTONS: ButtonSelection = { ...NO_BUTTONS, cameraId: 'i-pushIn' };
+
+/** Always a combination that the model accepts. */
+export function readVideoSettings(saved: PlainRecord, { isTeam = false } = {}): VideoSettings {
+  const tier = videoTier(textOf(saved.tier));
+  const domain = saved.domain === 'architecture' ? 'architecture' : 'interior';
+  const duration = snapVideoDuration(videoDurations(tier), saved.duration);
+  const aspects = videoAspects(tier);
+  const aspect = aspects.find((each) => each === saved.aspect) ?? aspects[0] ?? '';
+  const resolutions = videoResolutionOptions(tier, { duration, isTeam, aspect: aspect || undefined });
+  const resolution = resolutions.find((each) => each === saved.resolution) ?? usualOf(resolutions);
+  const takesReferences = !isTeam && supportsReferenceInputs(tier.modelId);
+  const { assetId, name, seconds } = recordOf(saved.referenceVideo);
+  const referenceVideo = textOf(assetId)
+    ? { assetId: textOf(assetId), name: textOf(name), seconds: finiteNumberOf(seconds) ?? 0 }
+    : null;
+  const mode = takesReferences && saved.mode === 'references' ? 'references' : 'frames';
+  const endAssetId = textOf(saved.endAssetId) || null;
+  const buttons = readButtons(saved.buttons ?? FIRST_BUTTONS, domain);
+  const hasEnd = mode === 'frames' && endAssetId !== null;
+  return {
+    tier: tier.id,
+    duration,
+    resolution,
+    aspect,
+    hasSound: !isTeam && hasSoundChoice(tier) && saved.hasSound === true,
+    domain,
+    buttons: hasEnd ? buttons : { ...buttons, transitionId: null },
+    wishes: typeof saved.wishes === 'string' ? saved.wishes : '',
+    mode,
+    endAssetId,
+    references: listOf(saved.references)
+      .map(textOf)
+      .filter(Boolean)
+      .slice(0, maxReferenceImages(tier.modelId, referenceVideo !== null) - 1),
+    referenceVideo,
+  };
+}
+
+function usualOf(resolutions: readonly string[]): string {
+  return resolutions.find((each) => each === '720p') ?? resolutions[0] ?? '';
+}
+
+export function videoPrompt({ buttons, domain, wishes }: VideoSettings): string {
+  return [buildVideoButtonPrompt(buttons, domain), wishes.trim()].filter(Boolean).join(' ');
+}
+
+export const submitVideo: SubmitTool = ({ request, settings: saved, source, invoke }) => {
+  const { nodeId, assetId } = requireSource({ source });
+  const settings = readVideoSettings(saved, { isTeam: request.teamScope !== undefined });
+  const { tier, duration, resolution, aspect, hasSound, mode, references, referenceVideo } = settings;
+  const { domain, buttons, wishes } = settings;
+  const engine = videoTier(tier);
+  const isOfReferences = mode === 'references';
+  const endAssetId = isOfReferences ? null : settings.endAssetId;
+  const names = selectedButtons(buttons, domain).map(({ name }) => name);
+  const asked = {
+    ...request,
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    ...(endAssetId && { endAssetId }),
+    ...(isOfReferences && { referenceAssetIds: references }),
+    ...(isOfReferences && referenceVideo && { referenceVideoAssetId: referenceVideo.assetId }),
+    modelId: engine.submitModelId,
+    options: {
+      prompt: videoPrompt(settings),
+      duration,
+      ...(resolution && { resolution }),
+      ...(aspect && { aspect_ratio: aspect }),
+      ...(hasSoundChoice(engine) && { generate_audio: hasSound }),
+      ...(isOfReferences && {
+        input_mode: 'reference',
+        reference_image_count: references.length + 1,
+        ...(referenceVideo && { reference_video_seconds: referenceVideo.seconds }),
+      }),
+    },
+    // From this, the history restores the buttons.
+    directorBoard: { mode, duration, resolution, aspectRatio: aspect, domain, buttons, wishes },
+    promptSummary: (wishes.trim() || names.join(', ')).slice(0, LONGEST_SUMMARY).trim(),
+  };
+  return invoke('video:submit', asked).catch(refusalOf);
+};
+
+export const restoreVideo: Restore = ({ engineId, options }) => {
+  const board = recordOf(options.directorBoard);
+  const isWhole = board.buttons !== undefined;
+  return readVideoSettings({
+    tier: tierOfModel(textOf(options.modelId) || textOf(engineId)).id,
+    duration: textOf(options.duration),
+    resolution: textOf(options.resolution),
+    aspect: textOf(options.aspect_ratio),
+    hasSound: options.generate_audio === true,
+    domain: textOf(board.domain),
+    buttons: isWhole ? (board.buttons as PlainRecord) : NO_BUTTONS,
+    wishes: isWhole ? textOf(board.wishes) : textOf(options.prompt),
+    mode: options.sourceMode === 'reference' ? 'references' : 'frames',
+    endAssetId: textOf(options.endAssetId),
+    references: listOf(options.referenceAssetIds).map(textOf),
+    referenceVideo: textOf(options.referenceVideoAssetId)
+      ? {
+          assetId: textOf(options.referenceVideoAssetId),
+          name: '',
+          seconds: finiteNumberOf(options.reference_video_seconds) ?? 0,
+        }
+      : null,
+  });
+};

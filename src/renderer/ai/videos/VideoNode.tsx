@@ -1,0 +1,49 @@
+import { Play } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
+import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
+import type { NodeView, NodeViewProps } from '../../board/nodes/nodeView.ts';
+import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
+import { pictureOf, turnedBox } from '../../board/nodes/picture/pictureOf.ts';
+import styles from './VideoNode.module.css';
+import { VideoPlayer } from './VideoPlayer.tsx';
+import { togglePlaying, usePlaying } from './videoNodes.ts';
+
+/** Smaller ones are played with a double click. In pixels of the screen. */
+const SMALLEST = 72;
+
+/** A video on the board: its poster with a button, and the player once somebody has pressed it. */
+function VideoNode(props: NodeViewProps) {
+  const { node, size } = props;
+  const { t } = useTranslation('video');
+  const { assets } = useCanvas();
+  const zoom = useCanvasState(({ restZoom }) => restZoom);
+  const poster = <pictureView.View {...props} />;
+  if (usePlaying(node.id)) {
+    const assetId = String(node.data.assetId);
+    const box = turnedBox(pictureOf(node).turns, size);
+    const shown = { assets, assetId, poster, zoom, box };
+    return <VideoPlayer {...shown} name={nodeDisplayTitle(node)} />;
+  }
+  const hasRoom = Math.min(size.width, size.height) * zoom >= SMALLEST;
+  return (
+    <div className={styles.video}>
+      {poster}
+      <button
+        hidden={!hasRoom}
+        type="button"
+        className={`nodrag nopan ${styles.play}`}
+        data-own-pointer
+        style={{ transform: `translate(-50%, -50%) scale(${1 / zoom})` }}
+        aria-label={t('player.play')}
+        title={t('player.play')}
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={() => togglePlaying(node.id)}
+      >
+        <Play size={20} strokeWidth={1.8} fill="currentColor" aria-hidden />
+      </button>
+    </div>
+  );
+}
+
+export const videoView: NodeView = { ...pictureView, View: VideoNode, open: (_canvas, { id }) => togglePlaying(id) };

@@ -1,0 +1,28 @@
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { i18n, textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+
+interface SavedVideo {
+  assetId: string;
+  /** The board that shows it. It gives the right to read the videos of others. */
+  boardId: string | null;
+  name: string;
+}
+
+/** To the place that the user chooses. The file doesn't pass through the window. */
+export async function saveVideo({ assetId, boardId, name }: SavedVideo): Promise<void> {
+  try {
+    const isOwn = !boardId || (await invokeMain('asset:exists', { assetId }));
+    const saved = await invokeMain('export:save-download-interactive', {
+      source: { assetId, ...(!isOwn && { sharedBoardId: boardId }) },
+      defaultName: /\.(mp4|mov|webm)$/i.test(name) ? name : `${name}.mp4`,
+      mimeType: 'video/mp4',
+    });
+    if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
+  } catch (error) {
+    console.warn('[ai] a video could not be saved:', codeOf(error) ?? messageOf(error));
+    await i18n.loadNamespaces('video');
+    addToast({ type: 'error', message: textOf('video:notSaved') });
+  }
+}
