@@ -171,7 +171,8 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
             title={viewer.viewerTitle}
             menu={menu}
             design={design.menu}
-            types={tour.types}
+            // A type that is still empty leads nowhere.
+            types={tour.types.filter(({ id }) => startSceneOfType(tour, id) !== null)}
             typeId={typeId}
             scenes={buildVrSceneMenuItems(entries, sets, choice, texts.scene)}
             sceneId={sceneId}
