@@ -79,10 +79,11 @@ export function followTabs(): () => void {
   };
 }
 
-/** Somebody who was removed from a team must not go on looking at its boards. */
+/** Somebody who was removed from a team must not go on looking at its boards, nor at their pages and slides. */
 async function leaveLost({ id, name }: BoardRecord): Promise<void> {
   addToast({ type: 'warning', title: name, message: i18n.t('common:board.accessEnded'), duration: 0 });
   await closeBoardTab(id);
+  if (placeOf(location.hash).params.id === id) openPage('home');
 }
 
 function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBarTab[] {
