@@ -54,6 +54,14 @@ const houses: Category = {
   name: { ko: '건축', en: 'Buildings' },
 };
 
+const motions: Category = {
+  id: idOf('motions'),
+  type: 3,
+  features: ['video'],
+  domain: 'interior',
+  name: { ko: '움직임', en: 'Motions' },
+};
+
 type Row = readonly [ko: string, en: string, prompt: string];
 
 export const PRESETS: readonly Preset[] = [
@@ -103,6 +111,12 @@ export const PRESETS: readonly Preset[] = [
   ...presetsOf(houses, [
     ['콘크리트 주택', 'Concrete house', 'Exterior of a modern concrete house with large windows and a garden'],
     ['목조 별장', 'Timber cabin', 'Exterior of a timber cabin house between trees in the morning'],
+  ]),
+  ...presetsOf(motions, [
+    ['아침이 오는 방', 'Morning arrives', 'Slow push in while soft morning light fills the room from the windows.'],
+    ['저녁의 조명', 'Evening lamps', 'Static camera. It gets dark outside and the lamps fade on one after the other.'],
+    ['공간 둘러보기', 'Walk around', 'Smooth orbit around the middle of the room at eye level, natural parallax.'],
+    ['디테일 보기', 'Look closely', 'Very slow push in on the materials, shallow depth of field, nothing else moves.'],
   ]),
 ];
 

@@ -14,6 +14,7 @@ import { onDestination } from './destinations.ts';
 import { createElsewhere, type SavedRun } from './elsewhere.ts';
 import { aiJobs } from './jobs.ts';
 import { createResults, type WaitingBoard } from './results.ts';
+import { recoverPendingVideoJobs } from './videoRecovery.ts';
 
 const results = createResults({
   jobs: aiJobs,
@@ -73,7 +74,10 @@ export function useAccountJobs(): void {
       // The user may have signed in again after the session had expired.
       subscribeAccount(() => void aiJobs.readList()),
     ];
-    const readList = () => void aiJobs.readList();
+    const readList = () => {
+      void aiJobs.readList();
+      void recoverPendingVideoJobs('job-list');
+    };
     addEventListener('online', readList);
     followBoards();
     readList();

@@ -53,11 +53,14 @@ export const submitModel: SubmitTool = ({ request, settings, source, invoke }) =
   return invoke('threed:submit', asked).catch(refusalOf);
 };
 
-export const restoreModel: Restore = ({ options }) =>
-  readModelSettings({
+export const restoreModel: Restore = (entry) => {
+  // Teams keep them in a record of their own.
+  const options = { ...entry.options, ...recordOf(entry.options.options) };
+  return readModelSettings({
     views: recordOf(options.viewAssetIds) as PlainRecord,
     quadMesh: options.quadMesh === true,
     autoScale: options.autoScale === true || options.autoSize === true,
     hasTexture: options.texture !== false,
     faceLimit: finiteNumberOf(options.faceLimit),
   });
+};

@@ -6,6 +6,7 @@ import { Button, Message, SegmentedControl, SkeletonTiles } from '../../../ui/in
 import type { SavedStyle } from '../../tools/savedStyle.ts';
 import { BUILT_IN_STYLES } from '../../tools/stylePresets.ts';
 import type { StyleDomain } from '../../tools/stylise.ts';
+import { NO_BUTTONS } from '../../tools/videoButtons.ts';
 import { openTool } from '../page/openTool.ts';
 import { PresetCard, titleOf, translated } from './PresetCard.tsx';
 import { PresetDialog } from './PresetDialog.tsx';
@@ -89,9 +90,10 @@ export function StyleChoice({ domain, chosenId, onDomain, onChoose }: StyleChoic
   );
 }
 
-/** The gallery also has prompts for new pictures, which another tool uses. */
+/** The gallery also has prompts for new pictures and for videos, which other tools use. */
 function applyPreset({ type, promptText }: PresetDetail, applyStyle: () => void): void {
   if (type === 1) openTool('create', { settings: { prompt: promptText } });
+  else if (type === 3) openTool('video', { settings: { wishes: promptText, buttons: NO_BUTTONS } });
   else applyStyle();
 }
 

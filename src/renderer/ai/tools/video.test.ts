@@ -1,0 +1,92 @@
+import { describe, expect, it } from 'vitest';
+import { buildVideoRequest } from '../../../shared/ai/videoPolicy.ts';
+import { ENGINE_TIERS } from '../../../shared/ai/videoPolicyData.ts';
+import { readVideoSettings, restoreVideo, submitVideo, videoPrompt } from './video.ts';
+import { buildVideoButtonPrompt, NO_BUTTONS, toggleVideoButton, videoButtons } from './videoButtons.ts';
+import { snapVideoDuration, videoResolutionOptions, videoTier } from './videoOptions.ts';
+
+describe('toggleVideoButton', () => {
+  const press = (ids: readonly string[], { hasEnd = true } = {}) =>
+    ids.reduce((selection, id) => {
+      const button = videoButtons('interior').find((each) => each.id === id) ?? null;
+      return toggleVideoButton(selection, button, { hasEnd });
+    }, NO_BUTTONS);
+
+  it.each([
+    [
+      'keeps the last two scenes',
+      press(['i-lamps', 'i-people', 'i-daylight']),
+      { sceneIds: ['i-people', 'i-daylight'] },
+    ],
+    ['clears a camera that is pressed again', press(['i-orbit', 'i-orbit']), NO_BUTTONS],
+    [
+      'clears everything else for a transition',
+      press(['i-orbit', 'i-lamps', 'i-dissolve']),
+      { transitionId: 'i-dissolve' },
+    ],
+    ['clears the transition for a camera', press(['i-dissolve', 'i-orbit']), { cameraId: 'i-orbit' }],
+    [
+      'needs an end frame for a transition',
+      press(['i-orbit', 'i-dissolve'], { hasEnd: false }),
+      { cameraId: 'i-orbit' },
+    ],
+  ])('%s', (_name, selection, expected) => {
+    expect(selection).toEqual({ ...NO_BUTTONS, ...expected });
+  });
+});
+
+it('films scenes with the static camera unless another one is selected', () => {
+  const sceneIds = ['i-lamps'];
+  expect(buildVideoButtonPrompt({ ...NO_BUTTONS, sceneIds }, 'interior')).toMatch(/^Locked-off static.*lamps/);
+  expect(buildVideoButtonPrompt({ ...NO_BUTTONS, sceneIds, cameraId: 'i-orbit' }, 'interior')).toMatch(/^Slow orbit/);
+  expect(buildVideoButtonPrompt(NO_BUTTONS, 'interior')).toBe('');
+});
+
+it.each([
+  [['4s', '8s'], 10, '8s'],
+  [['4s', '8s'], 2, '4s'],
+  [['4s', '8s'], 'abc', '4s'],
+  [[], 7, '7'],
+])('snaps to a duration of %j: %s', (allowed, wanted, expected) => {
+  expect(snapVideoDuration(allowed, wanted)).toBe(expected);
+});
+
+it('offers only resolutions that the other settings allow', () => {
+  const [cheap, standard] = [videoTier('cheap'), videoTier('seedance-standard')];
+  expect(videoResolutionOptions(cheap, { duration: '4' })).toEqual(['720p']);
+  expect(videoResolutionOptions(cheap, { duration: '8' })).toEqual(['720p', '1080p']);
+  expect(videoResolutionOptions(cheap, { duration: '8', aspect: '9:16' })).toEqual(['720p']);
+  expect(videoResolutionOptions(standard, { duration: '8', isTeam: true })).toEqual(['480p', '720p']);
+});
+
+it('sends requests that the model accepts, whatever was saved, and restores them from the history', async () => {
+  const saved = {
+    duration: '15',
+    resolution: '1080p',
+    aspect: '9:16',
+    hasSound: true,
+    wishes: 'rain',
+    mode: 'references',
+  };
+  for (const { id: tier, modelId } of ENGINE_TIERS) {
+    const settings = readVideoSettings({ ...saved, tier });
+    let asked: Record<string, unknown> = {};
+    await submitVideo({
+      request: { jobId: 'job', expectedUserId: 'user' },
+      settings,
+      source: { nodeId: 'photo', assetId: 'a'.repeat(64) },
+      assets: { loadAsset: async () => null },
+      invoke: (async (_channel: string, request: object) => {
+        asked = { ...request };
+        return { success: true };
+      }) as never,
+    });
+    const options = asked.options as Record<string, unknown>;
+    expect(() => buildVideoRequest(modelId, options, 'start')).not.toThrow();
+    const entry = {
+      options: { ...options, modelId, directorBoard: asked.directorBoard, sourceMode: options.input_mode },
+    };
+    expect(restoreVideo(entry as never), tier).toEqual(settings);
+    expect(videoPrompt(settings)).toContain('rain');
+  }
+});
