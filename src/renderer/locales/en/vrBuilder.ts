@@ -44,6 +44,7 @@ const vrBuilder: English<typeof korean> = {
       'personal-conflict':
         'This tour was also changed on another computer. Your edits on this computer aren’t saved to the cloud yet.',
       editor: '{{name}} is editing this tour. You can only view it now.',
+      self: 'You’re editing this tour on another computer. You can only view it here now.',
       offline: 'Can’t reach the server. Your edits stay on this computer.',
       'read-only': 'You can’t edit this tour right now.',
       refused: 'Couldn’t save your edits.',

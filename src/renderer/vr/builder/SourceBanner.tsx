@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { useSession } from '../../platform/session/session.ts';
 import { addToast, Button, confirm } from '../../ui/index.ts';
 import { type SourceProblem, sourceProblemOf } from './sourceState.ts';
 import { failureText } from './tour/failureText.ts';
@@ -17,6 +18,7 @@ const ICONS: Partial<Record<SourceProblem, LucideIcon>> = { editor: UserRoundPen
 export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promise<void> }) {
   const { t } = useTranslation(['vrBuilder', 'common']);
   const { project, source, saveError } = useTour();
+  const session = useSession();
   const [isBusy, setBusy] = useState(false);
   useEffect(() => {
     // A question that is lost is asked again soon.
@@ -75,12 +77,13 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
 
   const Icon = ICONS[problem] ?? TriangleAlert;
   const isConflict = problem === 'conflict' || problem === 'personal-conflict';
+  const isSelf = problem === 'editor' && 'user' in session && source.editor?.userId === session.user?.id;
   const name = source.editor?.displayName ?? source.editor?.email ?? '';
   return (
     <div className={styles.banner} role="alert" data-tone={ICONS[problem] ? undefined : 'warning'}>
       <Icon size={18} strokeWidth={1.6} aria-hidden />
       <p>
-        {t(`source.problems.${problem}`, { name })}
+        {t(`source.problems.${isSelf ? 'self' : problem}`, { name })}
         {problem === 'refused' && saveError && ` ${failureText(saveError)}`}
       </p>
       <Button size="sm" busy={isBusy} onClick={() => void run(copy)}>
