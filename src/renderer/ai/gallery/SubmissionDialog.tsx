@@ -170,6 +170,7 @@ function SubmissionForm({ historyId, offer, onClose, refresh }: SubmissionFormPr
             label={t('submit.description')}
             value={description}
             error={descriptionError}
+            minRows={2}
             maxRows={4}
             onChange={setDescription}
           />

@@ -20,6 +20,7 @@ import {
   SearchField,
   Select,
   SkeletonTiles,
+  TextButton,
 } from '../../ui/index.ts';
 import { useListWindow } from '../../ui/windowing.ts';
 import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
@@ -183,7 +184,7 @@ export default function HistoryPage() {
       )}
       {list.isOffline && entries.length > 0 && (
         <p className={styles.note} role="status">
-          {t('offline')}
+          {t('offline')} <TextButton onClick={list.reload}>{t('common:actions.retry')}</TextButton>
         </p>
       )}
       <ListState

@@ -2,6 +2,7 @@
 import { CircleAlert, CircleHelp, ImageUp, RotateCw, X } from 'lucide-react';
 import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
 import { failureText } from '../../run/failures.ts';
@@ -43,8 +44,10 @@ export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageP
     return <Run key={shown.jobId} run={shown} session={session} show={show} onAgain={onAgain} />;
   }
   if (shown?.kind === 'entry') {
-    const { resultAssetId, apiGenerationId, id } = shown.entry;
-    const found = { assetId: resultAssetId ?? '', boardId: null, jobId: apiGenerationId ?? null };
+    const { resultAssetId, apiGenerationId, id, boardId: madeOn = null } = shown.entry;
+    // Results of a team are only read through their board. Others may have left it long ago.
+    const readThrough = namesTeamBoard(madeOn) ? madeOn : null;
+    const found = { assetId: resultAssetId ?? '', boardId: readThrough, jobId: apiGenerationId ?? null };
     return <Fragment key={id}>{show({ ...found, source: sourceOfEntry(shown.entry) })}</Fragment>;
   }
   if (stage && source) return <ChangeableSource session={session}>{stage}</ChangeableSource>;

@@ -39,13 +39,15 @@ export async function reopenEntry(listed: HistoryEntry | string): Promise<void> 
     addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });
     return;
   }
-  openTool(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
+  const { boardId } = entry;
+  openTool(tool.id, { ...stateOfEntry(tool, entry), ...(boardId && { boardId }), shown: { kind: 'entry', entry } });
 }
 
 export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState, 'settings' | 'source'> {
   return { settings: tool.restore?.(entry) ?? {}, source: sourceOfEntry(entry) };
 }
 
-export function sourceOfEntry({ sourceAssetId, displayLabel }: HistoryEntry): SourcePicture | null {
-  return sourceAssetId ? { assetId: sourceAssetId, name: displayLabel ?? '', boardId: null, nodeId: null } : null;
+/** Pictures of teams, and those of others on a shared board, are only read through their board. */
+export function sourceOfEntry({ sourceAssetId, displayLabel, boardId = null }: HistoryEntry): SourcePicture | null {
+  return sourceAssetId ? { assetId: sourceAssetId, name: displayLabel ?? '', boardId, nodeId: null } : null;
 }
