@@ -178,6 +178,11 @@ test('copies keep what is on the boards, and stay in their team', async () => {
   const boardId = await createBoard(team);
   const nodes = [{ id: 'sofa', type: 'noteNode', position: { x: 0, y: 0 }, data: { boardId } }];
   await sql('update board_canvases set nodes_json = $2 where board_id = $1', [boardId, JSON.stringify(nodes)]);
+  await sql(
+    `insert into api.drawing_documents (id, board_id, created_by, manifest)
+     values ('drawing_a', $1, $2, '{"id": "drawing_a", "title": "Plan", "pages": []}')`,
+    [boardId, team.owner.id],
+  );
   const requestId = randomUUID();
   const copy = { action: 'copy-project', requestId, sourceBoardId: boardId, name: 'Second' };
   const { receipt } = await folders(team.owner, copy);
@@ -188,6 +193,8 @@ test('copies keep what is on the boards, and stay in their team', async () => {
     replay: false,
   });
   expect((await folders(team.owner, copy)).receipt).toMatchObject({ replay: true });
+  const slides = await sql('select created_by from api.drawing_documents where board_id = $1', [receipt.boardId]);
+  expect(slides).toEqual([{ created_by: team.owner.id }]);
 
   const newCanvasId = 'cv_copied0001';
   const ofBoard = { action: 'copy-board', sourceBoardId: boardId, canvasId: `cv1_${boardId}`, newCanvasId };
