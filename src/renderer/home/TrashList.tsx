@@ -40,7 +40,7 @@ export function TrashList() {
 }
 
 function TrashOf({ organizationId, choice }: { organizationId: string | null; choice: ReactNode }) {
-  const { t } = useTranslation();
+  const { t } = useTranslation(['common', 'team']);
   const [loaded, reload] = useLoaded(() => projectActions.listTrash(organizationId));
   const [isBusy, setBusy] = useState(false);
   const boards = loaded.status === 'ready' ? loaded.value : [];
@@ -92,7 +92,13 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
         failure={t('trashList.failed')}
         onRetry={() => void reload()}
         isEmpty={boards.length === 0}
-        empty={<Message icon={Trash2} title={t('trashList.empty')} detail={t('trashList.emptyDetail')} />}
+        empty={
+          <Message
+            icon={Trash2}
+            title={t('trashList.empty')}
+            detail={choice && !organizationId ? t('team:trashHint') : t('trashList.emptyDetail')}
+          />
+        }
       >
         <ul className={styles.list} aria-label={t('boardList.trash')}>
           {boards.map((board) => (

@@ -84,6 +84,7 @@ const team: English<typeof korean> = {
     noGuests: 'No guests yet.',
   },
   trashOf: 'Choose a trash',
+  trashHint: 'To see deleted team projects, choose the team above.',
   refused: {
     closeBoardsBeforeAccept: 'Close the open boards of this team first, then accept again.',
     exists: 'This person already has access.',

@@ -81,6 +81,7 @@ const team = {
     noGuests: '아직 게스트가 없어요.',
   },
   trashOf: '휴지통 선택',
+  trashHint: '팀 프로젝트는 오른쪽 위에서 팀을 선택하면 보여요.',
   refused: {
     closeBoardsBeforeAccept: '이 팀의 열린 보드를 먼저 닫고 다시 수락해 주세요.',
     exists: '이미 참여 중인 사람이에요.',
