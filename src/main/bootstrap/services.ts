@@ -24,6 +24,7 @@ import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { awaitUploadsIn } from '../services/file/assets/upload/assetBackgroundUploads.ts';
 import { measureAssetUploadPhase } from '../services/file/assets/upload/assetUploadPhaseTiming.ts';
 import { createFileService } from '../services/file/fileService.ts';
+import { fileLibraryClosing } from '../services/file/library/index.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
@@ -207,7 +208,7 @@ function sheetFilesOf({ render }: Pick<Desktop, 'render'>): Pick<OfficeFilesPart
 /** Everybody who has something to lose when the main window closes. */
 export function createCloseProtectionPorts(updates: DesktopUpdate): CloseProtectionPorts {
   return {
-    fileLibrary: { movingUploads: () => 0, prepareForShutdown: async () => ({ ready: true }) },
+    fileLibrary: fileLibraryClosing,
     writeLeases: {
       isRendererLifecycleFenceCurrent: (lifecycle) => isRendererLifecycleFenceCurrent(lifecycle, authSessionProvider),
       prepareForShutdown,

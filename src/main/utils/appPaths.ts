@@ -25,6 +25,9 @@ export const PATHS = Object.freeze({
   LIBRARY_ASSETS: () => userData('library', 'assets'),
   LIBRARY_THUMBS: () => userData('library', 'thumbnails'),
   LIBRARY_DB_OLD: () => userData('library', 'library.db'),
+  /** Uploads to file libraries that have not ended, and the card pictures of their photos. */
+  FILE_TRANSFER_DIR: () => userData('file-library-transfers'),
+  FILE_PREVIEW_DIR: () => userData('file-library-previews'),
   /** Working copies of office files that are open in other programs. */
   OFFICE_EDIT_DIR: () => userData('office-edit'),
   TEMP_DIR: () => userData('temp'),

@@ -1,16 +1,127 @@
-import type { Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
+
+/** The signed-in account as a window knows it. Calls of an earlier sign-in are refused. */
+export interface LibraryScope {
+  userId: string | null;
+  generation: number;
+}
+
+/** Every answer of this group; the calls never fail. */
+export type LibraryAnswer<Value> = { ok: true; value: Value } | { ok: false; code: string };
+
+export type UploadState =
+  | 'queued'
+  | 'checking'
+  | 'preparing'
+  | 'uploading'
+  | 'completing'
+  | 'cancel_requested'
+  | 'registered'
+  | 'cancelled'
+  | 'paused'
+  | 'failed';
+
+export interface UploadRow {
+  id: string;
+  boardId: string;
+  /** Missing for uploads that another computer runs. */
+  boardName?: string;
+  fileName: string;
+  sizeBytes: number;
+  bytes: number;
+  /** "remote_upload": another computer sends it. */
+  state: UploadState | 'remote_upload';
+  errorCode: string | null;
+  createdAt?: string;
+  /** Read so far, while the file is checked. */
+  checkedBytes?: number;
+  canCancel: boolean;
+  canPause: boolean;
+  canResume: boolean;
+  canDismiss: boolean;
+}
+
+export interface DownloadRow {
+  id: string;
+  fileName: string;
+  boardId: string;
+  boardName: string;
+  state: 'queued' | 'checking' | 'downloading' | 'publishing' | 'registered' | 'failed' | 'cancelled';
+  bytes: number;
+  /** 0 until the server has told it. */
+  sizeBytes: number;
+  errorCode: string | null;
+  canCancel: boolean;
+  canDismiss: boolean;
+  canShow: boolean;
+}
+
+export interface FileLibrarySnapshot {
+  scope: LibraryScope;
+  transfers: UploadRow[];
+  downloads: DownloadRow[];
+}
+
+/** The counts say why chosen files are not in the library: they belong elsewhere, or cannot be uploaded. */
+export interface UploadAnswer {
+  ids: string[];
+  unsupported?: number;
+  skipped?: number;
+  office?: number;
+  slides?: number;
+  images?: number;
+}
+
+export interface LibraryView {
+  state: 'loading' | 'ready' | 'failed' | 'cancelled';
+  bytes: number;
+  sizeBytes: number;
+  url: string | null;
+  mime: string | null;
+  errorCode: string | null;
+}
+
+export type LibraryFileAction = 'cancel' | 'pause' | 'resume' | 'dismiss' | 'reselect' | 'show';
+export type LibraryImportKind = 'pdf' | 'ppt' | 'pptx' | 'xlsx' | 'xlsm';
+
+interface Target {
+  scope: LibraryScope;
+  boardId: string;
+  boardName?: string;
+}
+type UploadTarget = Target & { categoryId: string | null };
+type Cancelled = { cancelled: true };
+type LibraryCall<Argument, Value> = Call<Argument, LibraryAnswer<Value>>;
 
 export interface FileLibraryCalls {
-  'file-library:snapshot': Unbuilt;
-  'file-library:request': Unbuilt;
-  'file-library:pick-upload': Unbuilt;
-  'file-library:drop-upload': Unbuilt;
-  'file-library:action': Unbuilt;
-  'file-library:download': Unbuilt;
-  'file-library:download-many': Unbuilt;
-  'file-library:read-for-markup': Unbuilt;
-  'file-library:view-open': Unbuilt;
-  'file-library:view-status': Unbuilt;
-  'file-library:view-cancel': Unbuilt;
-  'file-library:previews': Unbuilt;
+  'file-library:snapshot': LibraryCall<{ userId: string; watching?: boolean }, FileLibrarySnapshot>;
+  'file-library:request': LibraryCall<{ scope: LibraryScope; action: string; body: object }, unknown>;
+  'file-library:pick-upload': LibraryCall<UploadTarget, UploadAnswer>;
+  'file-library:drop-upload': LibraryCall<UploadTarget & { paths: readonly string[] }, UploadAnswer>;
+  'file-library:action': LibraryCall<
+    { scope: LibraryScope; id: string; action: LibraryFileAction },
+    { shown: true } | null
+  >;
+  'file-library:download': LibraryCall<
+    Target & { id: string; fileName: string; open?: boolean; waitForCheck?: boolean },
+    { accepted: true; opening?: true } | Cancelled
+  >;
+  'file-library:download-many': LibraryCall<
+    Target & { items: readonly { id: string; fileName: string; boardId?: string; boardName?: string }[] },
+    { ids: string[] } | Cancelled
+  >;
+  'file-library:read-for-markup': LibraryCall<
+    Target & { id: string; kind?: LibraryImportKind },
+    { bytes: Uint8Array; kind: LibraryImportKind }
+  >;
+  'file-library:view-open': LibraryCall<
+    Target & { id: string; fileName: string; fillPreview?: boolean },
+    { viewId: string; kind: string }
+  >;
+  'file-library:view-status': LibraryCall<{ scope: LibraryScope; viewId: string }, LibraryView>;
+  'file-library:view-cancel': LibraryCall<{ scope: LibraryScope; viewId: string }, Cancelled>;
+  'file-library:previews': LibraryCall<
+    { userId: string; items: readonly { boardId: string; id: string }[]; cachedOnly?: boolean },
+    { ready: { id: string; url: string }[] }
+  >;
 }

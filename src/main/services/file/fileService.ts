@@ -1,8 +1,6 @@
 /** Everything about files that the pages ask for, registered from here in one order. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
-import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
-import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
 import { registerAssetHandlers } from './assetIpcHandlers.ts';
 import { bindAssetStorePorts } from './assets/assetStorePorts.ts';
 import { registerImportImageHandlers } from './assets/images/importImageIpcHandlers.ts';
@@ -11,6 +9,7 @@ import { registerBoardDocumentUploadHandlers } from './documents/index.ts';
 import { registerDownloadHandlers } from './downloadSaveService.ts';
 import { registerExportHandlers } from './exportService.ts';
 import { registerFileDialogHandlers } from './fileDialogHandlers.ts';
+import { registerFileLibraryHandlers } from './library/index.ts';
 import { registerLinkPreviewHandlers } from './links/index.ts';
 import { noteChosenFiles } from './localFileAccess.ts';
 import { createLocalFirstUploads, type LocalFirstUploads } from './localFirst/localFirstUploads.ts';
@@ -35,7 +34,7 @@ export function createFileService(host: FileServiceHost, getMainWindow: () => Ap
       registerClipboardHandlers(channels, host);
       registerImportImageHandlers(channels);
       registerLinkPreviewHandlers(channels, host);
-      answerUnavailable(channels, 'file_library', Object.values(IPC_CHANNELS.FILE_LIBRARY));
+      registerFileLibraryHandlers(channels, host);
     },
     /** Goes on with what an earlier run did not get through. */
     startUnfinishedUploads: () => uploads?.startUnfinishedUploads(),

@@ -1,0 +1,58 @@
+/** Who may see and change the files of a library, and where their bytes are. */
+import type { CloudUser, Database } from '../../contract.ts';
+import { Refusal } from '../refusal.ts';
+
+export type Sql = Pick<Database, 'sql'>;
+
+export interface FileRow {
+  id: string;
+  board_id: string;
+  name: string;
+  size_bytes: number;
+  checksum_sha256: string;
+  has_preview: boolean;
+}
+
+export const fileKey = (id: string) => `file-library/files/${id}`;
+export const previewKey = (id: string) => `file-library/previews/${id}`;
+export const partKey = (id: string, partNumber: number) => `file-library/parts/${id}/${partNumber}`;
+
+export async function requireReadable({ sql }: Sql, user: CloudUser, boardId: string): Promise<void> {
+  const [board] = await sql('select where $2 in (select internal.board_people($1))', [boardId, user.id]);
+  if (!board) throw new Refusal(404, 'file_library_board_not_found');
+}
+
+export async function mayWrite({ sql }: Sql, user: CloudUser, boardId: string): Promise<boolean> {
+  const [board] = await sql(
+    'select from public.boards where id = $1 and deleted_at is null and internal.may_edit_board(id, $2)',
+    [boardId, user.id],
+  );
+  return board !== undefined;
+}
+
+export async function requireWritable(database: Sql, user: CloudUser, boardId: string): Promise<void> {
+  if (!(await mayWrite(database, user, boardId))) throw new Refusal(403, 'file_library_write_denied');
+}
+
+/** A file that the user may read. */
+export async function requireFile(database: Sql, user: CloudUser, boardId: string, id: string): Promise<FileRow> {
+  await requireReadable(database, user, boardId);
+  const [file] = await database.sql<FileRow>(
+    `select id, board_id, name, size_bytes::float8 as size_bytes, checksum_sha256, has_preview
+     from api.file_library_files where id = $1 and board_id = $2 and removed_at is null`,
+    [id, boardId],
+  );
+  if (!file) throw new Refusal(404, 'file_library_item_not_found');
+  return file;
+}
+
+/** Whether the category is one of those that the board's files can be in. */
+export async function requireCategory({ sql }: Sql, boardId: string, categoryId: string | null): Promise<void> {
+  if (!categoryId) return;
+  const [category] = await sql(
+    `select from api.file_library_categories c join public.boards b on b.id = $1 where c.id = $2
+       and (c.owner_user_id = b.user_id or c.organization_id = internal.owning_organization(b.id))`,
+    [boardId, categoryId],
+  );
+  if (!category) throw new Refusal(409, 'file_library_category_removed');
+}

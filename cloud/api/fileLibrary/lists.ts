@@ -1,0 +1,281 @@
+/** What the lists of the file library show, and every change that they offer. */
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { libraryFileFormat } from '../../../src/shared/fileLibrary/boardFileLibraryFilePolicy.ts';
+import type { LibraryFile, LibraryList, LibrarySpace } from '../../../src/shared/fileLibrary/libraryFiles.ts';
+import { uuid } from '../../../src/shared/records/shapes.ts';
+import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+import {
+  fileKey,
+  mayWrite,
+  previewKey,
+  requireCategory,
+  requireFile,
+  requireReadable,
+  requireWritable,
+  type Sql,
+} from './files.ts';
+
+const INVALID = 'file_library_request_invalid';
+const PAGE_SIZE = 1000;
+const RECENT = 50;
+
+const boardId = z.string().min(1).max(200);
+const from = z.int().min(0).optional();
+const seen = z.strictObject({ id: uuid, expectedRevision: z.int() });
+const oneBoard = z.strictObject({ boardId, from });
+const oneSpace = z.strictObject({ space: z.string().min(1).max(200), from });
+const item = z.discriminatedUnion('action', [
+  z.strictObject({ boardId, ...seen.shape, action: z.literal('move'), categoryId: uuid.nullable() }),
+  z.strictObject({ boardId, ...seen.shape, action: z.literal('rename'), name: z.string() }),
+  z.strictObject({ boardId, ...seen.shape, action: z.enum(['remove', 'restore']) }),
+]);
+const items = z.discriminatedUnion('action', [
+  z.strictObject({
+    boardId,
+    items: z.array(seen).min(1).max(1000),
+    action: z.literal('move'),
+    categoryId: uuid.nullable(),
+  }),
+  z.strictObject({ boardId, items: z.array(seen).min(1).max(1000), action: z.enum(['remove', 'restore']) }),
+]);
+const categoryName = z.string().trim().min(1).max(80);
+const category = z.discriminatedUnion('action', [
+  z.strictObject({ boardId, id: uuid, action: z.literal('create'), name: categoryName }),
+  z.strictObject({ boardId, ...seen.shape, action: z.literal('rename'), name: categoryName }),
+  z.strictObject({ boardId, ...seen.shape, action: z.literal('remove') }),
+]);
+const copies = z.strictObject({ boardId, ids: z.array(uuid).min(1).max(100), targetBoardId: boardId });
+
+type Change = z.infer<typeof item>;
+
+const FILE = `jsonb_build_object('id', f.id, 'boardId', f.board_id, 'boardName', b.name, 'name', f.name,
+  'categoryId', f.category_id, 'sizeBytes', f.size_bytes, 'hasPreview', f.has_preview, 'revision', f.revision,
+  'createdAt', f.created_at, 'updatedAt', f.updated_at)`;
+const FILES = 'api.file_library_files f join public.boards b on b.id = f.board_id and b.deleted_at is null';
+/** The boards of one space, as $1 names it, that the account $2 sees. */
+const BOARDS_OF_SPACE = `select b.id from public.boards b where b.deleted_at is null
+  and $2 in (select internal.board_people(b.id)) and internal.file_space(b.id, $2) = $1`;
+
+export const listRoutes: RouteFamily['routes'] = {
+  async 'POST /api/board-file-library/list'({ user, body }, cloud) {
+    const request = requireBody(oneBoard, body, INVALID);
+    return { body: await listBoard(cloud, user, request, 'f.removed_at is null') };
+  },
+
+  async 'POST /api/board-file-library/removed'({ user, body }, cloud) {
+    const request = requireBody(oneBoard, body, INVALID);
+    return { body: await listBoard(cloud, user, request, 'f.removed_at is not null') };
+  },
+
+  async 'POST /api/board-file-library/recent'({ user }, { database }) {
+    const found = await database.sql<{ file: LibraryFile }>(
+      `select ${FILE} as file from ${FILES} where f.removed_at is null
+         and $1 in (select internal.board_people(b.id)) order by f.updated_at desc limit ${RECENT}`,
+      [user.id],
+    );
+    return { body: { items: found.map(({ file }) => file) } };
+  },
+
+  async 'POST /api/board-file-library/spaces'({ user }, { database }) {
+    const spaces = await database.sql<LibrarySpace>(
+      `select s.space, o.name, s.space <> 'shared' as writable, s.boards, internal.file_categories(s.space, $1) as categories
+       from (
+         select internal.file_space(b.id, $1) as space,
+           jsonb_agg(jsonb_build_object('id', b.id, 'name', b.name, 'home', b.home_library) order by b.name) as boards
+         from public.boards b where b.deleted_at is null and $1 in (select internal.board_people(b.id)) group by 1
+       ) s left join public.organizations o on o.id = s.space
+       order by s.space <> 'personal', s.space = 'shared', o.name`,
+      [user.id],
+    );
+    return { body: { spaces } };
+  },
+
+  async 'POST /api/board-file-library/space'({ user, body }, { database }) {
+    const { space, from = 0 } = requireBody(oneSpace, body, INVALID);
+    const found = await database.sql<{ file: LibraryFile }>(
+      `select ${FILE} as file from ${FILES} where f.removed_at is null and b.id in (${BOARDS_OF_SPACE})
+         order by f.created_at desc, f.id limit ${PAGE_SIZE + 1} offset $3`,
+      [space, user.id, from],
+    );
+    const [{ categories = [] } = {}] = await database.sql<Pick<LibraryList, 'categories'>>(
+      'select internal.file_categories($1, $2) as categories',
+      [space, user.id],
+    );
+    return { body: { ...pageOf(found, from), categories, writable: space !== 'shared' } };
+  },
+
+  async 'POST /api/board-file-library/item'({ user, body }, { database }) {
+    const request = requireBody(item, body, INVALID);
+    await requireWritable(database, user, request.boardId);
+    const [file] = await database.transaction((transaction) => changeFiles(transaction, [request]));
+    return { body: file };
+  },
+
+  async 'POST /api/board-file-library/items'({ user, body }, { database }) {
+    const { items: chosen, ...change } = requireBody(items, body, INVALID);
+    await requireWritable(database, user, change.boardId);
+    // All or none, so that a failure leaves the list as it is shown.
+    const changed = await database.transaction((transaction) =>
+      changeFiles(
+        transaction,
+        chosen.map((one) => ({ ...change, ...one })),
+      ),
+    );
+    return { body: { items: changed } };
+  },
+
+  async 'POST /api/board-file-library/category'({ user, body }, { database }) {
+    const request = requireBody(category, body, INVALID);
+    await requireWritable(database, user, request.boardId);
+    if (request.action !== 'remove') await requireNewCategoryName(database, request);
+    if (request.action === 'create') {
+      await database.sql(
+        `insert into api.file_library_categories (id, owner_user_id, organization_id, name)
+         select $2, b.user_id, case when b.user_id is null then internal.owning_organization(b.id) end, $3
+         from public.boards b where b.id = $1 on conflict do nothing`,
+        [request.boardId, request.id, request.name],
+      );
+      return { body: { id: request.id, name: request.name, revision: 1 } };
+    }
+    await requireCategory(database, request.boardId, request.id);
+    const { id, expectedRevision: revision } = request;
+    const [changed] =
+      request.action === 'rename'
+        ? await database.sql(
+            `update api.file_library_categories set name = $3, revision = revision + 1
+             where id = $1 and revision = $2 returning id, name, revision`,
+            [id, revision, request.name],
+          )
+        : await database.sql(
+            'delete from api.file_library_categories where id = $1 and revision = $2 returning id, name, revision',
+            [id, revision],
+          );
+    if (!changed) throw new Refusal(409, 'file_library_category_changed');
+    return { body: changed };
+  },
+
+  async 'POST /api/board-file-library/copy'({ user, body }, cloud) {
+    return { body: await copyFiles(cloud, user, requireBody(copies, body, INVALID)) };
+  },
+
+  async 'POST /api/board-file-library/copyToProject'({ user, body }, cloud) {
+    return { body: await copyFiles(cloud, user, requireBody(copies, body, INVALID)) };
+  },
+
+  async 'POST /api/board-file-library/canvasStorage'({ user, body }, { database }) {
+    const request = requireBody(z.strictObject({ boardId }), body, INVALID);
+    await requireReadable(database, user, request.boardId);
+    const [used] = await database.sql(
+      `select count(*)::int as files, coalesce(sum(size_bytes), 0)::float8 as bytes
+       from api.file_library_files where board_id = $1`,
+      [request.boardId],
+    );
+    return { body: used };
+  },
+};
+
+async function listBoard(
+  { database }: Cloud,
+  user: CloudUser,
+  { boardId, from = 0 }: z.infer<typeof oneBoard>,
+  which: string,
+): Promise<LibraryList> {
+  await requireReadable(database, user, boardId);
+  const found = await database.sql<{ file: LibraryFile }>(
+    `select ${FILE} as file from ${FILES} where f.board_id = $1 and ${which}
+       order by f.created_at desc, f.id limit ${PAGE_SIZE + 1} offset $2`,
+    [boardId, from],
+  );
+  const [{ categories = [] } = {}] = await database.sql<Pick<LibraryList, 'categories'>>(
+    'select internal.file_categories_of_board($1) as categories',
+    [boardId],
+  );
+  return { ...pageOf(found, from), categories, writable: await mayWrite(database, user, boardId) };
+}
+
+function pageOf(found: readonly { file: LibraryFile }[], from: number): Pick<LibraryList, 'items' | 'next'> {
+  const next = found.length > PAGE_SIZE ? from + PAGE_SIZE : null;
+  return { items: found.slice(0, PAGE_SIZE).map(({ file }) => file), next };
+}
+
+async function changeFiles(database: Sql, changes: readonly Change[]): Promise<LibraryFile[]> {
+  const changed: LibraryFile[] = [];
+  for (const change of changes) {
+    const [row] = await database.sql<{ name: string; revision: number }>(
+      'select name, revision from api.file_library_files where id = $1 and board_id = $2 for update',
+      [change.id, change.boardId],
+    );
+    if (!row) throw new Refusal(404, 'file_library_item_not_found');
+    if (row.revision !== change.expectedRevision) throw new Refusal(409, 'file_library_item_changed');
+    if (change.action === 'move') await requireCategory(database, change.boardId, change.categoryId);
+    if (change.action === 'rename') requireSameFormat(row.name, change.name);
+    const [column, value] = assignmentOf(change);
+    const [file] = await database.sql<{ file: LibraryFile }>(
+      `with f as (
+         update api.file_library_files set ${column} = $2, revision = revision + 1, updated_at = clock_timestamp()
+         where id = $1 returning *
+       ) select ${FILE} as file from f join public.boards b on b.id = f.board_id`,
+      [change.id, value],
+    );
+    if (file) changed.push(file.file);
+  }
+  return changed;
+}
+
+function assignmentOf(change: Change): [column: string, value: unknown] {
+  switch (change.action) {
+    case 'move':
+      return ['category_id', change.categoryId];
+    case 'rename':
+      return ['name', change.name];
+    case 'remove':
+      return ['removed_at', new Date()];
+    case 'restore':
+      return ['removed_at', null];
+  }
+}
+
+/** Another extension would open the file in the wrong program. */
+function requireSameFormat(current: string, next: string): void {
+  try {
+    if (libraryFileFormat(current).extension === libraryFileFormat(next).extension) return;
+  } catch (error) {
+    throw new Refusal(400, (error as Error).message);
+  }
+  throw new Refusal(400, 'file_library_name_invalid');
+}
+
+async function requireNewCategoryName(
+  { sql }: Sql,
+  { boardId, id, name }: { boardId: string; id: string; name: string },
+): Promise<void> {
+  const [taken] = await sql(
+    `select from jsonb_array_elements(internal.file_categories_of_board($1)) c
+     where c ->> 'id' <> $2 and lower(c ->> 'name') = lower($3)`,
+    [boardId, id, name],
+  );
+  if (taken) throw new Refusal(409, 'file_library_category_exists');
+}
+
+async function copyFiles(cloud: Cloud, user: CloudUser, { boardId, ids, targetBoardId }: z.infer<typeof copies>) {
+  const { database, objects, buckets } = cloud;
+  await requireWritable(database, user, targetBoardId);
+  const copied: string[] = [];
+  for (const source of ids) {
+    await requireFile(database, user, boardId, source);
+    const id = randomUUID();
+    await objects.copy(buckets.assets, fileKey(source), fileKey(id));
+    await objects.copy(buckets.assets, previewKey(source), previewKey(id));
+    await database.sql(
+      `insert into api.file_library_files
+         (id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
+       select $1, $3, case when board_id = $3 then category_id end, name, size_bytes, checksum_sha256, has_preview, $4
+       from api.file_library_files where id = $2`,
+      [id, source, targetBoardId, user.id],
+    );
+    copied.push(id);
+  }
+  return { ids: copied };
+}

@@ -1,0 +1,195 @@
+/** Uploads in parts: the parts go straight to the object store, and become one file when all of them are there. */
+import { extToMime } from '../../../src/shared/assets/assetMimeUtils.ts';
+import { partCount, partOf } from '../../../src/shared/fileLibrary/transferParts.ts';
+import type { Cloud, CloudUser } from '../../contract.ts';
+import { Refusal } from '../refusal.ts';
+import { fileKey, mayWrite, partKey, previewKey } from './files.ts';
+
+export interface Transfer {
+  id: string;
+  user_id: string;
+  board_id: string;
+  category_id: string | null;
+  file_name: string;
+  size_bytes: number;
+  checksum_sha256: string;
+  state: 'uploading' | 'completing' | 'registered' | 'cancelled';
+  error_code: string | null;
+}
+
+const COLUMNS =
+  'id, user_id, board_id, category_id, file_name, size_bytes::float8 as size_bytes, checksum_sha256, state, error_code';
+/** Asking for the stored parts begins this time anew. */
+const KEPT_DAYS = 7;
+
+/** Transfers whose parts are being joined in this process. */
+const joining = new Set<string>();
+
+/** The same request again is answered as the first one: its answer may have been lost. */
+export async function beginTransfer({ database }: Cloud, request: Omit<Transfer, 'state' | 'error_code'>) {
+  await database.sql(
+    `insert into api.file_library_transfers
+       (id, user_id, board_id, category_id, file_name, size_bytes, checksum_sha256, expires_at)
+     values ($1, $2, $3, $4, $5, $6, $7, now() + make_interval(days => $8)) on conflict do nothing`,
+    [
+      ...[request.id, request.user_id, request.board_id, request.category_id, request.file_name],
+      ...[request.size_bytes, request.checksum_sha256, KEPT_DAYS],
+    ],
+  );
+  const [transfer] = await database.sql<Transfer>(
+    `select ${COLUMNS} from api.file_library_transfers where id = $1 and user_id = $2 and board_id = $3
+       and file_name = $4 and checksum_sha256 = $5`,
+    [request.id, request.user_id, request.board_id, request.file_name, request.checksum_sha256],
+  );
+  if (!transfer) throw new Refusal(409, 'file_library_upload_conflict');
+  return transfer;
+}
+
+export async function requireTransfer({ database }: Pick<Cloud, 'database'>, user: CloudUser, id: string) {
+  const [transfer] = await database.sql<Transfer>(
+    `select ${COLUMNS} from api.file_library_transfers where id = $1 and user_id = $2`,
+    [id, user.id],
+  );
+  if (!transfer) throw new Refusal(404, 'file_library_upload_not_found');
+  return transfer;
+}
+
+export async function renewTransfer({ database }: Pick<Cloud, 'database'>, { id }: Transfer): Promise<void> {
+  await database.sql(
+    'update api.file_library_transfers set expires_at = now() + make_interval(days => $2) where id = $1',
+    [id, KEPT_DAYS],
+  );
+}
+
+export async function storedParts({ objects, buckets }: Cloud, { id, size_bytes }: Transfer) {
+  const numbers = Array.from({ length: partCount(size_bytes) }, (_, index) => index + 1);
+  const found = await Promise.all(numbers.map((number) => objects.head(buckets.assets, partKey(id, number))));
+  return numbers.flatMap((partNumber, index) => {
+    const object = found[index];
+    const isWhole = object && object.size === partOf(size_bytes, partNumber)?.sizeBytes;
+    return isWhole ? [{ partNumber, sizeBytes: object.size, etag: object.sha256 }] : [];
+  });
+}
+
+/** Answers at once; the parts are joined in the background. */
+export async function completeTransfer(cloud: Cloud, transfer: Transfer): Promise<Transfer> {
+  if (transfer.state !== 'uploading') return transfer;
+  const stored = await storedParts(cloud, transfer);
+  if (stored.length < partCount(transfer.size_bytes)) {
+    return setState(cloud, transfer, 'uploading', 'file_library_parts_incomplete');
+  }
+  const completing = await setState(cloud, transfer, 'completing');
+  if (completing.state === 'completing') void joinParts(cloud, completing);
+  return completing;
+}
+
+/** Goes on with what an earlier run of the cloud did not finish. */
+export async function resumeJoining(cloud: Cloud): Promise<void> {
+  const unfinished = await cloud.database.sql<Transfer>(
+    `select ${COLUMNS} from api.file_library_transfers where state = 'completing'`,
+  );
+  for (const transfer of unfinished) await joinParts(cloud, transfer);
+}
+
+async function joinParts(cloud: Cloud, transfer: Transfer): Promise<void> {
+  if (joining.has(transfer.id)) return;
+  joining.add(transfer.id);
+  try {
+    const refusal = await registerFile(cloud, transfer);
+    if (refusal) await setState(cloud, transfer, 'uploading', refusal);
+    // Parts that do not add up to the file are useless, too.
+    await removeParts(cloud, transfer);
+  } catch (error) {
+    console.error(`[cloud] The parts of ${transfer.id} could not be joined:`, error);
+    // Also fails when the cloud stops in between; the next one goes on with it.
+    await setState(cloud, transfer, 'uploading', 'file_library_storage_unavailable').catch(() => {});
+  } finally {
+    joining.delete(transfer.id);
+  }
+}
+
+/** Returns why the file was not entered, or null. */
+async function registerFile(cloud: Cloud, transfer: Transfer): Promise<string | null> {
+  const { objects, buckets, database } = cloud;
+  const { id, file_name, size_bytes, checksum_sha256, board_id, category_id, user_id } = transfer;
+  async function* bytes() {
+    for (let number = 1; number <= partCount(size_bytes); number += 1) {
+      yield* objects.stream(buckets.assets, partKey(id, number));
+    }
+  }
+  const type = extToMime(file_name.split('.').at(-1) ?? '') || 'application/octet-stream';
+  const stored = await objects.write(buckets.assets, fileKey(id), bytes(), type);
+  if (stored.sha256 !== checksum_sha256 || stored.size !== size_bytes) {
+    await objects.remove(buckets.assets, fileKey(id));
+    return 'file_library_checksum_mismatch';
+  }
+  // Somebody may have lost the board while the upload was running.
+  if (!(await mayWrite(database, { id: user_id, email: '' }, board_id))) {
+    await objects.remove(buckets.assets, fileKey(id));
+    return 'file_library_write_denied';
+  }
+  const preview = await objects.head(buckets.assets, previewKey(id));
+  await database.transaction(async ({ sql }) => {
+    await sql(
+      `insert into api.file_library_files
+         (id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
+       values ($1, $2, (select id from api.file_library_categories where id = $3), $4, $5, $6, $7, $8)
+       on conflict do nothing`,
+      [id, board_id, category_id, file_name, size_bytes, checksum_sha256, preview !== null, user_id],
+    );
+    await sql(`update api.file_library_transfers set state = 'registered', error_code = null where id = $1`, [id]);
+  });
+  return null;
+}
+
+export async function cancelTransfer(cloud: Cloud, transfer: Transfer): Promise<Transfer> {
+  // Once the parts are being joined, the file wins.
+  if (transfer.state !== 'uploading') return transfer;
+  const cancelled = await setState(cloud, transfer, 'cancelled');
+  if (cancelled.state === 'cancelled') {
+    await removeParts(cloud, transfer);
+    await cloud.objects.remove(cloud.buckets.assets, previewKey(transfer.id));
+  }
+  return cancelled;
+}
+
+async function removeParts({ objects, buckets }: Cloud, { id, size_bytes }: Transfer): Promise<void> {
+  for (let number = 1; number <= partCount(size_bytes); number += 1) {
+    await objects.remove(buckets.assets, partKey(id, number));
+  }
+}
+
+/** Only from the state that the caller has seen: a cancellation and a completion can come at the same time. */
+async function setState(
+  cloud: Cloud,
+  { id, state: seen }: Transfer,
+  state: Transfer['state'],
+  errorCode: string | null = null,
+): Promise<Transfer> {
+  await cloud.database.sql(
+    'update api.file_library_transfers set state = $3, error_code = $4 where id = $1 and state = $2',
+    [id, seen, state, errorCode],
+  );
+  const [transfer] = await cloud.database.sql<Transfer>(
+    `select ${COLUMNS} from api.file_library_transfers where id = $1`,
+    [id],
+  );
+  if (!transfer) throw new Refusal(404, 'file_library_upload_not_found');
+  return transfer;
+}
+
+/** Removes uploads that nobody went on with, and bytes that no row names any more. */
+export async function sweepTransfers({ database, objects, buckets }: Cloud): Promise<void> {
+  await database.sql('delete from api.file_library_transfers where expires_at < now()');
+  await database.sql(`delete from api.file_library_files where removed_at < now() - interval '30 days'`);
+  const unused = await database.sql<{ key: string }>(
+    `select key from api.objects where bucket = $1 and key like 'file-library/%'
+       and not exists (select from api.file_library_files where id::text = split_part(key, '/', 3))
+       and not exists (
+         select from api.file_library_transfers where id::text = split_part(key, '/', 3)
+           and state in ('uploading', 'completing')
+       )`,
+    [buckets.assets],
+  );
+  for (const { key } of unused) await objects.remove(buckets.assets, key);
+}

@@ -1,0 +1,69 @@
+/** Makes the small picture that the card of a photo shows. Without one, uploads and views go on all the same. */
+import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
+import { isCardPicture } from '../../../../shared/fileLibrary/transferParts.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from '../assets/images/imageLibrary.ts';
+
+const PHOTOS = ['.jpg', '.jpeg', '.png', '.webp', '.gif', '.tif', '.tiff', '.avif'];
+const SOURCE_MAX_BYTES = 200 * 1024 * 1024;
+/** The second is tried when the first gets too large. */
+const STEPS = [
+  { edge: 480, quality: 70 },
+  { edge: 320, quality: 50 },
+];
+/** How photos begin. The decoder goes by the content, so a drawing that is named like a photo must not reach it. */
+const SIGNATURES: readonly { at: number; hex: string }[] = [
+  { at: 0, hex: 'ffd8ff' },
+  { at: 0, hex: '89504e470d0a1a0a' },
+  { at: 0, hex: '47494638' },
+  { at: 8, hex: '57454250' },
+  { at: 0, hex: '49492a00' },
+  { at: 0, hex: '4d4d002a' },
+  { at: 4, hex: '6674797061766966' },
+  { at: 4, hex: '6674797061766973' },
+];
+
+export async function makeCardPicture(
+  path: string,
+  { fileName, sizeBytes }: { fileName: string; sizeBytes: number },
+): Promise<Uint8Array | null> {
+  if (!takesCardPicture(fileName) || sizeBytes > SOURCE_MAX_BYTES) return null;
+  try {
+    if (!(await startsLikePhoto(path))) return null;
+    const sharp = await loadImageLibrary();
+    for (const { edge, quality } of STEPS) {
+      const picture = await imageWork.run(() =>
+        sharp(path, { limitInputPixels: INPUT_PIXEL_LIMIT, sequentialRead: true, failOn: 'none' })
+          .rotate()
+          .resize(edge, edge, { fit: 'inside', withoutEnlargement: true })
+          .webp({ quality })
+          .timeout({ seconds: 20 })
+          .toBuffer(),
+      );
+      if (isCardPicture(picture)) return picture;
+    }
+  } catch (error) {
+    console.warn('[file-library] no card picture was made:', codeOf(error) ?? 'image_unreadable');
+  }
+  return null;
+}
+
+export function takesCardPicture(fileName: string): boolean {
+  try {
+    return PHOTOS.includes(libraryFileFormat(fileName).extension);
+  } catch {
+    return false; // The library doesn't take the name.
+  }
+}
+
+async function startsLikePhoto(path: string): Promise<boolean> {
+  const handle = await files.open(path, 'r');
+  try {
+    const { buffer } = await handle.read(Buffer.alloc(16), 0, 16, 0);
+    const head = buffer.toString('hex');
+    return SIGNATURES.some(({ at, hex }) => head.startsWith(hex, at * 2));
+  } finally {
+    await handle.close();
+  }
+}

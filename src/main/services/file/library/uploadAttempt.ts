@@ -1,0 +1,223 @@
+/**
+ * Brings one upload as far as it gets: reads and checks the file, has it admitted, sends the missing parts and waits until
+ * the server has put them together. Every attempt starts from what the server already has.
+ */
+import { setTimeout as wait } from 'node:timers/promises';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
+import { partCount } from '../../../../shared/fileLibrary/transferParts.ts';
+import {
+  isTerminal,
+  isWaiting,
+  type LibraryServer,
+  readStoredParts,
+  readTransferReceipt,
+  type TransferReceipt,
+} from './libraryServer.ts';
+import { type HttpClient, uploadParts } from './partUploads.ts';
+import type { TransferRecord } from './transferJournal.ts';
+import { hashSource, openSource, requireUnchanged } from './uploadSource.ts';
+import type { UploadTask } from './uploadTask.ts';
+
+export interface UploadAttemptOptions {
+  server: LibraryServer;
+  fetch: HttpClient;
+  /** Persists the task's record before the step that needs it. */
+  save: (task: UploadTask) => Promise<void>;
+  isClosing: () => boolean;
+  makePreview: (source: TransferRecord) => Promise<Uint8Array | null>;
+  pollMs?: number;
+}
+
+/** After these the server has certainly not admitted anything. */
+const ADMISSION_REFUSALS = [
+  ...['file_library_format_unsupported', 'file_library_name_invalid', 'file_library_file_too_large'],
+  ...['file_library_checksum_invalid', 'file_library_category_removed', 'file_library_access_denied'],
+];
+const NOT_FOUND = 'file_library_upload_not_found';
+
+export function createUploadAttempt({
+  server,
+  fetch,
+  save,
+  isClosing,
+  makePreview,
+  pollMs = 1500,
+}: UploadAttemptOptions) {
+  return async function attempt(task: UploadTask, signal: AbortSignal): Promise<void> {
+    const { record } = task;
+
+    function check(): void {
+      server.requireScope(task.scope);
+      signal.throwIfAborted();
+      if (isClosing()) throw codedError('file_library_paused');
+    }
+
+    async function ask(action: string, body: object = { id: record.id }): Promise<[TransferReceipt, unknown]> {
+      const answer = await server.call(task.scope, `transfer/${action}`, body);
+      const receipt = readTransferReceipt(answer, record);
+      task.serverState = receipt.state;
+      return [receipt, answer];
+    }
+
+    const begin = async () => {
+      const { id, boardId, fileName, sizeBytes, checksumSha256, categoryId } = record;
+      const [receipt] = await ask('begin', { id, boardId, fileName, sizeBytes, checksumSha256, categoryId });
+      return receipt;
+    };
+
+    /** Waits until the server is done with what it is doing. */
+    async function settled(first: TransferReceipt): Promise<TransferReceipt> {
+      let receipt = first;
+      for (let look = 1; isWaiting(receipt.state); look += 1) {
+        task.state = receipt.state;
+        // The first looks come sooner: a small file is ready after a second.
+        await wait(Math.min(pollMs, Math.ceil(pollMs / 3) * look), undefined, { signal });
+        check();
+        [receipt] = await ask('status');
+        check();
+        if (receipt.errorCode && isWaiting(receipt.state)) throw codedError(receipt.errorCode);
+      }
+      return receipt;
+    }
+
+    async function finish({ state }: TransferReceipt): Promise<void> {
+      if (!isTerminal(state)) throw codedError('file_library_receipt_invalid');
+      record.terminal = state;
+      record.lastErrorCode = null;
+      await save(task);
+      task.state = state;
+      task.errorCode = null;
+      if (state === 'registered') task.bytes = record.sizeBytes;
+    }
+
+    async function cancel(): Promise<void> {
+      if (!record.admissionRequested) {
+        record.terminal = 'cancelled';
+        await save(task);
+        task.state = 'cancelled';
+        return;
+      }
+      const known = await ask('status').then(
+        ([receipt]) => receipt,
+        (error) => {
+          if (codeOf(error) === NOT_FOUND) return null;
+          throw error;
+        },
+      );
+      // An admission whose answer was lost can still arrive after this look, so it is repeated and then cancelled.
+      const receipt = known ?? (await begin());
+      const [last] = isTerminal(receipt.state) ? [receipt] : await ask('cancel');
+      await finish(await settled(last));
+    }
+
+    async function findAdmission(): Promise<TransferReceipt | null> {
+      if (!record.checksumSha256) return null;
+      try {
+        const [receipt] = await ask('status');
+        return receipt;
+      } catch (error) {
+        if (codeOf(error) === NOT_FOUND && record.intent !== 'complete') return null;
+        throw error;
+      }
+    }
+
+    async function admit(): Promise<TransferReceipt> {
+      const isFirst = !record.admissionRequested;
+      record.admissionRequested = true;
+      await save(task);
+      check();
+      try {
+        return await begin();
+      } catch (error) {
+        if (isFirst && ADMISSION_REFUSALS.includes(codeOf(error) ?? '')) {
+          record.admissionRequested = false;
+          await save(task);
+        }
+        throw error;
+      }
+    }
+
+    check();
+    if (record.intent === 'cancel') return cancel();
+    const found = await findAdmission();
+    const admission = found && (await settled(found));
+    if (admission && isTerminal(admission.state)) return finish(admission);
+    if (record.intent === 'complete') {
+      record.intent = 'upload';
+      await save(task);
+    }
+
+    task.state = 'checking';
+    task.checkedBytes = 0;
+    libraryFileFormat(record.fileName);
+    const source = { ...record, ...task.replacement };
+    const handle = await openSource(source);
+    try {
+      const preview = makePreview(source);
+      const hashes = await hashSource(handle, {
+        signal,
+        onProgress: (bytes) => {
+          task.checkedBytes = bytes;
+        },
+      });
+      await requireUnchanged(handle, source);
+      check();
+      const isSame =
+        hashes.bytes === record.sizeBytes && (!record.checksumSha256 || hashes.sha256 === record.checksumSha256);
+      if (!isSame) throw codedError('file_library_source_changed');
+      record.sourcePath = source.sourcePath;
+      record.identity = source.identity;
+      task.replacement = null;
+      record.checksumSha256 = hashes.sha256;
+      await save(task);
+      check();
+
+      const isNew = !admission && !record.admissionRequested;
+      const admitted = await settled(admission ?? (await admit()));
+      if (isTerminal(admitted.state)) return await finish(admitted);
+      check();
+      const stored = isNew ? new Map<number, number>() : await resume();
+      if (!stored) return;
+      task.bytes = stored.values().reduce((sum, bytes) => sum + bytes, 0);
+      task.state = 'uploading';
+      task.errorCode = null;
+      const numbers = Array.from({ length: partCount(record.sizeBytes) }, (_, index) => index + 1);
+      await uploadParts({
+        ...{ transferId: record.id, source, handle, hashes, preview, stored, signal, check, fetch },
+        pending: numbers.filter((number) => !stored.has(number)),
+        call: (action, body) => server.call(task.scope, action, body),
+        onProgress: (bytes) => {
+          task.bytes = bytes;
+        },
+      });
+      await requireUnchanged(handle, source);
+      check();
+      await complete();
+    } finally {
+      await handle.close().catch(() => {}); // It was only read.
+    }
+
+    /** The parts that the server has; null when it turned out to be done. */
+    async function resume(): Promise<Map<number, number> | null> {
+      const [receipt, answer] = await ask('resume');
+      check();
+      if (!isTerminal(receipt.state)) return readStoredParts(answer, record.sizeBytes);
+      await finish(receipt);
+      return null;
+    }
+
+    async function complete(): Promise<void> {
+      record.intent = 'complete';
+      await save(task);
+      check();
+      task.state = 'completing';
+      const [asked] = await ask('complete');
+      const result = await settled(asked);
+      if (result.state !== 'uploading') return finish(result);
+      record.intent = 'upload';
+      await save(task);
+      throw codedError(result.errorCode ?? 'file_library_parts_incomplete');
+    }
+  };
+}

@@ -1,0 +1,81 @@
+/** The file that an upload reads: it has to be the same one from the first step to the last. */
+import { createHash } from 'node:crypto';
+import type { Stats } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_LIBRARY_FILE_BYTES, PART_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+
+/** Hashing one block takes about a millisecond, so the event loop stays free. */
+export const BLOCK_BYTES = 262_144;
+
+export interface UploadSource {
+  sourcePath: string;
+  identity: string;
+}
+
+export interface SourceHashes {
+  bytes: number;
+  sha256: string;
+  /** Base64, in the order of the parts. */
+  partMd5s: string[];
+}
+
+/** Answers the identity of a regular file that is neither empty nor too large. */
+export function sourceIdentity(status: Stats): string {
+  const isSource = status.isFile() && status.size >= 1 && status.size <= MAX_LIBRARY_FILE_BYTES;
+  if (!isSource) throw codedError('file_library_source_invalid');
+  return [status.dev, status.ino, status.size, status.mtimeMs, status.ctimeMs].join(':');
+}
+
+export async function openSource(source: UploadSource): Promise<FileHandle> {
+  requireIdentity(source, await files.lstat(source.sourcePath));
+  const handle = await files.open(source.sourcePath, 'r');
+  try {
+    requireIdentity(source, await handle.stat());
+    return handle;
+  } catch (error) {
+    await handle.close();
+    throw error;
+  }
+}
+
+export async function requireUnchanged(handle: FileHandle, source: UploadSource): Promise<void> {
+  requireIdentity(source, await handle.stat());
+  requireIdentity(source, await files.lstat(source.sourcePath));
+}
+
+function requireIdentity({ identity }: UploadSource, status: Stats): void {
+  if (sourceIdentity(status) !== identity) throw codedError('file_library_source_changed');
+}
+
+/** One read gives the checksum of the file and that of every part. */
+export async function hashSource(
+  handle: FileHandle,
+  { signal, onProgress }: { signal: AbortSignal; onProgress: (bytes: number) => void },
+): Promise<SourceHashes> {
+  signal.throwIfAborted();
+  const whole = createHash('sha256');
+  const partMd5s: string[] = [];
+  let part = createHash('md5');
+  let bytes = 0;
+  for await (const block of readBlocks(handle, { start: 0, end: Infinity })) {
+    signal.throwIfAborted();
+    whole.update(block);
+    const untilNextPart = PART_BYTES - (bytes % PART_BYTES);
+    part.update(block.subarray(0, untilNextPart));
+    bytes += block.length;
+    if (block.length >= untilNextPart) {
+      partMd5s.push(part.digest('base64'));
+      part = createHash('md5').update(block.subarray(untilNextPart));
+    }
+    onProgress(bytes);
+  }
+  if (bytes % PART_BYTES > 0) partMd5s.push(part.digest('base64'));
+  return { bytes, sha256: whole.digest('hex'), partMd5s };
+}
+
+/** `end` is the last byte. The handle stays open. */
+export function readBlocks(handle: FileHandle, { start, end }: { start: number; end: number }): AsyncIterable<Buffer> {
+  return handle.createReadStream({ start, end, highWaterMark: BLOCK_BYTES, autoClose: false });
+}

@@ -1,0 +1,288 @@
+/** All uploads of this computer to file libraries: the queue, what the user does with it, and how it survives a close. */
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import type { LibraryFileAction, UploadRow } from '../../../../shared/channels/fileLibrary.ts';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import type { LibraryServer, SignedInScope } from './libraryServer.ts';
+import type { HttpClient } from './partUploads.ts';
+import { publicTransferErrorCode, type TransferJournal, type TransferRecord } from './transferJournal.ts';
+import { createUploadAttempt } from './uploadAttempt.ts';
+import { sourceIdentity } from './uploadSource.ts';
+import { canCancel, isMoving, rowOf, taskFrom, type UploadTask } from './uploadTask.ts';
+
+export interface UploadsOptions {
+  server: LibraryServer;
+  journal: TransferJournal;
+  fetch: HttpClient;
+  isClosing: () => boolean;
+  makePreview?: (source: TransferRecord) => Promise<Uint8Array | null>;
+  pollMs?: number;
+}
+
+export interface NewUploads {
+  boardId: string;
+  boardName?: string;
+  categoryId: string | null;
+  paths: readonly string[];
+}
+
+type RemoteUpload = z.infer<typeof remoteUpload>;
+
+const MAX_ACTIVE = 3;
+const MAX_FILES = 20;
+const MAX_ROWS = 100;
+const REMOTE_BUSY_MS = 5000;
+const REMOTE_IDLE_MS = 60_000;
+
+const remoteUpload = z.object({
+  id: z.string(),
+  boardId: z.string(),
+  fileName: z.string(),
+  sizeBytes: z.int().min(1).max(MAX_LIBRARY_FILE_BYTES),
+  state: z.enum(['preparing', 'uploading', 'completing', 'cancel_requested']),
+  errorCode: z.string().nullish(),
+});
+const remoteUploads = z.object({ uploads: z.array(z.unknown()).max(100) });
+
+export function createUploads({
+  server,
+  journal,
+  fetch,
+  isClosing,
+  makePreview = async () => null,
+  pollMs,
+}: UploadsOptions) {
+  const tasks = new Map<string, UploadTask>();
+  const running = new Map<UploadTask, Promise<void>>();
+  /** Records whose last write is not confirmed yet, with a mark of that write. */
+  const unsaved = new Map<string, { task: UploadTask }>();
+  const loaded = new Set<string>();
+  const loading = createSingleFlight<void>();
+  const remote = { uploads: new Map<string, RemoteUpload>(), owner: '', askedAt: 0, isAsking: false };
+  const attempt = createUploadAttempt({ server, fetch, save, isClosing, makePreview, pollMs });
+
+  async function save(task: UploadTask): Promise<void> {
+    const mark = { task };
+    unsaved.set(task.record.id, mark);
+    await journal.put(task.record);
+    if (unsaved.get(task.record.id) === mark) unsaved.delete(task.record.id);
+  }
+
+  /** Uploads that a close interrupted go on by themselves; those that failed or were paused wait for the user. */
+  async function load(scope: SignedInScope): Promise<void> {
+    const key = ownerKey(scope);
+    if (loaded.has(key)) return;
+    await loading.run(key, async () => {
+      const records = await journal.list(scope.userId);
+      server.requireScope(scope);
+      for (const record of records) {
+        if (tasks.has(record.id)) continue;
+        const task = taskFrom(record, scope);
+        tasks.set(record.id, task);
+        if (!record.terminal && !task.errorCode && !record.paused) queue(task);
+      }
+      loaded.add(key);
+    });
+    pump();
+  }
+
+  function queue(task: UploadTask): void {
+    task.queued = true;
+    task.state = task.record.intent === 'cancel' ? 'cancel_requested' : 'queued';
+    task.errorCode = null;
+  }
+
+  function pump(): void {
+    for (const task of tasks.values()) {
+      if (isClosing() || running.size >= MAX_ACTIVE) return;
+      if (!task.queued || running.has(task) || !server.isCurrent(task.scope)) continue;
+      task.queued = false;
+      running.set(
+        task,
+        run(task).finally(() => {
+          running.delete(task);
+          pump();
+        }),
+      );
+    }
+  }
+
+  async function run(task: UploadTask): Promise<void> {
+    const stop = new AbortController();
+    task.stop = stop;
+    try {
+      await attempt(task, stop.signal);
+    } catch (error) {
+      const isStopped = stop.signal.aborted || isClosing() || !server.isCurrent(task.scope);
+      // A cancellation that is waiting for this attempt to end has already set the state.
+      if (!task.queued) task.state = isStopped ? 'paused' : 'failed';
+      if (isStopped) return;
+      task.errorCode = publicTransferErrorCode(codeOf(error) ?? 'file_library_transfer_failed');
+      if (!task.record.terminal) await keepErrorCode(task);
+    } finally {
+      task.stop = null;
+    }
+  }
+
+  async function keepErrorCode(task: UploadTask): Promise<void> {
+    task.record.lastErrorCode = task.errorCode;
+    await journal.put(task.record).catch(() => {}); // Only decides whether the next start tries again by itself.
+  }
+
+  function pause(task: UploadTask): void {
+    task.queued = false;
+    task.stop?.abort();
+    if (!task.record.terminal) task.state = 'paused';
+  }
+
+  /** Uploads that other computers of this account run. The rows show what the last answer said. */
+  async function refreshRemote(scope: SignedInScope, watching: boolean): Promise<void> {
+    const owner = ownerKey(scope);
+    const interval = watching || remote.uploads.size > 0 ? REMOTE_BUSY_MS : REMOTE_IDLE_MS;
+    const isRecent = remote.isAsking || Date.now() - remote.askedAt < interval;
+    if (remote.owner === owner && isRecent) return;
+    Object.assign(remote, { owner, askedAt: Date.now(), isAsking: true });
+    try {
+      const { data } = remoteUploads.safeParse(await server.call(scope, 'transfer/active', {}));
+      if (!data || remote.owner !== owner) return;
+      const uploads = data.uploads.flatMap((entry) => remoteUpload.safeParse(entry).data ?? []);
+      remote.uploads = new Map(uploads.map((upload) => [upload.id, upload]));
+    } catch {
+      // The uploads of this computer must be shown without a connection, too.
+    } finally {
+      if (remote.owner === owner) remote.isAsking = false;
+    }
+  }
+
+  async function cancelRemote(scope: SignedInScope, id: string): Promise<void> {
+    if (!remote.uploads.has(id) || remote.owner !== ownerKey(scope)) throw codedError('file_library_upload_not_found');
+    await server.call(scope, 'transfer/cancel', { id });
+    remote.uploads.delete(id);
+    remote.askedAt = 0;
+  }
+
+  async function replaceSource(task: UploadTask, path: string): Promise<void> {
+    const { sizeBytes, fileName } = task.record;
+    const status = await files.lstat(path);
+    if (status.size !== sizeBytes || files.basename(path) !== fileName) throw codedError('file_library_source_changed');
+    task.replacement = { sourcePath: path, identity: sourceIdentity(status) };
+  }
+
+  server.onAccountChange(() => {
+    for (const task of tasks.values()) if (!server.isCurrent(task.scope)) pause(task);
+    remote.uploads.clear();
+    remote.askedAt = 0;
+  });
+
+  return {
+    async rows(scope: SignedInScope, { watching }: { watching: boolean }): Promise<UploadRow[]> {
+      await load(scope);
+      void refreshRemote(scope, watching);
+      const own = tasks.values().filter(({ record }) => record.userId === scope.userId);
+      const others = remote.uploads.values().filter(({ id }) => !tasks.has(id));
+      return [...own.map(rowOf), ...others.map(remoteRow)];
+    },
+
+    async enqueue(scope: SignedInScope, { boardId, boardName = '', categoryId, paths }: NewUploads): Promise<string[]> {
+      server.requireScope(scope);
+      await load(scope);
+      if (!boardId || paths.length < 1 || paths.length > MAX_FILES) throw codedError('file_library_input_invalid');
+      const rows = tasks.values().filter(({ record }) => record.userId === scope.userId);
+      if ([...rows].length + paths.length > MAX_ROWS) throw codedError('file_library_queue_full');
+      // One bad file refuses the whole choice, before anything is queued.
+      const sources = await Promise.all(
+        paths.map(async (sourcePath) => {
+          if (!files.isAbsolute(sourcePath)) throw codedError('file_library_source_invalid');
+          const status = await files.lstat(sourcePath);
+          return { sourcePath, identity: sourceIdentity(status), sizeBytes: status.size };
+        }),
+      );
+      const ids: string[] = [];
+      try {
+        for (const source of sources) {
+          const record: TransferRecord = {
+            ...{ version: 1, userId: scope.userId, id: randomUUID(), boardId, boardName, categoryId, ...source },
+            ...{ fileName: files.basename(source.sourcePath), checksumSha256: null, intent: 'upload' },
+            ...{ admissionRequested: false, terminal: null, createdAt: new Date().toISOString() },
+            ...{ lastErrorCode: null, paused: false },
+          };
+          const task = taskFrom(record, scope);
+          await save(task);
+          server.requireScope(scope);
+          queue(task);
+          tasks.set(record.id, task);
+          ids.push(record.id);
+        }
+      } finally {
+        pump();
+      }
+      return ids;
+    },
+
+    async action(scope: SignedInScope, id: string, action: LibraryFileAction, path?: string): Promise<void> {
+      server.requireScope(scope);
+      await load(scope);
+      const task = tasks.get(id);
+      if (task?.record.userId !== scope.userId) {
+        if (action !== 'cancel') throw codedError('file_library_upload_not_found');
+        return cancelRemote(scope, id);
+      }
+      const { record } = task;
+      if (action === 'dismiss') {
+        if (!record.terminal) throw codedError('file_library_upload_not_terminal');
+        await journal.remove(record.userId, id);
+        tasks.delete(id);
+        return;
+      }
+      if (action === 'cancel') {
+        if (!canCancel(task)) throw codedError('file_library_completion_in_progress');
+        record.intent = 'cancel';
+      } else if (action === 'pause') {
+        if (!isMoving(task) || !canCancel(task)) throw codedError('file_library_action_invalid');
+        record.paused = true;
+        pause(task);
+        return save(task);
+      } else {
+        if (action !== 'resume' || task.stop || task.queued || record.terminal) {
+          throw codedError('file_library_action_invalid');
+        }
+        if (path) await replaceSource(task, path);
+      }
+      record.paused = false;
+      await save(task);
+      task.scope = server.requireScope(scope);
+      task.stop?.abort();
+      queue(task);
+      pump();
+    },
+
+    moving: () => tasks.values().reduce((sum, task) => sum + Number(isMoving(task) && server.isCurrent(task.scope)), 0),
+
+    /** Stops everything and waits until the disk knows all of it. The next start goes on. */
+    async stop(): Promise<void> {
+      for (const task of tasks.values()) pause(task);
+      await Promise.all(running.values());
+      await Promise.all([...unsaved.values()].map(({ task }) => save(task)));
+      await journal.flush();
+    },
+    hasUnsaved: () => unsaved.size > 0,
+  };
+}
+
+function ownerKey({ userId, generation }: SignedInScope): string {
+  return `${userId}:${generation}`;
+}
+
+function remoteRow({ id, boardId, fileName, sizeBytes, state, errorCode = null }: RemoteUpload): UploadRow {
+  return {
+    ...{ id, boardId, fileName, sizeBytes, bytes: 0, errorCode },
+    state: state === 'uploading' ? 'remote_upload' : state,
+    canCancel: state === 'preparing' || state === 'uploading',
+    canPause: false,
+    canResume: false,
+    canDismiss: false,
+  };
+}

@@ -1,0 +1,112 @@
+/**
+ * Downloads a file of the library. It gets its final name only when all of it has arrived, its checksum is right and it
+ * has been flushed to the disk.
+ */
+import { createHash } from 'node:crypto';
+import { pipeline } from 'node:stream/promises';
+import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import type { DownloadTarget } from './libraryServer.ts';
+import type { HttpClient } from './partUploads.ts';
+
+export interface VerifiedRead {
+  target: DownloadTarget;
+  signal: AbortSignal;
+  fetch: HttpClient;
+  /** Whether the account that asked is still signed in. */
+  isCurrent: () => boolean;
+}
+
+export interface VerifiedDownload extends VerifiedRead {
+  destination: string;
+  /** In the folder of the destination. */
+  temp: string;
+  onProgress: (bytes: number) => void;
+  /** From here on, the download can't be cancelled. */
+  onPublishing?: () => void;
+  /** Saves the file as "plan (1).pdf" instead of replacing "plan.pdf". */
+  keepExisting?: boolean;
+}
+
+const DOWNLOAD_LIMIT_MS = 60 * 60_000;
+const READ_LIMIT_MS = 10 * 60_000;
+const WRITE_BYTES = 1024 * 1024;
+const MAX_NUMBERED_NAMES = 1000;
+/** Of volumes without hard links, such as memory sticks and some network folders. */
+const LINK_UNSUPPORTED = ['EPERM', 'ENOTSUP', 'EXDEV', 'EINVAL', 'ENOSYS', 'EISDIR'];
+
+/** Returns the path that the file was written to. */
+export async function downloadVerifiedFile(download: VerifiedDownload): Promise<string> {
+  const { destination, temp, signal, isCurrent, onPublishing, keepExisting = false } = download;
+  const body = receive(download, DOWNLOAD_LIMIT_MS, download.onProgress);
+  try {
+    await pipeline(body, files.createWriteStream(temp, { flags: 'wx', mode: 0o600, highWaterMark: WRITE_BYTES }), {
+      signal,
+    });
+    const handle = await files.open(temp, 'r+');
+    await handle.sync().finally(() => handle.close());
+    if (!isCurrent()) throw codedError('file_library_account_changed');
+    signal.throwIfAborted();
+    onPublishing?.();
+    return keepExisting ? await publishBeside(temp, destination) : await files.rename(temp, destination);
+  } finally {
+    await files.removeFile(temp).catch(() => {}); // The outcome of the download is what counts.
+  }
+}
+
+export async function readVerifiedBytes(read: VerifiedRead): Promise<Uint8Array> {
+  const blocks: Uint8Array[] = [];
+  for await (const block of receive(read, READ_LIMIT_MS)) blocks.push(block);
+  return Buffer.concat(blocks, read.target.sizeBytes);
+}
+
+/** Ends without a failure only when these were exactly the promised bytes. */
+async function* receive(
+  { target, signal, fetch, isCurrent }: VerifiedRead,
+  limitMs: number,
+  onProgress?: (bytes: number) => void,
+): AsyncGenerator<Uint8Array> {
+  const response = await fetch(target.url, {
+    redirect: 'error',
+    signal: AbortSignal.any([signal, AbortSignal.timeout(limitMs)]),
+  });
+  if (!response.ok || !response.body) {
+    await response.body?.cancel();
+    throw codedError('file_library_download_failed');
+  }
+  const hash = createHash('sha256');
+  let received = 0;
+  for await (const block of response.body) {
+    received += block.length;
+    if (!isCurrent()) throw codedError('file_library_account_changed');
+    if (received > target.sizeBytes) throw codedError('file_library_download_invalid');
+    hash.update(block);
+    onProgress?.(received);
+    yield block;
+  }
+  if (!isCurrent()) throw codedError('file_library_account_changed');
+  const isWhole = received === target.sizeBytes && hash.digest('hex') === target.checksumSha256;
+  if (!isWhole) throw codedError('file_library_checksum_mismatch');
+}
+
+async function publishBeside(temp: string, destination: string): Promise<string> {
+  for (let number = 0; number < MAX_NUMBERED_NAMES; number += 1) {
+    const candidate = numberedPath(destination, number);
+    try {
+      return await files.link(temp, candidate).catch((error) => {
+        if (!LINK_UNSUPPORTED.includes(codeOf(error) ?? '')) throw error;
+        return files.copyFileExclusive(temp, candidate);
+      });
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error;
+    }
+  }
+  throw codedError('file_library_download_name_unavailable');
+}
+
+/** "plan.pdf", "plan (1).pdf", "plan (2).pdf" … */
+export function numberedPath(path: string, number: number): string {
+  if (number === 0) return path;
+  const extension = files.extname(path);
+  return `${path.slice(0, path.length - extension.length)} (${number})${extension}`;
+}
