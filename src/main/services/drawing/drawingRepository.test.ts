@@ -189,6 +189,27 @@ describe('pictures', () => {
     expect(readdirSync(fileOf('trash', 'pages'))).toEqual([]);
   });
 
+  test('an import that is canceled before its first page leaves none of its pictures', async () => {
+    const kept = await repository.importOverlayMedia(latest(document), await testPicture('#a11'));
+    document = await repository.save({
+      ...latest(kept.document),
+      overlayJson: textOverlay('plan', image(kept.media.id)),
+    });
+    const added = await repository.importOverlayMedia(latest(document), await testPicture('#1a1'));
+    const uploadedMediaIds = [kept.media.id, added.media.id];
+    const cancel = { ...latest(added.document), importBatchId: BATCH, uploadedMediaIds };
+    const answer = await repository.rollbackImportBatch(cancel);
+    expect(answer).toMatchObject({
+      rolledBackPageIds: [],
+      cleanupError: null,
+      document: { overlayMedia: [kept.media] },
+    });
+    expect(readdirSync(fileOf('assets'))).toEqual([kept.media.fileName]);
+    // The backup must not bring the pictures back.
+    writeFileSync(fileOf('document.json'), 'damaged');
+    expect((await openForTest(rootDir).load(document.id)).overlayMedia).toEqual([kept.media]);
+  });
+
   test('files that the system puts into folders do not keep a document closed', async () => {
     const page = { sourceBuffer: await testPicture('#a11'), importBatchId: BATCH };
     await repository.importRenderedPage({ ...latest(document), ...page });

@@ -16,13 +16,15 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf } from '../../../shared/records/looseValues.ts';
 import { bytesOf } from '../../utils/byteSlices.ts';
 import { normalizeDrawingImageBuffer } from './drawingImages.ts';
+import { drawingDocumentAssetPath } from './drawingPaths.ts';
 import type { DrawingImportJournal } from './importJournal.ts';
 import { assertRoomForMedia, keepMediaFile, type MediaOperations } from './mediaOperations.ts';
 import type { DrawingPageTrash } from './pageTrash.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
-import { assertRevisions, nextManifest, type RepositoryKit } from './repositoryKit.ts';
+import { assertRevisions, commitManifest, nextManifest, type RepositoryKit } from './repositoryKit.ts';
 
 const MAX_UPLOADED_MEDIA_IDS = 1000;
+const CLEANUP_FAILED = 'drawing_document_pdf_rollback_cleanup_failed';
 
 export function createDrawingMultiPageImportOperations(
   kit: RepositoryKit,
@@ -72,11 +74,12 @@ export function createDrawingMultiPageImportOperations(
         assertRevisions(['document', input.expectedRevision, manifest.revision]);
         const leaving = manifest.pages.filter((page) => page.importBatchId === importBatchId);
         const remaining = manifest.pages.filter((page) => page.importBatchId !== importBatchId);
-        if (leaving.length === 0)
-          return { document: publicDocument(opened), rolledBackPageIds: [], cleanupError: null };
         if (remaining.length === 0) throw codedError('drawing_document_last_page_required');
-
         const removed = await unusedMedia(manifest, { leaving, remaining, uploadedMediaIds: input.uploadedMediaIds });
+        if (leaving.length === 0) {
+          const { head, cleanupError } = await removePictures(manifest, removed);
+          return { document: publicDocument({ ...opened, manifest: head }), rolledBackPageIds: [], cleanupError };
+        }
         const active = remaining.find(({ id }) => id === opened.page.id) ?? remaining[0];
         const { page } = await open(documentId, active?.id);
         const next = nextManifest(manifest, {
@@ -88,13 +91,32 @@ export function createDrawingMultiPageImportOperations(
         // The pages are deleted for the user. If the cleanup fails, the next load finishes it.
         const cleanupError = await trash.reconcileManifest(next).then(
           () => null,
-          (error) => messageOf(error) || 'drawing_document_pdf_rollback_cleanup_failed',
+          (error) => messageOf(error) || CLEANUP_FAILED,
         );
         const document = publicDocument({ ...opened, manifest: next, page, recovered: false });
         return { document, rolledBackPageIds: leaving.map(({ id }) => id), cleanupError };
       });
     },
   };
+
+  /** For an import that was canceled before its first page. */
+  async function removePictures(manifest: DrawingManifest, removed: readonly DrawingOverlayMediaEntry[]) {
+    if (removed.length === 0) return { head: manifest, cleanupError: null };
+    const head = nextManifest(manifest, {
+      overlayMedia: manifest.overlayMedia.filter((entry) => !removed.includes(entry)),
+    });
+    await commitManifest(storage, head);
+    try {
+      // An older head would still list the pictures whose files are deleted.
+      await storage.alignManifestBackup(head);
+      for (const { fileName } of removed) {
+        await kit.localFiles.removeFile(drawingDocumentAssetPath(head.id, fileName, kit.rootDir));
+      }
+      return { head, cleanupError: null };
+    } catch (error) {
+      return { head, cleanupError: messageOf(error) || CLEANUP_FAILED };
+    }
+  }
 
   /** Tells whether a failed import took effect all the same. If not, its files are deleted. */
   async function isInForce({ id, revision }: DrawingManifest, page: DrawingPage): Promise<boolean> {

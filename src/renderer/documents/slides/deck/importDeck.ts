@@ -79,8 +79,10 @@ export async function importDeckIntoSlides(
   try {
     const omissions = await addPages(deck, run, {
       async addPicture(bytes) {
+        const known = session.store.getState().document?.overlayMedia ?? [];
         const media = await session.importPicture(bytes);
-        uploadedMediaIds.push(media.id);
+        // A picture that the slides had before must stay when the import is canceled.
+        if (!known.some(({ id }) => id === media.id)) uploadedMediaIds.push(media.id);
         return media;
       },
       async addPage({ overlayJson, ...content }) {
