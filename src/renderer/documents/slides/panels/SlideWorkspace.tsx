@@ -50,6 +50,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [isBusy, setBusy] = useState(true);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const shown = useStore(session.store, (state) => state.shown);
+  const isChanging = useStore(session.store, (state) => state.isChanging);
   const author = useRef('');
   author.current = useAccountName(accountOf(useSession()) ?? NOBODY);
   const fail = useCallback((error: unknown) => {
@@ -156,7 +157,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           ref={stage}
           className={styles.stage}
           data-slide-stage
-          aria-busy={isBusy}
+          aria-busy={isBusy || isChanging}
           onContextMenu={(event) => {
             event.preventDefault();
             workspace?.editor.selectForMenu(event.nativeEvent);

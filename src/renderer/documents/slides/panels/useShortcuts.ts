@@ -40,7 +40,7 @@ function isElsewhere(target: EventTarget | null): boolean {
 function runShortcut({ editor, surface, commands, session }: Workspace, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
   const isButton = event.target instanceof HTMLButtonElement || event.target instanceof HTMLAnchorElement;
-  const canEdit = surface.page()?.isReadOnly === false;
+  const canEdit = surface.page()?.isReadOnly === false && !session.store.getState().isChanging;
   if (ctrlKey || metaKey) {
     const edits: Partial<Record<string, () => unknown>> = {
       z: shiftKey ? surface.redo : surface.undo,

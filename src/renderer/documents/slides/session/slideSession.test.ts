@@ -109,3 +109,24 @@ test('a page that was changed elsewhere is overwritten only when somebody says s
   expect(stored.overlayJson).toEqual({ objects: ['first', 'mine'] });
   expect(session.store.getState().saveState).toBe('saved');
 });
+
+test('a stroke from right before somebody else took over is saved before the page is shown again', async () => {
+  const { session, stored, drawn } = await openSession();
+  const { shown } = session.store.getState();
+  drawn.objects.push('last');
+  session.changed();
+  session.followServer({ documentId: 'drawing_1', state: 'locked', holder: null } as never);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'last'] });
+  expect(session.store.getState()).toMatchObject({ access: 'locked', shown: shown + 1 });
+});
+
+test('the canvas is not filled anew while it holds what could not be saved', async () => {
+  const { session, stored, drawn } = await openSession();
+  stored.pageRevision = 9;
+  drawn.objects.push('mine');
+  session.changed();
+  const { shown } = session.store.getState();
+  await expect(session.updatePage({ pageTitle: '거실' })).rejects.toThrow('revision_conflict');
+  expect(session.store.getState()).toMatchObject({ shown, isChanging: false });
+});

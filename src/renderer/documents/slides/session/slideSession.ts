@@ -45,6 +45,7 @@ export function createSlideSession(
   let source: PageSource | null = null;
   let isPageDirty = false;
   let isPreviewOld = false;
+  let changesAtWork = 0;
   const saveSoon = createDebouncedRun(() => void inTurn(savePage), SAVE_TIMES);
   const previewSoon = createDebouncedRun(() => void inTurn(() => savePage({ withPreview: true })), PREVIEW_TIMES);
 
@@ -102,8 +103,14 @@ export function createSlideSession(
     const isBarred = server.state === 'locked' || server.state === 'readonly';
     if (isBarred) set({ server, access: server.state === 'locked' ? 'locked' : 'readonly' });
     else set({ server, ...(access === 'locked' && !isReadOnly && { access: 'editing' }) });
-    if ((access === 'editing') !== (get().access === 'editing')) set({ shown: get().shown + 1 });
+    if ((access === 'editing') !== (get().access === 'editing')) void showAgain();
     if (server.reload) void reload();
+  }
+
+  /** The canvas is filled from the document, so what was drawn in the last moment is saved first. */
+  async function showAgain(): Promise<void> {
+    await flush();
+    if (!isPageDirty) set({ shown: get().shown + 1 });
   }
 
   /** Somebody else's version has come: what is unsaved here is saved first, and asked about if it cannot be. */
@@ -135,8 +142,9 @@ export function createSlideSession(
   async function savePage({ withPreview = false } = {}): Promise<void> {
     const { document, isMasterOpen, saveState, access } = get();
     const sendsPreview = withPreview && isPreviewOld && !isMasterOpen;
-    if (!document || !source || !isOnCanvas() || access !== 'editing' || saveState === 'conflict') return;
-    if (!isPageDirty && !sendsPreview) return;
+    if (!document || !source || !isOnCanvas() || saveState === 'conflict') return;
+    // Strokes from before somebody else took over are saved all the same: they end up in a copy.
+    if (!isPageDirty && !(sendsPreview && access === 'editing')) return;
     const { overlayJson, measure, viewport } = source.content();
     const previewDataUrl = sendsPreview ? source.preview() : null;
     const { activePageId, revision, pageRevision, masterPage } = document;
@@ -212,10 +220,25 @@ export function createSlideSession(
     });
   }
 
+  /**
+   * For changes after which the canvas is filled anew. It takes no strokes meanwhile, and what it holds must be saved,
+   * because both would be lost.
+   */
+  async function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
+    changesAtWork += 1;
+    set({ isChanging: true });
+    try {
+      if (!(await flush())) throw new Error(get().error ?? 'drawing_document_unsaved');
+      return await inTurn(change);
+    } finally {
+      changesAtWork -= 1;
+      set({ isChanging: changesAtWork > 0 });
+    }
+  }
+
   /** Everything that adds, removes or resizes pages. The page that the answer names is shown. */
-  async function changePages(change: OnPages, activePageId = current().activePageId): Promise<DrawingDocumentSaved> {
-    if (!(await flush())) throw new Error(get().error ?? 'drawing_document_unsaved');
-    return inTurn(async () => {
+  function changePages(change: OnPages, activePageId = current().activePageId): Promise<DrawingDocumentSaved> {
+    return changeShown(async () => {
       const answer = await saveWithRevisionRetry(
         ({ revision }) => ({ ...change, activePageId, expectedRevision: revision }) as DrawingChange,
       );
@@ -254,9 +277,8 @@ export function createSlideSession(
       set({ isMasterOpen: isOpen, shown: get().shown + 1 });
     },
     /** The title of a page, and what it hides of the master page. */
-    async updatePage(fields: PageFields) {
-      await flush();
-      await inTurn(async () => {
+    updatePage(fields: PageFields): Promise<void> {
+      return changeShown(async () => {
         const { activePageId, pageRevision } = current();
         take(
           await ask('drawing-document:save', {
@@ -270,9 +292,8 @@ export function createSlideSession(
         set({ shown: get().shown + 1 });
       });
     },
-    async updateMaster(change: (document: PublicDrawingDocument) => LooseRecord): Promise<void> {
-      await flush();
-      await inTurn(async () => {
+    updateMaster(change: (document: PublicDrawingDocument) => LooseRecord): Promise<void> {
+      return changeShown(async () => {
         const document = current();
         const { activePageId, revision: expectedRevision, masterPage } = document;
         take(

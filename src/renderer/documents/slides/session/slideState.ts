@@ -33,6 +33,8 @@ export interface SlideState {
   /** "elsewhere": another window of this program edits the document. */
   access: 'editing' | 'elsewhere' | 'locked' | 'readonly';
   server: DrawingServerStatus | null;
+  /** Pages are being changed. What is drawn now would be lost. */
+  isChanging: boolean;
   /** Rises whenever the canvas has to show the page anew. */
   shown: number;
 }
@@ -46,5 +48,6 @@ export const CLOSED_SLIDES: SlideState = {
   hasPreviewFailed: false,
   access: 'readonly',
   server: null,
+  isChanging: false,
   shown: 0,
 };
