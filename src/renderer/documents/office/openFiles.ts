@@ -5,6 +5,7 @@ import { codeOf } from '../../../shared/errors/codedError.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
+import { touchRecentItem } from '../items/recentItems.ts';
 import { askOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
 import { refreshOfficeRows } from './officeRows.ts';
 
@@ -45,6 +46,7 @@ export async function openOfficeFile(file: { id: string; title: string; boardId:
   if (openFiles.getState().files[fileId]) return tellAlreadyOpen(title);
   const opening: OpenOfficeFile = { title, boardId, step: 'opening', readOnly: false, editing: 'editor' };
   openFiles.setState(({ files }) => ({ files: { ...files, [fileId]: opening } }));
+  touchRecentItem(fileId);
   try {
     const answer = await askOffice('office-files:open', { fileId });
     if ('alreadyOpen' in answer) {

@@ -8,6 +8,7 @@ import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { OpenItemChrome } from '../items/chrome/OpenItemChrome.tsx';
+import { touchRecentItem } from '../items/recentItems.ts';
 import { describeSlideError } from './errorWords.ts';
 import SlideWorkspace from './panels/SlideWorkspace.tsx';
 import { WayBack } from './panels/WayBack.tsx';
@@ -34,6 +35,7 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
     const opened = createSlideSession({ documentSpace: drawingSpaceOf(id), id: documentId }, { isReadOnly });
     setSession(opened);
     void opened.open(page);
+    touchRecentItem(documentId);
     return () => setSession(null);
   }, [id, documentId, isReady]);
 

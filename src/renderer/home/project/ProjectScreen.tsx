@@ -22,7 +22,7 @@ import { useProjectMenu } from '../projectMenu.tsx';
 import { SectionHome } from '../SectionHome.tsx';
 import { BoardTiles } from './BoardTiles.tsx';
 import { createBoard } from './boardCommands.ts';
-import { OfficeSection } from './OfficeSection.tsx';
+import { FileSections } from './FileSections.tsx';
 import { PageSection } from './PageSection.tsx';
 import { PlanningSection } from './PlanningSection.tsx';
 import styles from './ProjectScreen.module.css';
@@ -113,8 +113,11 @@ function Project({ item }: { item: ProjectItem }) {
       <PlanningSection boardId={board.id} canEdit={canEditItems} />
       <PageSection boardId={board.id} canEdit={canEditItems} />
       <SheetSection boardId={board.id} canEdit={canEditItems} />
-      <SlideSection boardId={board.id} canEdit={canEditItems} />
-      {isFlagOn(OFFICE_DESKTOP_FLAG) && <OfficeSection boardId={board.id} canEdit={canEditItems} />}
+      {isFlagOn(OFFICE_DESKTOP_FLAG) ? (
+        <FileSections boardId={board.id} canEdit={canEditItems} />
+      ) : (
+        <SlideSection boardId={board.id} canEdit={canEditItems} />
+      )}
       <PointMenu anchor={menu} groups={() => groupsFor(item).slice(1)} onClose={() => setMenu(null)} />
       {dialogs}
     </div>

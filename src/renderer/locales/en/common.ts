@@ -110,6 +110,9 @@ const common: English<typeof korean> = {
     openProject: 'Open project',
     pages: 'Pages',
   },
+  projectScreen: {
+    slidesHome: { chips: 'Kind', chipAll: 'All', chipTarvex: 'Tarvexbrd slides', chipPptx: 'PowerPoint files' },
+  },
   boardList: {
     projects: 'Projects',
     all: 'All projects',

@@ -101,6 +101,14 @@ const common = {
     openProject: '프로젝트 열기',
     pages: '페이지',
   },
+  projectScreen: {
+    slidesHome: {
+      chips: '보여 줄 종류',
+      chipAll: '전체',
+      chipTarvex: 'Tarvexbrd 슬라이드',
+      chipPptx: 'PowerPoint 파일',
+    },
+  },
   boardList: {
     projects: '프로젝트',
     all: '모든 프로젝트',

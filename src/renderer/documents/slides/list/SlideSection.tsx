@@ -1,10 +1,10 @@
 import { FileInput, FileText, Plus, Presentation, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { ActionMenu, addToast, Button, ListState, SkeletonTiles } from '../../../ui/index.ts';
+import { ActionMenu, addToast, Button, ListState, SegmentedControl, SkeletonTiles } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { TrashDialog } from '../../items/TrashDialog.tsx';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
@@ -13,23 +13,38 @@ import { AiDrafts } from '../drafts/AiDrafts.tsx';
 import { describeSlideError } from '../errorWords.ts';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
 import { ImportDialog } from '../import/ImportDialog.tsx';
+import { type SlideKind, slideKindFilterChips } from './kindChips.ts';
 import { SlideCard } from './SlideCard.tsx';
 import { createSlides, listDeletedSlides, openSlides, restoreSlides } from './slideCommands.ts';
 import styles from './slides.module.css';
 import { useSlideList } from './useSlideList.ts';
 import { useSlideMenu } from './useSlideMenu.tsx';
 
+const CHIP_LABELS = { all: 'chipAll', tarvex: 'chipTarvex', pptx: 'chipPptx' } as const;
+
+export interface SlideSectionProps {
+  boardId: string;
+  canEdit: boolean;
+  /** The PowerPoint files of the project, which stand below its slides. */
+  presentations?: { count: number; list: ReactNode };
+}
+
 /** The slides of a project, and what AI programs have left for it. */
-export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: boolean }) {
-  const { t } = useTranslation(['markup', 'slideCards']);
+export function SlideSection({ boardId, canEdit, presentations }: SlideSectionProps) {
+  const { t } = useTranslation(['markup', 'slideCards', 'common']);
   const [loaded, reload] = useSlideList(boardId, 'current');
   const [files, setFiles] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[] | null>(null);
   const [isTrashOpen, setTrashOpen] = useState(false);
   const [isPicking, setPicking] = useState(false);
+  const [chosenKind, setKind] = useState<SlideKind>('all');
   const menu = useSlideMenu(boardId, reload);
   const rows = loaded.status === 'ready' ? loaded.value : [];
-  if (!canEdit && rows.length === 0 && loaded.status !== 'failed') return null;
+  const fileCount = presentations?.count ?? 0;
+  const chips = slideKindFilterChips({ slides: rows.length, presentations: fileCount });
+  // The last file may be gone while only files are shown.
+  const kind = chips.length > 0 ? chosenKind : 'all';
+  if (!canEdit && rows.length + fileCount === 0 && loaded.status !== 'failed') return null;
   const create = () =>
     void createSlides(boardId).catch((error: unknown) => {
       addToast({ type: 'error', title: t('documents.createFailed'), message: describeSlideError(error) });
@@ -67,15 +82,24 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
           </ActionMenu>
         )}
       </header>
+      {chips.length > 0 && (
+        <SegmentedControl
+          className={styles.views ?? ''}
+          aria-label={t('common:projectScreen.slidesHome.chips')}
+          value={kind}
+          data={chips.map((value) => ({ value, label: t(`common:projectScreen.slidesHome.${CHIP_LABELS[value]}`) }))}
+          onChange={(next) => setKind(next as SlideKind)}
+        />
+      )}
       <ListState
         status={loaded.status}
         failure={t('documents.listFailed')}
         onRetry={() => void reload()}
         skeleton={<SkeletonTiles count={2} />}
-        isEmpty={rows.length === 0}
+        isEmpty={rows.length === 0 && fileCount === 0}
         empty={<p className={styles.note}>{t('documents.emptyDetail')}</p>}
       >
-        <ul className={styles.cards}>
+        <ul className={styles.cards} hidden={kind === 'pptx' || rows.length === 0}>
           {rows.map((row) => (
             <SlideCard
               key={row.id}
@@ -106,6 +130,7 @@ export function SlideSection({ boardId, canEdit }: { boardId: string; canEdit: b
           ))}
         </ul>
       </ListState>
+      {fileCount > 0 && kind !== 'tarvex' && <div className={styles.files}>{presentations?.list}</div>}
       {menu.elements}
       {isTrashOpen && (
         <TrashDialog

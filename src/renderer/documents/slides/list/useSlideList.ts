@@ -1,5 +1,6 @@
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
+import { byLastUse, recentItems } from '../../items/recentItems.ts';
 import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 /** "all": also the account's slides of other projects, and those that belong to none. */
@@ -7,17 +8,19 @@ export function useSlideList(boardId: string, view: 'current' | 'all') {
   return useLoaded(async () => {
     const documentSpace = drawingSpaceOf(boardId);
     const { documents } = await askDrawings('drawing-document:list-summaries', { documentSpace, boardId });
-    return documentListRows(documents, documentSpace.kind === 'personal' && view === 'current' ? boardId : null);
+    return documentListRows(
+      documents,
+      documentSpace.kind === 'personal' && view === 'current' ? boardId : null,
+      recentItems(),
+    );
   });
 }
 
-/** The newest first. */
+/** What was opened or changed last comes first. */
 export function documentListRows(
   documents: readonly DrawingDocumentSummaryRow[],
   onlyBoardId: string | null,
+  opened: Readonly<Record<string, number>>,
 ): DrawingDocumentSummaryRow[] {
-  const time = ({ updatedAt }: DrawingDocumentSummaryRow) => Date.parse(updatedAt ?? '') || 0;
-  return documents
-    .filter(({ boardId }) => onlyBoardId === null || boardId === onlyBoardId)
-    .sort((a, b) => time(b) - time(a));
+  return documents.filter(({ boardId }) => onlyBoardId === null || boardId === onlyBoardId).sort(byLastUse(opened));
 }

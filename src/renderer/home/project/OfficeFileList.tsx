@@ -1,0 +1,82 @@
+import { Download } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
+import { documentMenu } from '../../documents/items/rowMenu.ts';
+import { officeCards } from '../../documents/office/board/officeCards.ts';
+import type { useOfficeList } from '../../documents/office/list/useOfficeList.ts';
+import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
+import { copyOfficeFile, removeOfficeFile, renameOfficeFile } from '../../documents/office/officeCommands.ts';
+import {
+  downloadOfficeFile,
+  finishOfficeFile,
+  openFiles,
+  openOfficeFile,
+  shownStepOf,
+} from '../../documents/office/openFiles.ts';
+import { Button, type MenuGroup } from '../../ui/index.ts';
+import { DocumentList } from './DocumentList.tsx';
+
+export interface OfficeFileListProps {
+  boardId: string;
+  canEdit: boolean;
+  files: ReturnType<typeof useOfficeList>;
+}
+
+/** Office files of a project. They open in programs of their own. */
+export function OfficeFileList({ boardId, canEdit, files: { rows, status, retry } }: OfficeFileListProps) {
+  const { t } = useTranslation(['officeFiles', 'pages', 'common']);
+  const opened = useStore(openFiles, ({ files }) => files);
+  const open = (row: Pick<OfficeFileRow, 'id' | 'title'>) => void openOfficeFile({ ...row, boardId });
+
+  function cardOf(row: OfficeFileRow) {
+    const file = opened[row.id];
+    const finish = () => void finishOfficeFile(row.id);
+    return {
+      onOpen: () => open(row),
+      icon: <OfficeIcon kind={row.kind} />,
+      remark: [t(`kinds.${row.kind}`), file && t(`steps.${shownStepOf(file)}`)].filter(Boolean).join(' · '),
+      children: file?.editing === 'button' && (
+        <Button size="sm" onClick={finish}>
+          {t('finish')}
+        </Button>
+      ),
+    };
+  }
+
+  function menuOf(row: OfficeFileRow, ask: { name: () => void; project: () => void }): MenuGroup[] {
+    const [first, ...others] = documentMenu(
+      { boardId, canEdit },
+      {
+        open: () => open(row),
+        rename: ask.name,
+        duplicate: () => void copyOfficeFile(boardId, row),
+        copyTo: ask.project,
+        place: () => officeCards.placeOnBoard({ ...row, boardId }),
+        remove: () => void removeOfficeFile(boardId, row),
+      },
+    );
+    const download = { label: t('download'), icon: Download, run: () => void downloadOfficeFile(row.id) };
+    return [{ entries: [...(first?.entries ?? []), download] }, ...others];
+  }
+
+  return (
+    <DocumentList
+      boardId={boardId}
+      rows={rows}
+      status={status}
+      onRetry={() => void retry()}
+      texts={{
+        failed: t('listFailed'),
+        empty: t('empty'),
+        menuOf: (name) => t('menuOf', { name }),
+        newNameOf: (name) => t('newNameOf', { name }),
+      }}
+      titleOf={({ title }) => title}
+      cardOf={cardOf}
+      menuOf={menuOf}
+      onRename={(row, name) => void renameOfficeFile(boardId, row.id, name)}
+      onCopy={(row, target) => void copyOfficeFile(boardId, row, target)}
+    />
+  );
+}
