@@ -13,7 +13,7 @@ export const FORBIDDEN_KEYS: readonly string[] = Object.freeze([
   'resolvedAssetMap',
   'sourcePath',
 ]);
-export const PRIVATE_KEY_PATTERN = /api[_-]?key|authorization|cookie|credential|password|secret|session|token/i;
+const PRIVATE_KEY_PATTERN = /api[_-]?key|authorization|cookie|credential|password|secret|session|token/i;
 /** In a record that names an asset: how its file came about. */
 export const PRIVATE_ASSET_KEYS: readonly string[] = Object.freeze([
   'bytes',
@@ -30,12 +30,21 @@ export const PRIVATE_ASSET_KEYS: readonly string[] = Object.freeze([
   'variants',
 ]);
 
+/** A large tour has a hundred thousand members, but only a few hundred names for them. */
+const knownKeys = new Map<string, boolean>();
+const MOST_KNOWN_KEYS = 10_000;
+
+/** Wherever it is. */
+export function isForbiddenKey(key: string): boolean {
+  const known = knownKeys.get(key);
+  if (known !== undefined) return known;
+  const isForbidden = FORBIDDEN_KEYS.includes(key) || PRIVATE_KEY_PATTERN.test(key);
+  if (knownKeys.size < MOST_KNOWN_KEYS) knownKeys.set(key, isForbidden);
+  return isForbidden;
+}
+
 export function isPrivateMember(key: string, owner: Readonly<Record<string, unknown>>): boolean {
-  return (
-    FORBIDDEN_KEYS.includes(key) ||
-    PRIVATE_KEY_PATTERN.test(key) ||
-    (Boolean(owner.assetId) && PRIVATE_ASSET_KEYS.includes(key))
-  );
+  return isForbiddenKey(key) || (Boolean(owner.assetId) && PRIVATE_ASSET_KEYS.includes(key));
 }
 
 /** A copy without them, at every depth. */

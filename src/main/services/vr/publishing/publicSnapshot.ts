@@ -3,7 +3,7 @@
  * like a secret, a path or the history of a file ends the publication.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { FORBIDDEN_KEYS, PRIVATE_ASSET_KEYS, PRIVATE_KEY_PATTERN } from '../../../../shared/vr/privateMembers.ts';
+import { isForbiddenKey, PRIVATE_ASSET_KEYS } from '../../../../shared/vr/privateMembers.ts';
 
 export interface CanonicalPublicConfig {
   readonly project: Readonly<Record<string, unknown>>;
@@ -110,7 +110,7 @@ function scenePanoramaImages(project: unknown): Plain[] {
 }
 
 function requireNothingPrivate(record: Plain, key: string): void {
-  if (isForbidden(key)) throw contentError(`config_private_field:${key}`);
+  if (isForbiddenKey(key)) throw contentError(`config_private_field:${key}`);
   if (record.assetId && PRIVATE_ASSET_KEYS.includes(key)) throw contentError(`config_private_asset_field:${key}`);
 }
 
@@ -157,17 +157,6 @@ function canonicalizeJsonValue(value: unknown): unknown {
 function compareUtf8(one: string, other: string): number {
   if (/[\ud800-\udfff]/.test(one + other)) return Buffer.compare(Buffer.from(one), Buffer.from(other));
   return one < other ? -1 : Number(one > other);
-}
-
-/** A large tour has a hundred thousand members, but only a few hundred names for them. */
-const knownKeys = new Map<string, boolean>();
-const MOST_KNOWN_KEYS = 10_000;
-function isForbidden(key: string): boolean {
-  const known = knownKeys.get(key);
-  if (known !== undefined) return known;
-  const forbidden = FORBIDDEN_KEYS.includes(key) || PRIVATE_KEY_PATTERN.test(key);
-  if (knownKeys.size < MOST_KNOWN_KEYS) knownKeys.set(key, forbidden);
-  return forbidden;
 }
 
 function pixelsOf(value: unknown): number | null {
