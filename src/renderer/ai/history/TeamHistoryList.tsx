@@ -9,19 +9,23 @@ import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../br
 import { projects, teams } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { toolOfEntry } from '../tools/registry.ts';
 import { HistoryGrid } from './HistoryGrid.tsx';
 import type { HistoryListState } from './historyList.ts';
 
 interface TeamHistoryListProps {
-  canvas: BoardCanvasCore;
+  canvas: Pick<BoardCanvasCore, 'board' | 'assets'>;
   organizationId: string;
+  /** Lists only the results of this tool. */
+  tool?: string;
   pickLabel: string;
-  onPick: (entry: HistoryEntry) => Promise<void>;
-  onEmpty: () => void;
+  onPick: (entry: HistoryEntry) => void | Promise<void>;
+  onEmpty?: () => void;
+  selectedId?: string | null;
 }
 
 /** What all members of a team have generated on its boards. */
-export function TeamHistoryList({ canvas, organizationId, ...choice }: TeamHistoryListProps) {
+export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: TeamHistoryListProps) {
   const { t } = useTranslation('team');
   const list = useTeamHistory(organizationId, canvas);
   const team = useStore(teams.store, ({ membership }) =>
@@ -30,7 +34,7 @@ export function TeamHistoryList({ canvas, organizationId, ...choice }: TeamHisto
   return (
     <HistoryGrid
       {...choice}
-      list={list}
+      list={tool ? { ...list, entries: list.entries.filter((entry) => toolOfEntry(entry)?.id === tool) } : list}
       authorOf={({ userId }) =>
         team?.members.find((member) => member.userId === userId)?.displayName ?? t('usage.somebody')
       }
@@ -44,7 +48,7 @@ export function TeamHistoryList({ canvas, organizationId, ...choice }: TeamHisto
 
 const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
 
-function useTeamHistory(organizationId: string, { board }: BoardCanvasCore) {
+function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore, 'board'>) {
   const [state, setState] = useState(NOTHING);
   const cursor = useRef<TeamHistoryCursor | null>(null);
   /** Results of colleagues arrive on the board without an event of their own. */

@@ -41,8 +41,7 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
 
   useEffect(() => {
     const opened = createTilePreview({
-      // Moves the pixels instead of copying them.
-      onPicture: (picture) => surface.current?.getContext('bitmaprenderer')?.transferFromImageBitmap(picture),
+      onPicture: (picture) => surface.current && showPicture(surface.current, picture),
       onFailure: () => setFailedId(assetId),
     });
     preview.current = opened;
@@ -84,6 +83,13 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
       </PictureViewer>
     </div>
   );
+}
+
+/** Moves the pixels instead of copying them, which would hold up the sliders. */
+function showPicture(surface: HTMLCanvasElement, picture: ImageBitmap): void {
+  const { width, height } = picture;
+  if (surface.width !== width) Object.assign(surface, { width, height });
+  surface.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
 }
 
 type Offset = Pick<TileManagerSettings, 'offsetX' | 'offsetY'>;

@@ -6,14 +6,16 @@ import { useMediaQuery } from '@mantine/hooks';
 import { ChevronDown, PanelRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf } from '../../../locales/index.ts';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import { ActionMenu, Button, Form, IconButton } from '../../../ui/index.ts';
 import { HistoryList } from '../../history/HistoryPanel.tsx';
-import { getHistoryEntryById } from '../../history/historyReads.ts';
+import { TeamHistoryList } from '../../history/TeamHistoryList.tsx';
+import { teamScopeOf } from '../../run/teamScope.ts';
 import { allAiTools } from '../../tools/registry.ts';
 import { DestinationChoice } from './DestinationChoice.tsx';
-import { openTool, stateOfEntry } from './openTool.ts';
+import { openTool, readWholeEntry, stateOfEntry } from './openTool.ts';
 import styles from './ToolPage.module.css';
 import { type ToolResult, ToolStage } from './ToolStage.tsx';
 import type { ToolSession } from './useTool.ts';
@@ -104,18 +106,21 @@ function ToolSwitch({ session: { tool: current } }: { session: ToolSession }) {
 
 function ToolHistory({ session }: { session: ToolSession }) {
   const { t } = useTranslation(['aiTools', 'textToImage']);
-  const { tool, shown, change } = session;
-  return (
-    <HistoryList
-      tool={tool.id}
-      assets={accountAssets}
-      selectedId={shown?.kind === 'entry' ? shown.entry.id : null}
-      pickLabel={t('result.settings')}
-      onPick={async (listed) => {
-        // Lists come without the options that hold the settings.
-        const entry = (await getHistoryEntryById(listed.id).catch(() => null)) ?? listed;
-        change({ ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
-      }}
-    />
+  const { tool, shown, board, change } = session;
+  const choice = {
+    tool: tool.id,
+    selectedId: shown?.kind === 'entry' ? shown.entry.id : null,
+    pickLabel: t('result.settings'),
+    onPick: async (listed: HistoryEntry) => {
+      const entry = (await readWholeEntry(listed)) ?? listed;
+      change({ ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
+    },
+  };
+  const team = board.session && teamScopeOf(board.session.boardId);
+  // What is made for the board of a team is in the history of the team.
+  return team ? (
+    <TeamHistoryList {...choice} canvas={board.session} organizationId={team.organizationId} />
+  ) : (
+    <HistoryList {...choice} assets={accountAssets} />
   );
 }

@@ -29,11 +29,8 @@ export async function reopenResult(boardId: string, { data }: BoardNode): Promis
   openTool(tool, { settings, boardId, source: source && { ...source, name: '', boardId } });
 }
 
-/** Lists of the account come without the options that hold the settings, so the entry is read again by its id. */
 export async function reopenEntry(listed: HistoryEntry | string): Promise<void> {
-  const isWhole = typeof listed !== 'string' && Object.keys(listed.options).length > 0;
-  const id = typeof listed === 'string' ? listed : listed.id;
-  const entry = isWhole ? listed : await getHistoryEntryById(id).catch(() => null);
+  const entry = await readWholeEntry(listed);
   const tool = entry && toolOfEntry(entry);
   if (!entry || !tool?.page) {
     addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });
@@ -41,6 +38,15 @@ export async function reopenEntry(listed: HistoryEntry | string): Promise<void> 
   }
   const { boardId } = entry;
   openTool(tool.id, { ...stateOfEntry(tool, entry), ...(boardId && { boardId }), shown: { kind: 'entry', entry } });
+}
+
+/**
+ * Lists of the account come without the options that hold the settings, so the entry is read again by its id. Entries of a
+ * team come whole. Returns null for an entry that is gone.
+ */
+export async function readWholeEntry(listed: HistoryEntry | string): Promise<HistoryEntry | null> {
+  if (typeof listed === 'string') return getHistoryEntryById(listed).catch(() => null);
+  return Object.keys(listed.options).length > 0 ? listed : readWholeEntry(listed.id);
 }
 
 export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState, 'settings' | 'source'> {

@@ -1,0 +1,151 @@
+/** Tile patterns: the picture repeats without seams, and is the same in the preview, in its file and on other computers. */
+import { readFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
+import sharp from 'sharp';
+import { build } from 'vite';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
+import type { paintTiles } from '../src/renderer/ai/tiles/paintTiles.ts';
+import { normalizeTileManagerSettings } from '../src/shared/tiles/tileManagerSettings.ts';
+import { TILE_PATTERN_PRESETS } from '../src/shared/tiles/tilePatternCatalogue.ts';
+import { signUp } from './support/program.ts';
+import { button, openCloud, openProgram } from './support/screens.ts';
+
+declare global {
+  var tilePainter: { paintTiles: typeof paintTiles };
+}
+
+const SOON = { timeout: 240_000 };
+const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
+const PREVIEW = { name: '타일로 반복한 텍스처', exact: true };
+
+/** How many pixels along the edges stand out from their neighbours in the next copy of the picture. */
+function seamPixels(pixels: Uint8Array, side: number, channels: number): number {
+  const wrap = (index: number) => (index + side) % side;
+  const difference = (from: number, to: number) =>
+    Math.max(...[0, 1, 2].map((channel) => Math.abs((pixels[from + channel] ?? 0) - (pixels[to + channel] ?? 0))));
+  let count = 0;
+  for (const isRow of [false, true]) {
+    const at = (across: number, along: number) => {
+      const [x, y] = isRow ? [wrap(along), wrap(across)] : [wrap(across), wrap(along)];
+      return (y * side + x) * channels;
+    };
+    for (let along = 0; along < side; along += 1) {
+      // Lines and edges of tiles may cross the border: the same change is then near it as well.
+      let near = 0;
+      for (let step = -3; step <= 3; step += 1) {
+        for (const across of [-4, -3, -2, 0, 1, 2]) {
+          near = Math.max(near, difference(at(across, along + step), at(across + 1, along + step)));
+        }
+      }
+      if (difference(at(-1, along), at(0, along)) > near + 16) count += 1;
+    }
+  }
+  return count;
+}
+
+describe('a picture of tiles can be laid next to itself', () => {
+  const SIDE = 512;
+  let page: Page;
+  let close: () => Promise<void>;
+
+  beforeAll(async () => {
+    const entry = resolve('src/renderer/ai/tiles/paintTiles.ts');
+    const lib = { entry, formats: ['iife' as const], name: 'tilePainter' };
+    const built = await build({ configFile: false, logLevel: 'error', build: { write: false, lib } });
+    const [result] = [built].flat();
+    const code = result && 'output' in result ? result.output[0].code : '';
+    const browser = await chromium.launch({ executablePath: locateBrowser() });
+    page = await browser.newPage();
+    await page.addScriptTag({ content: code });
+    close = () => browser.close();
+  });
+  afterAll(() => close());
+
+  const LOOKS = {
+    'one material per tile': { brightnessVariation: 0.3, textureRotationMode: 'random-90', groutSize: 24 },
+    'one material for all': {
+      mappingMode: 'general',
+      textureScale: 0.7,
+      offsetX: 30,
+      textureRotation: 90,
+      groutSize: 24,
+    },
+  };
+
+  test.each(TILE_PATTERN_PRESETS)('$pattern', async ({ pattern, cols, rows, ...own }) => {
+    for (const [name, look] of Object.entries(LOOKS)) {
+      const counts = { groutPattern: pattern, groutCols: cols, groutRows: rows };
+      const settings = normalizeTileManagerSettings({ ...own, ...counts, ...look });
+      const drawn = await page.evaluate(
+        async ([wanted, side]) => {
+          // Repeats itself, and has no two places alike.
+          const material = new ImageData(256, 256);
+          for (let index = 0; index < 256 * 256; index += 1) {
+            const [x, y] = [(index % 256) / 256, Math.floor(index / 256) / 256];
+            const wave = (turns: number) => 128 + 90 * Math.sin(2 * Math.PI * turns);
+            material.data.set([wave(x + y), wave(x - 2 * y), wave(y), 255], index * 4);
+          }
+          const surface = new OffscreenCanvas(side, side);
+          const pen = surface.getContext('2d');
+          if (!pen) throw new Error('no canvas');
+          globalThis.tilePainter.paintTiles(pen, await createImageBitmap(material), wanted, side);
+          return new Uint8Array(pen.getImageData(0, 0, side, side).data).toBase64();
+        },
+        [settings, SIDE] as const,
+      );
+      expect(seamPixels(Buffer.from(drawn, 'base64'), SIDE, 4), name).toBeLessThan(SIDE / 50);
+    }
+  });
+});
+
+test('a herringbone floor is the same in its preview, its file and on another computer, with its settings', async () => {
+  const cloud = await openCloud();
+  const [first, page] = await openProgram({ cloud });
+  const { userId } = await signUp(first, ACCOUNT);
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  await page.evaluate(() => location.assign('#/ai/tiles'));
+  await page.getByText('헤링본', { exact: true }).click();
+  await page.getByRole('slider', { name: '너비', exact: true }).press('End');
+
+  await button(page, '이미지 선택').click();
+  await page.getByText('내 컴퓨터', { exact: true }).click();
+  const photo = sharp({ create: { width: 640, height: 640, channels: 3, background: '#b08050', noise: NOISE } });
+  const buffer = await photo.png().toBuffer();
+  await page.locator('input[type=file]').setInputFiles({ name: 'oak.png', mimeType: 'image/png', buffer });
+  const preview = page.getByRole('img', PREVIEW);
+  await expect.poll(() => preview.evaluate((canvas: HTMLCanvasElement) => canvas.width), SOON).toBe(2048);
+  const shown = await preview.evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL('image/png'));
+
+  await button(page, '타일 이미지 만들기').click();
+  await button(page, '보드에서 보기').waitFor();
+  const target = join(first.userData, 'herringbone.png');
+  first.dialogs.answer('save', target);
+  await button(page, '다운로드').click();
+  await expect.poll(() => readFile(target).catch(() => null), SOON).not.toBeNull();
+  const saved = await sharp(target).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+  const drawn = await sharp(Buffer.from(shown.split(',')[1] ?? '', 'base64'))
+    .removeAlpha()
+    .raw()
+    .toBuffer();
+  expect(saved.info).toMatchObject({ width: 2048, height: 2048 });
+  expect(saved.data.equals(drawn)).toBe(true);
+  // The picture is on the saved board, so nobody has to place it again.
+  await expect.poll(() => first.invoke('job:list', { expectedUserId: userId }), SOON).toEqual([]);
+
+  const [second, other] = await openProgram({ cloud });
+  await second.invoke('auth:signin', ACCOUNT);
+  await other.getByRole('link', { name: '새 프로젝트' }).first().click();
+  const floor = other.locator('.react-flow__node img').first();
+  await floor.click({ force: true });
+  await button(other, 'AI').click();
+  await other.getByRole('menuitem', { name: '설정 편집' }).click();
+  await other.getByRole('img', PREVIEW).waitFor();
+  expect(await other.getByRole('radio', { name: '헤링본', exact: true }).isChecked()).toBe(true);
+  await other.getByText('40 px', { exact: true }).waitFor();
+  await other.getByRole('complementary', { name: '기록' }).getByRole('listitem').getByRole('img').first().waitFor();
+});
+
+const NOISE = { type: 'gaussian', mean: 128, sigma: 30 } as const;
