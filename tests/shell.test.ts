@@ -57,9 +57,9 @@ it('hands the command line of a second start to the first', async () => {
   const second = await launchProgram({ cloud, profile: program.profile, args: [`tarvexboard://invite/${INVITE}`] });
   expect(await second.exited).toBe(0);
   await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), PATIENT);
-  const notice = page.getByRole('status').filter({ hasText: 'Invite links aren’t supported' });
-  await notice.getByRole('button').click();
-  await notice.waitFor({ state: 'detached' });
+  const invitation = page.getByRole('dialog').filter({ hasText: 'There is no invite behind this link' });
+  await invitation.getByRole('button', { name: 'Close' }).click();
+  await invitation.waitFor({ state: 'detached' });
   expect(program.log()).not.toContain(INVITE);
 });
 

@@ -9,6 +9,7 @@ import { createCallerReader } from './callers.ts';
 import { openDatabase } from './database/openDatabase.ts';
 import { createFront, isOwnHost } from './front.ts';
 import { callbackPage } from './pages/callbackPage.ts';
+import { invitePage } from './pages/invitePage.ts';
 import { languageOf } from './pages/layout.ts';
 import { type OutboxMail, outboxPage } from './pages/outboxPage.ts';
 import { createRealtimeService } from './realtime/realtimeService.ts';
@@ -69,6 +70,7 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
       '/auth/v1': signIn,
       '/rest/v1': createTableService({ database, readCaller, aroundProcedure }),
       '/auth/callback': async ({ path, headers }) => callbackPage(languageOf(headers), path === '/existing-signup'),
+      '/invite': async ({ headers }) => invitePage(languageOf(headers)),
       '/outbox': browserPasses.guard(async ({ query, headers }) =>
         outboxPage(languageOf(headers), await sentMails(query.get('to'))),
       ),

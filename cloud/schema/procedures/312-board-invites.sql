@@ -84,6 +84,14 @@ language sql stable security definer set search_path = public as $$
   order by i.created_at desc limit 100
 $$;
 
+create function internal.join_board(p_board_id text, p_account uuid, p_role text, p_invite_id uuid) returns void
+language sql security definer set search_path = public as $$
+  insert into board_memberships as m (board_id, member_user_id, role, source_invite_id)
+  values (p_board_id, p_account, p_role, p_invite_id)
+  on conflict (board_id, member_user_id) do update set status = 'active', role = excluded.role,
+    source_invite_id = excluded.source_invite_id, state_version = m.state_version + 1, accepted_at = now(), updated_at = now()
+$$;
+
 create function respond_board_invite(p_invite_id uuid, p_accept boolean)
 returns table (status text, invite_id uuid, board_id text, owner_user_id uuid, member_user_id uuid, role text, state_version integer)
 language plpgsql security definer set search_path = public as $$
@@ -115,10 +123,7 @@ begin
     v_status := 'sharing_disabled';
   elsif v_status = 'pending' then
     update board_invites set status = 'accepted', updated_at = now() where id = p_invite_id;
-    insert into board_memberships as m (board_id, member_user_id, role, source_invite_id)
-    values (v_invite.board_id, v_account, v_invite.role, p_invite_id)
-    on conflict (board_id, member_user_id) do update set status = 'active', role = excluded.role,
-      source_invite_id = excluded.source_invite_id, state_version = m.state_version + 1, accepted_at = now(), updated_at = now();
+    perform internal.join_board(v_invite.board_id, v_account, v_invite.role, p_invite_id);
     v_status := 'accepted';
   end if;
   if v_status = 'accepted' then

@@ -16,9 +16,9 @@ import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { readinessOf, session, useSession } from '../platform/session/session.ts';
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
+import { InviteLinkDialog } from '../sharing/links/InviteLinkDialog.tsx';
 import { ShareDialog } from '../sharing/ShareDialog.tsx';
 import { TeamDialog } from '../sharing/teams/TeamDialog.tsx';
-import { useInviteLinks } from '../sharing/useInviteLinks.ts';
 import { Button } from '../ui/index.ts';
 import { AiConnectNotice } from './account/AiConnectNotice.tsx';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
@@ -30,6 +30,7 @@ import styles from './MainWindow.module.css';
 import { PageHost } from './pages/PageHost.tsx';
 import { PAGES } from './pages/pages.ts';
 import { SignInAgain, SignInScreen } from './signIn/SignInScreen.tsx';
+import { signOut } from './signIn/signOut.ts';
 
 /** As in the style sheets. */
 const PHONE = '(max-width: 640px)';
@@ -46,7 +47,6 @@ const startup = createStartupReport({ refreshSession: session.refresh });
 export function MainWindow() {
   const state = useSession();
   useDesktopUpdateNotice();
-  useInviteLinks();
 
   useEffect(() => {
     const shown = readinessOf(state);
@@ -81,6 +81,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
       <Suspense fallback={null}>
         <ShareDialog user={user} />
         <TeamDialog user={user} />
+        {!locked && <InviteLinkDialog user={user} signOut={signOut} />}
         <AiConnectNotice />
       </Suspense>
       <ClosingVeil />

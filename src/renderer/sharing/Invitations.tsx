@@ -81,7 +81,11 @@ function Inbox({ onAccepted }: { onAccepted: () => void }) {
   );
 }
 
-function openWhatWasShared({ kind, boardId, organizationId }: Invitation): void {
+export function openWhatWasShared({
+  kind,
+  boardId,
+  organizationId,
+}: Pick<Invitation, 'kind'> & Partial<Pick<Invitation, 'boardId' | 'organizationId'>>): void {
   if (boardId) {
     openPage('project', { id: boardId });
     return;
@@ -92,7 +96,7 @@ function openWhatWasShared({ kind, boardId, organizationId }: Invitation): void 
   }
   const teamFolder = projects.store
     .getState()
-    .projects.find((folder) => organizationId !== null && folder.organizationId === organizationId);
+    .projects.find((folder) => organizationId && folder.organizationId === organizationId);
   openPage('home', { in: teamFolder?.id ?? SHARED_PROJECT_ID });
 }
 

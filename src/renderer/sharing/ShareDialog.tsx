@@ -20,6 +20,7 @@ import { boardSharing, projects } from '../project/index.ts';
 import { findBoard } from '../project/state/projectsState.ts';
 import { Button, Dialog } from '../ui/index.ts';
 import { InviteField } from './InviteField.tsx';
+import { InviteLinkSection } from './links/InviteLinkSection.tsx';
 import { PeopleList } from './PeopleList.tsx';
 import styles from './ShareDialog.module.css';
 import { SharingSwitch } from './SharingSwitch.tsx';
@@ -72,6 +73,10 @@ function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) 
           await people.reload();
           return isAsked;
         }}
+      />
+      <InviteLinkSection
+        target={{ targetKind: 'board', boardId: id }}
+        prepare={async () => isOpen || boardSharing.share(id)}
       />
       <OwnersList target={target} people={people} user={user} />
       <SharingSwitch

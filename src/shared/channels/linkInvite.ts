@@ -1,12 +1,48 @@
 import type { Call } from './form.ts';
-import type { OpenCall } from './projectAnswers.ts';
+
+export type LinkInviteTarget =
+  { targetKind: 'board'; boardId: string } | { targetKind: 'team'; organizationId: string };
+
+/** An invitation as the people who manage the board or the team see it. */
+export interface LinkInvite {
+  inviteId: string;
+  email: string;
+  /** Null for a board. */
+  role: 'admin' | 'editor' | null;
+  status: 'pending' | 'accepted' | 'expired';
+  createdAt: string;
+  expiresAt: string;
+}
+
+/** An invitation as the invitee sees it. */
+export interface InspectedLinkInvite {
+  target: LinkInviteTarget;
+  /** Of the board or the team. */
+  name: string;
+  invitedBy: string;
+  /** Whom the invitation is for. */
+  email: string;
+  isForThisAccount: boolean;
+  status: 'pending' | 'accepted' | 'expired' | 'revoked';
+  expiresAt: string;
+}
+
+interface Scoped {
+  expectedUserId: string;
+  expectedAccountScope: { userId: string | null; generation: number };
+}
+type Answer<Result> = ({ success: true } & Result) | { success: false; error: string };
 
 export interface LinkInviteCalls {
-  'link-invite:create': OpenCall;
-  'link-invite:list': OpenCall;
-  'link-invite:revoke': OpenCall;
-  'link-invite:inspect': OpenCall;
-  'link-invite:accept': OpenCall;
+  /** `link` opens a page that opens the program. It is also sent to the address, and can't be read again. */
+  'link-invite:create': Call<
+    Scoped & LinkInviteTarget & { email: string; role?: 'admin' | 'editor' },
+    Answer<{ invite: LinkInvite; link: string }>
+  >;
+  'link-invite:list': Call<Scoped & LinkInviteTarget, Answer<{ invites: LinkInvite[] }>>;
+  'link-invite:revoke': Call<Scoped & { inviteId: string }, Answer<object>>;
+  'link-invite:inspect': Call<Scoped & { token: string }, Answer<{ invite: InspectedLinkInvite }>>;
+  'link-invite:accept': Call<Scoped & { token: string }, Answer<{ target: LinkInviteTarget }>>;
   'link-invite:peek-pending': Call<void, { token: string | null }>;
   'link-invite:clear-pending': Call<{ token?: string }, { success: boolean }>;
 }

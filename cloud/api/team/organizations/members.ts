@@ -100,6 +100,7 @@ export async function invite(
   cloud: Cloud,
   user: CloudUser,
   { organizationId, role, ...invitee }: InTeam & { role: AssignableTeamRole } & Invitee,
+  writeMail: typeof invitationMail | null = invitationMail,
 ) {
   let mail: Parameters<Cloud['sendMail']>[0] | null = null;
   const answer = await changePeople(cloud, user, { organizationId, lowest: 'admin' }, async (database) => {
@@ -118,7 +119,7 @@ export async function invite(
        returning (select name from organizations where id = $1), i.created_at = i.updated_at as is_new`,
       [organizationId, email, role, user.id],
     );
-    if (sent?.is_new) mail = invitationMail(email, sent.name);
+    if (sent?.is_new && writeMail) mail = writeMail(email, sent.name);
   });
   if (mail) await cloud.sendMail(mail);
   return answer;

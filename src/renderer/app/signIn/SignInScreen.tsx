@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ReauthRequired, SessionUser } from '../../../shared/channels/auth.ts';
+import { useOpenedLink } from '../../sharing/links/openedLink.ts';
 import { Button } from '../../ui/index.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
 import { RoomDrawing } from '../frame/RoomDrawing.tsx';
@@ -15,7 +16,9 @@ import { signOut } from './signOut.ts';
 /** Nobody is signed in. */
 export function SignInScreen({ reauth }: { reauth: ReauthRequired | null }) {
   const { t } = useTranslation('auth');
-  const occasion = reauth && t(reauth.reason === 'session_restore_failed' ? 'again.offline' : 'again.expired');
+  const isInvited = useOpenedLink() !== null;
+  const again = reauth && t(reauth.reason === 'session_restore_failed' ? 'again.offline' : 'again.expired');
+  const occasion = again ?? (isInvited ? t('invited') : null);
   return (
     <div className={styles.screen}>
       <main className={styles.form}>

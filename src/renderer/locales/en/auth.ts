@@ -2,6 +2,7 @@ import type { English } from '../english.ts';
 import type korean from '../ko/auth.ts';
 
 const auth: English<typeof korean> = {
+  invited: 'Sign in or sign up with the invited address to open your invite.',
   or: 'or',
   email: 'Email',
   password: 'Password',

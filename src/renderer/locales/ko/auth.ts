@@ -1,5 +1,6 @@
 const auth = {
   or: '또는',
+  invited: '초대받은 이메일로 로그인하거나 가입하면 초대가 열려요.',
   email: '이메일',
   password: '비밀번호',
   back: '로그인으로 돌아가기',

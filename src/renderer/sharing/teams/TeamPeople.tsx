@@ -12,6 +12,7 @@ import { addToast, Button, type MenuAnchor, PointMenu, Select } from '../../ui/i
 import { MoreButton } from '../../ui/rowControls.tsx';
 import { dayOf } from '../../ui/timeAgo.ts';
 import { InviteField } from '../InviteField.tsx';
+import { InviteLinkSection } from '../links/InviteLinkSection.tsx';
 import { PersonRow } from '../PeopleList.tsx';
 import { OwnerTransfer } from './OwnerTransfer.tsx';
 import styles from './TeamPeople.module.css';
@@ -79,12 +80,15 @@ function Invite({ organizationId }: { organizationId: string }) {
   }
 
   return (
-    <div className={styles.invite}>
-      <div className={styles.search}>
-        <InviteField target={target} hint={t(`roleDetails.${role}`)} invite={invite} />
+    <>
+      <div className={styles.invite}>
+        <div className={styles.search}>
+          <InviteField target={target} hint={t(`roleDetails.${role}`)} invite={invite} />
+        </div>
+        <RoleSelect label={t('inviteRole')} role={role} onChange={setRole} />
       </div>
-      <RoleSelect label={t('inviteRole')} role={role} onChange={setRole} />
-    </div>
+      <InviteLinkSection target={{ targetKind: 'team', organizationId }} role={role} />
+    </>
   );
 }
 

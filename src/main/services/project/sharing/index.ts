@@ -20,6 +20,8 @@ async function inviteNotices(): Promise<InviteNotices> {
   return notices;
 }
 
+const inviteLinks = async () => (await import('./linkInviteClient.ts')).linkInviteClient;
+
 const accountChannels = {
   'board-share:list-inbox': async (client, actor) =>
     (await invitations()).listBoardShareInbox(client, actor, await pictures()),
@@ -76,6 +78,12 @@ const pageChannels: ProjectNeighbours['pageChannels'] = {
   'board-share:presence-summary': async (input) => (await import('./boardPresence.ts')).readBoardPresenceSummary(input),
   'board-share:subscribe-invites': async (input, sender) => (await inviteNotices()).subscribe(input, sender),
   'board-share:unsubscribe-invites': async (input, sender) => (await inviteNotices()).unsubscribe(input, sender),
+
+  'link-invite:create': async (input) => (await inviteLinks()).create(input),
+  'link-invite:list': async (input) => (await inviteLinks()).list(input),
+  'link-invite:revoke': async (input) => (await inviteLinks()).revoke(input),
+  'link-invite:inspect': async (input) => (await inviteLinks()).inspect(input),
+  'link-invite:accept': async (input) => (await inviteLinks()).accept(input),
 };
 
 export const sharingNeighbours: Partial<ProjectNeighbours> = {

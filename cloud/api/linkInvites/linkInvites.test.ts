@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { family as teams } from '../team/organizations/index.ts';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let owner: TestUser;
+let invitee: TestUser;
+let stranger: TestUser;
+
+const sql = (text: string, values: unknown[] = []) => server.cloud.database.sql<Record<string, unknown>>(text, values);
+const ask = (user: TestUser, operation: string, body: object) => user.post(`/api/link-invites/${operation}`, body);
+
+beforeAll(async () => {
+  server = await startTestCloud(family, teams);
+  [owner, invitee, stranger] = (await Promise.all(
+    ['owner@example.com', 'invitee@example.com', 'stranger@example.com'].map((email) => server.signUp(email)),
+  )) as [TestUser, TestUser, TestUser];
+  await sql('update auth.users set email_confirmed_at = now()');
+  await sql(
+    `insert into projects_v2 (id, user_id, org_id, scope_type, name) values ('personal_x', $1, null, 'personal', 'x')`,
+    [owner.id],
+  );
+  await sql(`insert into board_folders (id, project_id, name) values ('proj_1', 'personal_x', 'x')`);
+  await sql(
+    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
+     values ('board_1', $1, 'proj_1', 'proj_1', 'personal_x', 'Lobby')`,
+    [owner.id],
+  );
+  await sql(`select internal.write_sharing_mode('board_1', 'shared')`);
+});
+afterAll(() => server.stop());
+
+const lobby = { targetKind: 'board', boardId: 'board_1' };
+
+async function inviteToLobby(email = invitee.email) {
+  const { status, body } = await ask(owner, 'create', { ...lobby, email });
+  expect(status).toBe(200);
+  return { token: String(body.link).split('#')[1] ?? '', invite: body.invite as { inviteId: string } };
+}
+
+test('only the invited account joins through a link, and once', async () => {
+  const { token } = await inviteToLobby();
+  expect((await ask(stranger, 'accept', { token })).body.error).toBe('link_invite_other_account');
+  expect((await ask(stranger, 'inspect', { token })).body.invite).toMatchObject({ isForThisAccount: false });
+  expect((await ask(invitee, 'inspect', { token })).body.invite).toMatchObject({
+    name: 'Lobby',
+    status: 'pending',
+    isForThisAccount: true,
+  });
+  for (const _ of ['first', 'repeated']) {
+    expect((await ask(invitee, 'accept', { token })).body).toEqual({ success: true, target: lobby });
+  }
+  const members = await sql(`select member_user_id, status from board_memberships where board_id = 'board_1'`);
+  expect(members).toEqual([{ member_user_id: invitee.id, status: 'active' }]);
+  expect((await ask(owner, 'create', { ...lobby, email: invitee.email })).body.error).toBe('link_invite_member_exists');
+  const [stored] = await sql('select row_to_json(i)::text as row from api.link_invites i');
+  expect(stored?.row, 'the token itself is not stored').not.toContain(token);
+});
+
+test.each<[string, (invite: { inviteId: string }) => Promise<unknown>, string]>([
+  ['revoked', ({ inviteId }) => ask(owner, 'revoke', { inviteId }), 'link_invite_revoked'],
+  ['replaced by a newer link', () => inviteToLobby('stranger@example.com'), 'link_invite_revoked'],
+  ['expired', () => sql(`update api.link_invites set expires_at = now()`), 'link_invite_expired'],
+  [
+    'to a board that is not shared any more',
+    () => sql(`select internal.write_sharing_mode('board_1', 'private')`),
+    'link_invite_sharing_disabled',
+  ],
+])('nobody joins through a link that is %s', async (_, end, code) => {
+  const { token, invite } = await inviteToLobby(stranger.email);
+  await end(invite);
+  expect(await ask(stranger, 'accept', { token })).toMatchObject({ status: 409, body: { error: code } });
+});
+
+test('a link to a team brings its role, and only admins create one', async () => {
+  const created = await owner.post('/api/team/organizations', {
+    requestId: '11111111-1111-4111-8111-111111111111',
+    name: 'Studio',
+  });
+  const team = { targetKind: 'team', organizationId: created.body.organizationId };
+  const invitation = { ...team, email: stranger.email, role: 'admin' };
+  expect((await ask(stranger, 'create', invitation)).body.error).toBe('team_not_found');
+  const { body } = await ask(owner, 'create', invitation);
+  const token = String(body.link).split('#')[1];
+  expect((await ask(stranger, 'accept', { token })).body).toEqual({ success: true, target: team });
+  const [member] = await sql('select role from organization_members where user_id = $1', [stranger.id]);
+  expect(member).toEqual({ role: 'admin' });
+});

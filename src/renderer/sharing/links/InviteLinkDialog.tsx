@@ -1,0 +1,106 @@
+import { useCallback, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SessionUser } from '../../../shared/channels/auth.ts';
+import type { InspectedLinkInvite } from '../../../shared/channels/linkInvite.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { syncSupabaseProjects, teams } from '../../project/index.ts';
+import { accountOfCommand } from '../../project/teams/teamCommands.ts';
+import { Button, Dialog, SkeletonRows } from '../../ui/index.ts';
+import { dayOf } from '../../ui/timeAgo.ts';
+import { openWhatWasShared } from '../Invitations.tsx';
+import { closeOpenedLink, useOpenedLink } from './openedLink.ts';
+
+interface InviteLinkDialogProps {
+  user: SessionUser;
+  signOut: () => Promise<unknown>;
+}
+
+/** The invitation behind the link that opened the program. */
+export function InviteLinkDialog({ user, signOut }: InviteLinkDialogProps) {
+  const token = useOpenedLink();
+  return token && <OpenedInvite key={token} token={token} user={user} signOut={signOut} />;
+}
+
+type Reading = { invite: InspectedLinkInvite } | { error: string } | null;
+
+function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token: string }) {
+  const { t } = useTranslation(['share', 'common']);
+  const [reading, setReading] = useState<Reading>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const close = () => void closeOpenedLink(token);
+
+  const inspect = useCallback(async () => {
+    setReading(null);
+    const answer = await invokeMain('link-invite:inspect', { ...accountOfCommand(), token });
+    setReading(answer.success ? { invite: answer.invite } : { error: answer.error });
+  }, [token]);
+  useEffect(() => void inspect(), [inspect]);
+
+  async function accept(): Promise<void> {
+    setBusy(true);
+    const answer = await invokeMain('link-invite:accept', { ...accountOfCommand(), token });
+    if (answer.success) {
+      const { target } = answer;
+      await Promise.allSettled([teams.read(), syncSupabaseProjects()]);
+      await closeOpenedLink(token);
+      if (target.targetKind === 'board') openWhatWasShared({ kind: 'project', boardId: target.boardId });
+      else openWhatWasShared({ kind: 'team', organizationId: target.organizationId });
+      return;
+    }
+    setBusy(false);
+    setRefusal(answer.error);
+    if (answer.error !== 'link_invite_request_failed') void inspect();
+  }
+
+  const invite = reading && 'invite' in reading ? reading.invite : null;
+  const isOpen = invite?.status === 'pending' && invite.isForThisAccount;
+  const canRetry = reading && 'error' in reading && reading.error !== 'link_invite_not_found';
+  return (
+    <Dialog
+      open
+      onClose={close}
+      title={invite ? t('link.invited', { name: invite.name }) : t('link.invitation')}
+      actions={
+        <>
+          {isOpen && <Button onClick={close}>{t('link.later')}</Button>}
+          {isOpen && (
+            <Button variant="primary" busy={isBusy} onClick={() => void accept()}>
+              {t('inbox.accept')}
+            </Button>
+          )}
+          {canRetry && (
+            <Button variant="primary" onClick={() => void inspect()}>
+              {t('common:actions.retry')}
+            </Button>
+          )}
+          {invite?.status === 'pending' && !invite.isForThisAccount && (
+            <Button variant="primary" onClick={() => void signOut()}>
+              {t('link.changeAccount')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {reading ? <Explanation reading={reading} user={user} /> : <SkeletonRows count={1} />}
+      {refusal && (
+        <p role="alert">
+          {t(refusal === 'team_invite_board_close_required' ? 'link.closeBoards' : 'link.acceptFailed')}
+        </p>
+      )}
+    </Dialog>
+  );
+}
+
+function Explanation({ reading, user }: { reading: NonNullable<Reading>; user: SessionUser }) {
+  const { t, i18n } = useTranslation('share');
+  if ('error' in reading) {
+    return <p role="alert">{t(reading.error === 'link_invite_not_found' ? 'link.unknown' : 'link.readFailed')}</p>;
+  }
+  const { invite } = reading;
+  const { status, invitedBy, target, expiresAt, email, isForThisAccount } = invite;
+  if (status !== 'pending') return <p>{t(`link.ended.${status}`, { owner: invitedBy })}</p>;
+  if (!isForThisAccount) return <p>{t('link.otherAccount', { email, current: user.email ?? '' })}</p>;
+  const date = dayOf(expiresAt, i18n.language);
+  return <p>{t(target.targetKind === 'team' ? 'link.toTeam' : 'link.toProject', { owner: invitedBy, date })}</p>;
+}

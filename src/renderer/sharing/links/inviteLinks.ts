@@ -1,0 +1,80 @@
+/** Invitations by link: what the people do who send them. */
+import { useCallback, useEffect, useState } from 'react';
+import type { LinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { accountOfCommand } from '../../project/teams/teamCommands.ts';
+import { addToast } from '../../ui/index.ts';
+
+export interface InviteLinks {
+  status: 'loading' | 'failed' | 'ready';
+  invites: readonly LinkInvite[];
+  reload: () => Promise<void>;
+}
+
+export function useInviteLinks(target: LinkInviteTarget): InviteLinks {
+  const [state, setState] = useState<Omit<InviteLinks, 'reload'>>({ status: 'loading', invites: [] });
+  const reload = useCallback(async () => {
+    const answer = await invokeMain('link-invite:list', { ...accountOfCommand(), ...target });
+    if (answer.success) setState({ status: 'ready', invites: answer.invites });
+    else setState((held) => (held.status === 'ready' ? held : { ...held, status: 'failed' }));
+  }, [target]);
+  useEffect(() => void reload(), [reload]);
+  return { ...state, reload };
+}
+
+/** Returns the link, or null after a failure that the user has been told of. */
+export async function createInviteLink(
+  target: LinkInviteTarget,
+  invitee: { email: string; role?: 'admin' | 'editor' },
+): Promise<string | null> {
+  try {
+    const answer = await invokeMain('link-invite:create', { ...accountOfCommand(), ...target, ...invitee });
+    if (!answer.success) throw codedError(answer.error);
+    addToast({
+      type: 'success',
+      message: i18n.t('share:link.sent', { email: answer.invite.email }),
+      replaceKey: 'share-invited',
+    });
+    return answer.link;
+  } catch (error) {
+    showFailure(error);
+    return null;
+  }
+}
+
+export async function revokeInviteLink(inviteId: string): Promise<void> {
+  try {
+    const answer = await invokeMain('link-invite:revoke', { ...accountOfCommand(), inviteId });
+    if (!answer.success) throw codedError(answer.error);
+  } catch (error) {
+    showFailure(error);
+  }
+}
+
+export async function copyInviteLink(link: string): Promise<void> {
+  const isCopied = await navigator.clipboard.writeText(link).then(
+    () => true,
+    () => false,
+  );
+  addToast(
+    isCopied
+      ? { type: 'success', message: i18n.t('share:link.copied'), replaceKey: 'share-link' }
+      : { type: 'error', message: i18n.t('share:link.copyFailed'), replaceKey: 'share-link' },
+  );
+}
+
+const FAILURES = {
+  link_invite_email_invalid: 'email',
+  link_invite_member_exists: 'member',
+  team_member_exists: 'member',
+  team_permission_denied: 'notAllowed',
+} as const;
+
+function showFailure(error: unknown): void {
+  console.warn('[share] an invite link was not changed:', messageOf(error));
+  const code = codeOf(error) ?? '';
+  const failure = code in FAILURES ? FAILURES[code as keyof typeof FAILURES] : 'other';
+  addToast({ type: 'error', message: i18n.t(`share:link.failed.${failure}`), replaceKey: 'share-link' });
+}
