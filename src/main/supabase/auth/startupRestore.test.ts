@@ -138,3 +138,14 @@ it('signs in with tokens that the server renewed only after the start had gone o
   const next = await startProcess();
   expect(await next.initAuth({ followSignIn: () => {} })).toMatchObject({ user: { id: U } });
 });
+
+it('signs in by itself once a server that was down at the start is back', async () => {
+  const program = await startProcess();
+  program.savePersistedSession(testSession(U));
+  const answer = backEnd.rule;
+  backEnd.rule = refuse(503);
+  expect(await program.initAuth({ followSignIn: () => {}, retryMs: 20 })).toBeNull();
+  backEnd.rule = answer;
+  const ready = { uiState: 'authenticated', accountUserId: U, sessionIncarnation: 1 };
+  await vi.waitFor(() => expect(program.captureStartupAuthReadiness()).toEqual(ready), { timeout: 60_000 });
+});

@@ -1,4 +1,5 @@
 /** Brings back the session that the last run saved, or leaves the right first screen. */
+import { setTimeout as wait } from 'node:timers/promises';
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { completeAcceptedSignIn } from './acceptedSignIn.ts';
@@ -37,17 +38,18 @@ export interface StartupRestoreOptions {
   /** Starts what follows every accepted sign-in, without being waited for. */
   followSignIn?: (session: AuthSession) => void;
   timeoutMs?: number;
+  /** Between the attempts after a start without a network. */
+  retryMs?: number;
 }
 
-/**
- * Without a network the back end's client tries again for half a minute. The window opens before that, and the saved
- * session waits for the next start.
- */
+/** Without a network the back end's client tries again for half a minute. The window opens before that. */
 const RESTORE_TIMEOUT_MS = 6_000;
+const RETRY_MS = 5_000;
 
 export async function initAuth({
   followSignIn = recoverLeftoverWriteLeases,
   timeoutMs = RESTORE_TIMEOUT_MS,
+  retryMs = RETRY_MS,
 }: StartupRestoreOptions = {}): Promise<AuthSession | null> {
   initializeAuthStateSyncListener();
 
@@ -64,12 +66,17 @@ export async function initAuth({
     return null;
   }
 
-  const { session, error } = await installWithin(timeoutMs, saved);
+  const { session, error, late } = await installWithin(timeoutMs, saved);
   if (!session) {
     const isTerminal = isTerminalSessionRestoreError(error);
     markSessionReauthRequired(saved, isTerminal ? 'session_expired' : 'session_restore_failed', {
       persistTerminalState: isTerminal,
     });
+    if (!isTerminal) {
+      restoreLater(saved, late, retryMs).catch((failure) => {
+        console.warn('[Auth] A late session could not be taken over:', messageOf(failure));
+      });
+    }
     return null;
   }
   if (isUserBanned(session.user)) {
@@ -93,17 +100,40 @@ export function captureStartupAuthReadiness(): StartupReadiness {
   };
 }
 
+interface StartedInstallation extends InstalledSession {
+  /** The answer that did not come in time. */
+  late: Promise<InstalledSession> | null;
+}
+
 /** Every failure, a late answer included, leaves the saved file for the next start. */
-async function installWithin(timeoutMs: number, saved: AuthSession): Promise<InstalledSession> {
-  const installation = restoreSessionToClientResult(saved).catch((error: unknown) => ({ session: null, error }));
+async function installWithin(timeoutMs: number, saved: AuthSession): Promise<StartedInstallation> {
+  const installation = install(saved);
   try {
-    return await withDeadline(() => installation, { ms: timeoutMs, code: 'session_restore_timeout' });
+    const installed = await withDeadline(() => installation, { ms: timeoutMs, code: 'session_restore_timeout' });
+    return { ...installed, late: null };
   } catch (error) {
-    installation.then(settleLateInstallation).catch((failure) => {
-      console.warn('[Auth] A late session could not be taken over:', messageOf(failure));
-    });
-    return { session: null, error };
+    return { session: null, error, late: installation };
   }
+}
+
+function install(saved: AuthSession): Promise<InstalledSession> {
+  return restoreSessionToClientResult(saved).catch((error: unknown) => ({ session: null, error }));
+}
+
+/** Whoever starts without a network goes on as soon as there is one, and results of AI jobs reach their boards. */
+async function restoreLater(saved: AuthSession, late: Promise<InstalledSession> | null, retryMs: number) {
+  let installed = (await late) ?? { session: null, error: null };
+  while (!installed.session && !isTerminalSessionRestoreError(installed.error)) {
+    await wait(retryMs, undefined, { ref: false });
+    // The user signed in meanwhile, and the client must keep that session.
+    if (!isAwaited(saved.user.id)) return;
+    installed = await install(saved);
+  }
+  await settleLateInstallation(installed);
+}
+
+function isAwaited(userId: string): boolean {
+  return !provider.getCurrentSession() && provider.getReauthState()?.userId === userId;
 }
 
 /**
@@ -112,8 +142,7 @@ async function installWithin(timeoutMs: number, saved: AuthSession): Promise<Ins
  */
 async function settleLateInstallation({ session }: InstalledSession): Promise<void> {
   if (!session) return;
-  const isAwaited = !provider.getCurrentSession() && provider.getReauthState()?.userId === session.user.id;
-  if (!isAwaited) {
+  if (!isAwaited(session.user.id)) {
     await repairSupabaseClientForCurrentAccount();
     return;
   }
