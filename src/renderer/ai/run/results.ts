@@ -25,7 +25,8 @@ export interface WaitingBoard {
 
 export interface ResultsOptions {
   jobs: Jobs;
-  measure: (assetId: string) => Promise<Size | null>;
+  /** Pictures of a team can only be read through the board. */
+  measure: (assetId: string, boardId: string) => Promise<Size | null>;
   /** Creates a thumbnail for results that are not pictures. */
   createThumbnail?: (job: RendererJob) => Promise<string | null>;
   onPlaced?: (boardId: string, job: RendererJob) => void;
@@ -115,7 +116,7 @@ export function createResults(options: ResultsOptions) {
     const assetId = job.resultAssetId ?? job.assetId;
     const thumbnailAssetId = (await createThumbnail?.(job)) ?? null;
     const shownId = thumbnailAssetId ?? assetId;
-    const natural = shownId ? await measure(shownId).catch(() => null) : null;
+    const natural = shownId ? await measure(shownId, board.boardId).catch(() => null) : null;
     const { nodes, edges } = board.store.getState().content;
     const waiting = nodes.find(({ id }) => id === nodeId);
     const result = waiting?.data.isGhost === true ? resultNode(waiting, { ...job, thumbnailAssetId }, natural) : null;

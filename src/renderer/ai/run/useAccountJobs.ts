@@ -9,6 +9,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
 import { createElsewhere, type SavedRun } from './elsewhere.ts';
@@ -18,9 +19,9 @@ import { recoverPendingVideoJobs } from './videoRecovery.ts';
 
 const results = createResults({
   jobs: aiJobs,
-  async measure(assetId) {
-    const loaded = await invokeMain('asset:load', { assetId });
-    return 'dataUrl' in loaded ? measurePicture(loaded.dataUrl) : null;
+  async measure(assetId, boardId) {
+    const address = URL.createObjectURL(await assetsOfBoard(boardId).readFile(assetId));
+    return measurePicture(address).finally(() => URL.revokeObjectURL(address));
   },
   async createThumbnail(job) {
     if (job.assetType === 'video') return (await import('../videos/depictVideo.ts')).depictVideo(job);

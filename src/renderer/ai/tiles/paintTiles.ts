@@ -30,10 +30,19 @@ export interface ThumbnailLook {
   grout: string;
 }
 
-/** Only the lines of a pattern, for its card. */
+const DARK_TILE_SHARE = 0.45;
+
+/** The lines of a pattern and its dark tiles, for its card. */
 export function drawPatternThumbnail(pen: TilePen, settings: unknown, look: ThumbnailLook): void {
   const { side, groutWidth, tile, grout } = look;
+  const layout = buildTilePatternLayout(side, side, settings);
   pen.fillStyle = tile;
   pen.fillRect(0, 0, side, side);
-  drawGroutLines(pen, groutPath(buildTilePatternLayout(side, side, settings), side, groutWidth), groutWidth, grout);
+  pen.fillStyle = grout;
+  pen.globalAlpha = DARK_TILE_SHARE;
+  for (const { x, y, width, height, brightness = 1 } of layout.pieces) {
+    if (brightness < 1) pen.fillRect(x, y, width, height);
+  }
+  pen.globalAlpha = 1;
+  drawGroutLines(pen, groutPath(layout, side, groutWidth), groutWidth, grout);
 }

@@ -159,7 +159,7 @@ const tools: English<typeof korean> = {
     tilePatterns: {
       grid: 'Grid',
       diamond: 'Diamond',
-      checkerboard: 'Checkerboard',
+      checkerboard: 'Checkered',
       'stack-bond': 'Stack bond',
       'stacked-vertical': 'Vertical stack bond',
       'running-bond': 'Running bond',
