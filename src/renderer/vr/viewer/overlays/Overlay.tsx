@@ -72,7 +72,14 @@ export function Overlay({ overlayKey, position, onMove, children }: OverlayProps
     }),
   };
   return (
-    <div className={styles.overlay} style={style} data-overlay={overlayKey} data-edge={edge} onPointerDown={start}>
+    <div
+      className={styles.overlay}
+      style={style}
+      data-overlay={overlayKey}
+      data-edge={edge}
+      data-movable={onMove !== undefined || undefined}
+      onPointerDown={start}
+    >
       {children}
     </div>
   );
