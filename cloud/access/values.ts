@@ -56,6 +56,7 @@ const FORMS = [
   'png',
   'image/png',
   'a'.repeat(64),
+  'a'.repeat(43),
   'operation_of_a_visitor',
   'vr_project_private',
   'vr_asset_private',
