@@ -1,7 +1,8 @@
 /** Watches the account's AI jobs while this window is open, and puts their results on its boards. */
 import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
-import { invokeMain, subscribeAccount } from '../../bridge/index.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { subscribeAccount } from '../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, placeOf } from '../../platform/pages/navigation.ts';
 import { openBoards, projects } from '../../project/index.ts';
@@ -20,7 +21,7 @@ import { recoverPendingVideoJobs } from './videoRecovery.ts';
 const results = createResults({
   jobs: aiJobs,
   async measure(assetId, boardId) {
-    const address = URL.createObjectURL(await assetsOfBoard(boardId).readFile(assetId));
+    const address = URL.createObjectURL(await readPictureFile(assetsOfBoard(boardId), assetId));
     return measurePicture(address).finally(() => URL.revokeObjectURL(address));
   },
   async createThumbnail(job) {
