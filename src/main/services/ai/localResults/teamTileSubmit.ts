@@ -88,7 +88,9 @@ export function createTeamTileSubmit(
       account.assertCurrent();
       const code = [messageOf(error), codeOf(error) ?? ''].find((text) => TEAM_CODE.test(text));
       if (!code) console.warn('[tile-manager:submit] a team tile could not be stored:', messageOf(error));
-      return { success: false, error: code ?? 'team_tile_result_unavailable' };
+      // After any other error, the same request continues where this one broke off.
+      const isRefused = code?.startsWith('team_tile_') && code.endsWith('_invalid');
+      return { success: false, error: code ?? 'team_tile_result_unavailable', ...(isRefused && { notAccepted: true }) };
     }
   };
 
