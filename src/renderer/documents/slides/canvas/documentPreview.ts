@@ -1,5 +1,6 @@
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createDocumentMedia } from '../session/media.ts';
+import { loadSlideFonts } from './fonts.ts';
 import { createPageObjects, drawPicture } from './pageObjects.ts';
 
 /** Draws the page that the document was loaded with. */
@@ -10,7 +11,7 @@ export async function drawDocumentPreview(
 ): Promise<string> {
   const media = createDocumentMedia({ documentSpace, id: document.id });
   try {
-    await window.document.fonts.load('16px Pretendard');
+    await loadSlideFonts();
     return drawPicture(await createPageObjects(document, media.address), document.pageSetup, width);
   } finally {
     await media.dispose();

@@ -4,6 +4,7 @@ import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDo
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+import { loadSlideFonts } from '../canvas/fonts.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
@@ -83,8 +84,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   async function showPage(): Promise<void> {
     const { document, isMasterOpen, access, shown } = session.store.getState();
     if (!document) return;
-    // Texts are measured when they are drawn for the first time.
-    await window.document.fonts.load('16px Pretendard');
+    await loadSlideFonts();
     const { page, masterPage, pageSetup } = document;
     const frame = createPageCoordinateFrame(pageSetup);
     const texts = pageTextsOf(document, page);

@@ -8,6 +8,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import { pageStyles } from '../../../board/frames/pageStyles.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { loadSlideFonts } from '../canvas/fonts.ts';
 import { createPageObjects } from '../canvas/pageObjects.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { askDrawings } from '../session/drawingCalls.ts';
@@ -41,6 +42,7 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<boolean> {
   const { place, variant, words, signal, onProgress } = run;
   const read = (pageId: string | null) =>
     withPageReadTimeout(askDrawings('drawing-document:load', { ...place, pageId }), signal);
+  await loadSlideFonts();
   const { document: first } = await read(null);
   const { pages, pageSetup, title, revision } = first;
   if (pages.length > MAX_PDF_PAGES) throw codedError('drawing_pdf_export_too_many_pages');

@@ -7,7 +7,6 @@ import { windowClose } from '../../../platform/closing/index.ts';
 import { useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
-import '../slideFonts.css';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
