@@ -36,9 +36,17 @@ function isElsewhere(target: EventTarget | null): boolean {
   );
 }
 
+/** Korean letters, and brackets that become others with Shift, go by their place on the keyboard. */
+export function keyNameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
+  const bracket = { BracketLeft: '[', BracketRight: ']' }[code];
+  const isForeign = key.length === 1 && key > '~';
+  return bracket ?? (isForeign ? /^Key([A-Z])$/.exec(code)?.[1] : undefined) ?? key;
+}
+
 /** Answers whether the key meant something. */
 function runShortcut({ editor, surface, commands, session }: Workspace, event: KeyboardEvent): boolean {
-  const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
+  const { shiftKey, ctrlKey, metaKey, altKey } = event;
+  const key = keyNameOf(event);
   const isButton = event.target instanceof HTMLButtonElement || event.target instanceof HTMLAnchorElement;
   const canEdit = surface.page()?.isReadOnly === false && !session.store.getState().isChanging;
   if (ctrlKey || metaKey) {
