@@ -14,6 +14,8 @@ const slideCards: English<typeof korean> = {
   rename: 'Rename',
   newNameOf: 'New name of “{{name}}”',
   renameFailed: 'Couldn’t rename the slides.',
+  pdfWithNotes: 'Save as PDF with comments',
+  pdfClean: 'Save as PDF without review marks',
   placeOnBoard: 'Place on board',
   copied: 'Copied to “{{name}}”',
   copyFailed: 'Couldn’t copy the slides.',

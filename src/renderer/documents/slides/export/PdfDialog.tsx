@@ -17,15 +17,21 @@ export interface PdfDialogProps {
   place: { documentSpace: DrawingSpace; id: string };
   /** What is unsaved has to be in the file. */
   beforeReading?: () => Promise<unknown>;
+  /** Starts at once instead of asking. */
+  chosen?: PdfVariant;
   onClose: () => void;
 }
 
-export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose }: PdfDialogProps) {
+export function PdfDialog({ place: { documentSpace, id }, beforeReading, chosen, onClose }: PdfDialogProps) {
   const { t } = useTranslation(['markup', 'common']);
-  const [variant, setVariant] = useState<PdfVariant>('notes');
+  const [variant, setVariant] = useState<PdfVariant>(chosen ?? 'notes');
   const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
   const abort = useRef<AbortController | null>(null);
-  useEffect(() => () => abort.current?.abort(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it starts once
+  useEffect(() => {
+    if (chosen && !abort.current) void start();
+    return () => abort.current?.abort();
+  }, []);
 
   async function start(): Promise<void> {
     abort.current = new AbortController();
@@ -51,7 +57,8 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, onClose
       if (signal.aborted) return;
       console.warn('[slides] PDF failed:', error);
       addToast({ type: 'error', message: pdfDownloadErrorMessage(error) });
-      setProgress(null);
+      if (chosen) onClose();
+      else setProgress(null);
     }
   }
 

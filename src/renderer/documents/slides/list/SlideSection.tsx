@@ -38,7 +38,7 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
   const [isTrashOpen, setTrashOpen] = useState(false);
   const [isPicking, setPicking] = useState(false);
   const [chosenKind, setKind] = useState<SlideKind>('all');
-  const menu = useSlideMenu(boardId, reload);
+  const menu = useSlideMenu(boardId, canEdit, reload);
   const rows = loaded.status === 'ready' ? loaded.value : [];
   const fileCount = presentations?.count ?? 0;
   const chips = slideKindFilterChips({ slides: rows.length, presentations: fileCount });
@@ -114,18 +114,16 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
                   />
                 )
               }
-              {...(canEdit && contextMenuHandlers((anchor) => menu.show(row, anchor)))}
+              {...contextMenuHandlers((anchor) => menu.show(row, anchor))}
             >
-              {canEdit && (
-                <span className={styles.remove}>
-                  <MoreButton
-                    label={t('documents.menuOf', { name: row.title })}
-                    isOpen={menu.openFor === row.id}
-                    onOpen={(anchor) => menu.show(row, anchor)}
-                    onClose={menu.hide}
-                  />
-                </span>
-              )}
+              <span className={styles.remove}>
+                <MoreButton
+                  label={t('documents.menuOf', { name: row.title })}
+                  isOpen={menu.openFor === row.id}
+                  onOpen={(anchor) => menu.show(row, anchor)}
+                  onClose={menu.hide}
+                />
+              </span>
             </SlideCard>
           ))}
         </ul>

@@ -1,4 +1,4 @@
-import { AppWindow, Copy, FolderInput, Frame, PencilLine, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
+import { AppWindow, Copy, FileDown, FolderInput, Frame, PencilLine, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
@@ -8,16 +8,20 @@ import { openSlideWindow } from '../../items/documentWindows.ts';
 import { offeredRowActions, type RowActionId } from '../../items/rowActions.ts';
 import { placeSlidesOnBoard } from '../board/slideCards.ts';
 import { describeSlideError } from '../errorWords.ts';
+import { PdfDialog } from '../export/PdfDialog.tsx';
+import type { PdfVariant } from '../export/slidePdf.ts';
+import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import { copySlides, deleteSlides, openSlides, renameSlides } from './slideCommands.ts';
 
 type Row = DrawingDocumentSummaryRow;
 
 /** What can be done with the slides of a project's list. */
-export function useSlideMenu(boardId: string, reload: () => Promise<void>) {
+export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Promise<void>) {
   const { t } = useTranslation(['slideCards', 'markup', 'pages', 'common']);
   const [menu, setMenu] = useState<{ row: Row; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [copying, setCopying] = useState<Row | null>(null);
+  const [printing, setPrinting] = useState<{ id: string; variant: PdfVariant } | null>(null);
 
   async function attempt(failure: 'renameFailed' | 'copyFailed', task: () => Promise<unknown>): Promise<void> {
     try {
@@ -38,8 +42,8 @@ export function useSlideMenu(boardId: string, reload: () => Promise<void>) {
   function groupsFor(row: Row): MenuGroup[] {
     const offered = offeredRowActions({
       kind: 'slides',
-      canWrite: true,
-      canEditProject: true,
+      canWrite: canEdit,
+      canEditProject: canEdit,
       canDuplicate: true,
       canPlace: true,
       hasCopyTargets: copyTargetsOf({ boardId }).length > 0,
@@ -63,6 +67,20 @@ export function useSlideMenu(boardId: string, reload: () => Promise<void>) {
           entry('place', { label: t('placeOnBoard'), icon: Frame, run: () => placeSlidesOnBoard(boardId, row) }),
         ],
       },
+      {
+        entries: [
+          entry('download', {
+            label: t('pdfWithNotes'),
+            icon: FileDown,
+            run: () => setPrinting({ id: row.id, variant: 'notes' }),
+          }),
+          entry('download', {
+            label: t('pdfClean'),
+            icon: FileDown,
+            run: () => setPrinting({ id: row.id, variant: 'clean' }),
+          }),
+        ],
+      },
       { entries: [entry('remove', { label: t('markup:documents.remove'), icon: Trash2, danger: true, run: remove })] },
     ];
   }
@@ -83,6 +101,13 @@ export function useSlideMenu(boardId: string, reload: () => Promise<void>) {
           groups={() => (menu ? groupsFor(menu.row) : [])}
           onClose={() => setMenu(null)}
         />
+        {printing && (
+          <PdfDialog
+            place={{ documentSpace: drawingSpaceOf(boardId), id: printing.id }}
+            chosen={printing.variant}
+            onClose={() => setPrinting(null)}
+          />
+        )}
         {copying && (
           <CopyItemDialog
             boardId={boardId}
