@@ -63,6 +63,7 @@ const markup: English<typeof korean> = {
   notice: {
     elsewhere: 'These slides are being edited in another window.',
     lockedBy: '{{name}} is editing. You can view the slides until they’re done.',
+    lockedByYou: 'This account is editing in another window or on another computer. Close it there to edit here.',
     lockedBySomebody: 'Someone else is editing. You can view the slides until they’re done.',
     editHere: 'Edit here',
     tryAgain: 'Check again',

@@ -59,6 +59,7 @@ const markup = {
   notice: {
     elsewhere: '이 슬라이드를 다른 창에서 편집하고 있어요.',
     lockedBy: '{{name}} 님이 편집하고 있어요. 지금은 보기만 할 수 있어요.',
+    lockedByYou: '이 계정으로 다른 컴퓨터나 창에서 편집하고 있어요. 그쪽을 닫으면 곧 여기서 편집할 수 있어요.',
     lockedBySomebody: '다른 사람이 편집하고 있어요. 지금은 보기만 할 수 있어요.',
     editHere: '여기서 편집',
     tryAgain: '다시 확인',

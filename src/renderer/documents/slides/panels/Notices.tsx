@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { openPage } from '../../../platform/pages/navigation.ts';
+import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, Button } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorWords.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -20,7 +21,10 @@ export function Notices({ boardId }: { boardId: string }) {
     return () => clearInterval(timer);
   }, [media]);
 
+  const ownEmail = accountOf(useSession())?.email;
   const holder = server?.holder?.displayName ?? server?.holder?.email;
+  const isOwn = ownEmail !== undefined && server?.holder?.email === ownEmail;
+  const lockedBy = holder ? t('notice.lockedBy', { name: holder }) : t('notice.lockedBySomebody');
   const link = () =>
     session.linkToServer().catch((failure: unknown) => {
       addToast({ type: 'error', message: describeSlideError(failure) });
@@ -43,7 +47,7 @@ export function Notices({ boardId }: { boardId: string }) {
         </Notice>
       )}
       {access === 'locked' && (
-        <Notice text={holder ? t('notice.lockedBy', { name: holder }) : t('notice.lockedBySomebody')}>
+        <Notice text={isOwn ? t('notice.lockedByYou') : lockedBy}>
           <Button size="sm" onClick={() => void session.claimAgain()}>
             {t('notice.tryAgain')}
           </Button>
