@@ -71,8 +71,8 @@ export default function VideoPage({ params }: PageProps) {
             value={wishes}
             onChange={(next) => change({ wishes: next })}
           />
-          <VideoPresets onChoose={(prompt) => change({ wishes: prompt, buttons: NO_BUTTONS })} />
           <EngineFields settings={settings} isTeam={isTeam} onChange={change} />
+          <VideoPresets onChoose={(prompt) => change({ wishes: prompt, buttons: NO_BUTTONS })} />
         </>
       }
       result={(result) => <VideoResult session={session} {...result} />}

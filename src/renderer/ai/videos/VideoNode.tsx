@@ -18,11 +18,12 @@ function VideoNode(props: NodeViewProps) {
   const { t } = useTranslation('video');
   const { assets } = useCanvas();
   const zoom = useCanvasState(({ restZoom }) => restZoom);
+  const isSelected = useCanvasState(({ selection }) => selection.nodes.has(node.id));
   const poster = <pictureView.View {...props} />;
   if (usePlaying(node.id)) {
     const assetId = String(node.data.assetId);
     const box = turnedBox(pictureOf(node).turns, size);
-    const shown = { assets, assetId, poster, zoom, box };
+    const shown = { assets, assetId, poster, zoom, box, hasControls: isSelected };
     return <VideoPlayer {...shown} name={nodeDisplayTitle(node)} />;
   }
   const hasRoom = Math.min(size.width, size.height) * zoom >= SMALLEST;

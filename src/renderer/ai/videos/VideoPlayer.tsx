@@ -14,12 +14,14 @@ interface VideoPlayerProps {
   poster?: ReactNode;
   /** How much smaller the player is shown than it is. Its controls keep their size. */
   zoom?: number;
+  /** Keeps the controls visible. Boards take the pointer for themselves, so a pointer over the video is not enough. */
+  hasControls?: boolean;
   /** Of the video in the player. Without it, the whole video is shown as large as possible. */
   box?: ReturnType<typeof turnedBox>;
 }
 
 /** Plays a stored video at once: without sound, over and over. */
-export function VideoPlayer({ assets, assetId, name, poster, zoom = 1, box }: VideoPlayerProps) {
+export function VideoPlayer({ assets, assetId, name, poster, zoom = 1, hasControls = false, box }: VideoPlayerProps) {
   const { t } = useTranslation('video');
   const [address] = useLoaded(() => addressOf(assets, assetId));
   const frame = useRef<HTMLDivElement>(null);
@@ -32,7 +34,12 @@ export function VideoPlayer({ assets, assetId, name, poster, zoom = 1, box }: Vi
     else video.current?.pause();
   };
   return (
-    <div ref={frame} className={styles.player} data-paused={!isPlaying || undefined} data-video={assetId}>
+    <div
+      ref={frame}
+      className={styles.player}
+      data-controls={hasControls || !isPlaying || undefined}
+      data-video={assetId}
+    >
       {poster}
       {address.status === 'ready' && (
         <video
