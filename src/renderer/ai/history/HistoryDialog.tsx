@@ -1,14 +1,16 @@
 import { ChevronLeft, ChevronRight, CircleAlert, Copy, Download, Star, Trash2 } from 'lucide-react';
-import { lazy, type ReactNode, Suspense, useEffect } from 'react';
+import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatImageEngineLabel } from '../../../shared/ai/generationOptionLabelPolicy.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { invokeMain } from '../../bridge/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast, Button, Dialog, IconButton, Message, Skeleton, TextButton } from '../../ui/index.ts';
-import { reopenEntry } from '../kit/page/openTool.ts';
+import { readWholeEntry, reopenEntry } from '../kit/page/openTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
 import { usePicture } from '../kit/viewer/usePicture.ts';
@@ -109,15 +111,36 @@ function Result({ entry }: { entry: HistoryEntry }) {
     const assets = assetsOfBoard(boardId);
     return <VideoPlayer key={id} assets={assets} assetId={resultAssetId} name={nameOfEntry(entry)} />;
   }
-  return <Picture entry={entry} />;
+  return <RepairedPicture entry={entry} />;
 }
 
-function Picture({ entry }: { entry: HistoryEntry }) {
+/** Looks for a missing picture in every place that its entry names, once. */
+function RepairedPicture({ entry }: { entry: HistoryEntry }) {
+  const [repair, setRepair] = useState<'none' | 'running' | 'done'>('none');
+  async function onMissing(): Promise<void> {
+    if (repair !== 'none') return;
+    setRepair('running');
+    const historyEntry = (await readWholeEntry(entry)) ?? entry;
+    await invokeMain('asset:repair-history-cache', { historyEntry, repairSource: 'history-detail' }).catch((error) =>
+      console.warn('[History] a missing picture could not be repaired:', messageOf(error)),
+    );
+    setRepair('done');
+  }
+  if (repair === 'running') return <Skeleton width="100%" height="100%" />;
+  return <Picture key={repair} entry={entry} onMissing={onMissing} />;
+}
+
+function Picture({ entry, onMissing }: { entry: HistoryEntry; onMissing: () => Promise<void> }) {
   const { t } = useTranslation('aiTools');
   const assets = assetsOfBoard(entry.boardId);
   const after = usePicture(assets, pictureIdOf(entry) ?? null);
   const before = usePicture(assets, entry.sourceAssetId ?? null);
-  if (after === 'missing' || !pictureIdOf(entry)) return <Message icon={CircleAlert} title={t('result.gone')} />;
+  const isMissing = after === 'missing';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each picture
+  useEffect(() => {
+    if (isMissing) void onMissing();
+  }, [isMissing]);
+  if (isMissing || !pictureIdOf(entry)) return <Message icon={CircleAlert} title={t('result.gone')} />;
   if (!after || (entry.sourceAssetId && !before)) return <Skeleton width="100%" height="100%" />;
   const source = before instanceof HTMLImageElement ? comparedPicture(before) : null;
   return <CompareView before={source} after={comparedPicture(after)} mode="result" />;
