@@ -8,6 +8,8 @@ import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
+import { FileViewer } from '../library/files/FileViewer.tsx';
+import { useFileTransfers } from '../library/files/transfers.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
 import { usePlace } from '../platform/pages/navigation.ts';
@@ -68,6 +70,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
   useAccountProjects();
   useAccountJobs();
   useLibraryRequests();
+  useFileTransfers(user.id);
   return (
     <HelpGuideProvider userId={user.id}>
       <div className={styles.window} inert={closing || locked}>
@@ -83,6 +86,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
         <TeamDialog user={user} />
         {!locked && <InviteLinkDialog user={user} signOut={signOut} />}
         <AiConnectNotice />
+        <FileViewer />
       </Suspense>
       <ClosingVeil />
     </HelpGuideProvider>

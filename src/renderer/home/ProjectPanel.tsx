@@ -1,6 +1,7 @@
 import {
   Clock,
   Folder,
+  FolderArchive,
   FolderPlus,
   History,
   Images,
@@ -119,6 +120,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
             isCurrent={place === folder.id}
           />
         ))}
+        <PlaceRow icon={FolderArchive} label={t('pages.files')} to={pageLink('files')} isCurrent={false} />
         <PlaceRow icon={History} label={t('pages.history')} to={pageLink('history')} isCurrent={false} />
         <PlaceRow icon={Images} label={t('pages.gallery')} to={pageLink('gallery')} isCurrent={false} />
         <PlaceRow icon={Trash2} label={t('boardList.trash')} to={linkTo('trash')} isCurrent={place === 'trash'} />

@@ -8,6 +8,7 @@ import { pageFeature } from '../../documents/pages/card/pageFeature.tsx';
 import { sheetFeature } from '../../documents/sheets/card/sheetFeature.ts';
 import { slideFeature } from '../../documents/slides/board/slideFeature.ts';
 import { libraryFeature } from '../../library/board/libraryFeature.tsx';
+import { fileFeature } from '../../library/files/fileFeature.tsx';
 import { reviewFeature } from '../../sharing/reviews/reviewFeature.ts';
 
 /** Everything that a board of the main window offers. The tool rail and the menus keep this order. */
@@ -18,6 +19,7 @@ export const BOARD_FEATURES: readonly BoardFeature[] = [
   slideFeature,
   ...(isFlagOn(OFFICE_DESKTOP_FLAG) ? [officeFeature] : []),
   libraryFeature,
+  fileFeature,
   reviewFeature,
   aiFeature,
 ];

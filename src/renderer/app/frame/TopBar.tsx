@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
+import { TransferButton } from '../../library/files/TransferButton.tsx';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { SearchBox } from '../../platform/search/SearchBox.tsx';
 import { Invitations } from '../../sharing/Invitations.tsx';
@@ -15,6 +16,7 @@ export function TopBar({ user }: { user: SessionUser }) {
       <TopBarBrand label={t('topBar.goHome')} title={t('topBar.goHome')} onClick={() => openPage('home')} />
       <TabStrip />
       <SearchBox />
+      <TransferButton />
       <Invitations />
       <AccountMenu user={user} />
     </header>

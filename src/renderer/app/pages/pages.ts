@@ -6,6 +6,7 @@ import {
   ChartGantt,
   CircleUserRound,
   FileText,
+  FolderArchive,
   FolderOpen,
   Frame,
   History,
@@ -63,6 +64,11 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     title: 'common:pages.gallery',
     icon: Images,
     load: () => import('../../ai/gallery/GalleryPage.tsx'),
+  },
+  files: {
+    title: 'common:pages.files',
+    icon: FolderArchive,
+    load: () => import('../../library/files/FilesPage.tsx'),
   },
   account: {
     title: 'common:pages.account',

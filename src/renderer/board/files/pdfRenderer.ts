@@ -30,6 +30,13 @@ export async function openPdf(data: Uint8Array): Promise<PdfPages> {
   return getDocument({ data, BinaryDataFactory: PdfResources, useWorkerFetch: false }).promise;
 }
 
+/** Reads only the parts of the file that the shown pages need. */
+export async function openPdfAt(url: string): Promise<PdfPages> {
+  const [{ getDocument }, { PdfResources }] = await Promise.all([loadPdfRenderer(), import('./pdfResources.ts')]);
+  const reading = { disableAutoFetch: true, disableStream: true, rangeChunkSize: 512 * 1024 };
+  return getDocument({ url, BinaryDataFactory: PdfResources, useWorkerFetch: false, ...reading }).promise;
+}
+
 /** As large as it fits into the square, whatever the page measures. */
 export async function renderPage(pages: PdfPages, number: number, longestSide: number): Promise<HTMLCanvasElement> {
   const page = await pages.getPage(number);

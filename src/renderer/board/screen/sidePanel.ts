@@ -2,7 +2,7 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 
-export type BoardPanel = 'history' | 'styles' | 'reviews';
+export type BoardPanel = 'history' | 'styles' | 'reviews' | 'files';
 
 const sidePanel = createStore<{ shown: BoardPanel | null }>(() => ({ shown: null }));
 

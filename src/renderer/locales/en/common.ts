@@ -22,6 +22,7 @@ const common: English<typeof korean> = {
     textToImage: 'Create image',
     history: 'History',
     gallery: 'Gallery',
+    files: 'Files',
     backHome: 'Back to home',
     unknown: 'This page doesn’t exist.',
   },

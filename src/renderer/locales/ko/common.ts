@@ -19,6 +19,7 @@ const common = {
     textToImage: '이미지 만들기',
     history: '기록',
     gallery: '갤러리',
+    files: '파일',
     backHome: '홈으로',
     unknown: '페이지를 찾을 수 없어요.',
   },

@@ -17,6 +17,7 @@ export type PageRoute =
   | 'account'
   | 'history'
   | 'gallery'
+  | 'files'
   | ToolRoute;
 
 /** The page of an AI tool, by the id of the tool. */

@@ -1,0 +1,26 @@
+import { useTranslation } from 'react-i18next';
+import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
+import { ownProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { addToast } from '../../ui/index.ts';
+import { fileLibraryRequest, orNotice } from './libraryCalls.ts';
+
+export function CopyFilesDialog({ files, onClose }: { files: readonly LibraryFile[]; onClose: () => void }) {
+  const { t } = useTranslation('fileLibrary');
+  async function copy(target: { id: string; name: string }): Promise<void> {
+    onClose();
+    for (const [boardId, own] of Map.groupBy(files, (file) => file.boardId)) {
+      const body = { boardId, ids: own.map(({ id }) => id), targetBoardId: target.id };
+      if (!(await orNotice(fileLibraryRequest('copyToProject', body)))) return;
+    }
+    addToast({ type: 'success', message: t('copied', { project: target.name }) });
+  }
+  const isElsewhere = ({ id }: { id: string }) => files.some(({ boardId }) => boardId !== id);
+  return (
+    <ProjectDialog
+      title={t('copyTo')}
+      targets={ownProjects().filter(isElsewhere)}
+      onChoose={(target) => void copy(target)}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,223 @@
+/** The files of a project or of a space: to find, open, sort into categories, rename, download and remove. */
+import { Download, FolderInput, Trash2, Upload, X } from 'lucide-react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
+import { pathForFile } from '../../bridge/index.ts';
+import {
+  Button,
+  IconButton,
+  ListState,
+  type MenuAnchor,
+  Message,
+  PointMenu,
+  SearchField,
+  Select,
+} from '../../ui/index.ts';
+import { CategoryBar } from './CategoryBar.tsx';
+import styles from './FileBrowser.module.css';
+import { FileRows } from './FileRows.tsx';
+import { FILE_KINDS, FILE_ORDERS, type FileFilter, listFiles, renamed } from './fileList.ts';
+import { fileMenu, moveMenu } from './fileMenu.ts';
+import { type LibraryPlace, useLibraryContent } from './libraryContent.ts';
+import { chooseUploads, downloadFiles, dropUploads } from './transfers.ts';
+import { useFileSelection } from './useFileSelection.ts';
+
+export interface FileBrowserProps {
+  place: LibraryPlace;
+  /** Where new files go; null while the user has to choose a project first. */
+  project: { id: string; name: string } | null;
+  /** Any project of the place; categories belong to all of them. */
+  categoryBoardId: string | null;
+  onChooseProject?: () => void;
+  onPutOnBoard?: (file: LibraryFile) => void;
+  onCopy: (files: readonly LibraryFile[]) => void;
+  /** Names the project of each file. */
+  showsProjects?: boolean;
+  tools?: ReactNode;
+}
+
+export function FileBrowser(props: FileBrowserProps) {
+  const {
+    place,
+    project,
+    categoryBoardId,
+    onChooseProject,
+    onPutOnBoard,
+    onCopy,
+    showsProjects = false,
+    tools,
+  } = props;
+  const { t, i18n } = useTranslation('fileLibrary');
+  const library = useLibraryContent(place);
+  const { content } = library;
+  const [filter, setFilter] = useState<Omit<FileFilter, 'language'>>({
+    ...{ search: '', kind: 'all', category: '', order: 'recent' },
+  });
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const [menu, setMenu] = useState<{ file: LibraryFile; anchor: MenuAnchor } | null>(null);
+  const [moving, setMoving] = useState<MenuAnchor | null>(null);
+  const [naming, setNaming] = useState<string | null>(null);
+  const [isOver, setOver] = useState(false);
+  const { files = [], categories = [], writable = false } = content.status === 'ready' ? content.value : {};
+  const shown = useMemo(() => listFiles(files, { ...filter, language: i18n.language }), [files, filter, i18n.language]);
+  const selection = useFileSelection(shown);
+  const chosen = selection.files;
+  const narrow = (change: Partial<FileFilter>) => setFilter((held) => ({ ...held, ...change }));
+  const categoryId = categories.some(({ id }) => id === filter.category) ? filter.category : null;
+  const target = project && { boardId: project.id, boardName: project.name, categoryId };
+
+  useEffect(() => {
+    // Somebody else may have removed the category that is shown.
+    if (content.status === 'ready' && filter.category.includes('-') && !categoryId) narrow({ category: '' });
+  });
+
+  const upload = writable && (
+    <Button icon={Upload} onClick={() => (target ? void chooseUploads(target) : onChooseProject?.())}>
+      {t('upload')}
+    </Button>
+  );
+  const commands = {
+    rename: ({ id }: LibraryFile) => setNaming(id),
+    remove: (removed: readonly LibraryFile[]) => {
+      selection.clear();
+      void library.remove(removed);
+    },
+    copy: onCopy,
+    putOnBoard: onPutOnBoard,
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: files can also be chosen with the button
+    <div
+      className={styles.browser}
+      data-over={isOver || undefined}
+      onDragOver={(event) => {
+        if (!target || !writable || !event.dataTransfer.types.includes('Files')) return;
+        event.preventDefault();
+        setOver(true);
+      }}
+      onDragLeave={(event) => !event.currentTarget.contains(event.relatedTarget as Node | null) && setOver(false)}
+      onDrop={(event) => {
+        setOver(false);
+        if (!target || !writable || event.dataTransfer.files.length === 0) return;
+        event.preventDefault();
+        event.stopPropagation();
+        void dropUploads(target, [...event.dataTransfer.files].map(pathForFile));
+      }}
+    >
+      <header className={styles.tools}>
+        {chosen.length > 0 ? (
+          <>
+            <span role="status" className={styles.selected}>
+              {t('selected', { count: chosen.length })}
+            </span>
+            <IconButton icon={Download} label={t('download')} onClick={() => void downloadFiles(chosen)} />
+            {writable && (
+              <>
+                <IconButton
+                  icon={FolderInput}
+                  label={t('moveTo')}
+                  onClick={({ currentTarget }) => {
+                    const { left, bottom } = currentTarget.getBoundingClientRect();
+                    setMoving({ x: left, y: bottom + 4, returnFocus: currentTarget });
+                  }}
+                />
+                <IconButton icon={Trash2} label={t('remove')} onClick={() => commands.remove(chosen)} />
+              </>
+            )}
+            <IconButton icon={X} label={t('clearSelection')} onClick={selection.clear} />
+          </>
+        ) : (
+          <>
+            <SearchField
+              className={styles.search}
+              label={t('search')}
+              value={filter.search}
+              onChange={(search) => narrow({ search })}
+            />
+            {tools}
+            <Select
+              className={styles.filter}
+              aria-label={t('kinds.label')}
+              allowDeselect={false}
+              data={(['all', ...FILE_KINDS] as const).map((value) => ({ value, label: t(`kinds.${value}`) }))}
+              value={filter.kind}
+              onChange={(kind) => narrow({ kind: FILE_KINDS.find((known) => known === kind) ?? 'all' })}
+            />
+            <Select
+              className={styles.filter}
+              aria-label={t('orders.label')}
+              allowDeselect={false}
+              data={FILE_ORDERS.map((value) => ({ value, label: t(`orders.${value}`) }))}
+              value={filter.order}
+              onChange={(order) => narrow({ order: FILE_ORDERS.find((known) => known === order) ?? 'recent' })}
+            />
+            {upload}
+          </>
+        )}
+      </header>
+      {content.status === 'ready' && (
+        <CategoryBar
+          files={files}
+          categories={categories}
+          shown={filter.category}
+          onShow={(category) => narrow({ category })}
+          boardId={writable ? categoryBoardId : null}
+          library={library}
+        />
+      )}
+      <div className={styles.scroller} ref={setScroller}>
+        <ListState
+          status={content.status}
+          failure={t('failed')}
+          onRetry={() => void library.reload()}
+          isEmpty={shown.length === 0}
+          empty={
+            files.length > 0 ? (
+              <Message title={t('nothingFound')} />
+            ) : (
+              <Message title={t('empty')} detail={t('detail')}>
+                {upload}
+              </Message>
+            )
+          }
+        >
+          <FileRows
+            files={shown}
+            scroller={scroller}
+            selection={selection}
+            writable={writable}
+            showsProjects={showsProjects}
+            naming={naming}
+            menuOf={menu?.file.id ?? null}
+            onMenu={setMenu}
+            onRename={setNaming}
+            onRemove={commands.remove}
+            onNamed={(file, stem) => {
+              setNaming(null);
+              const name = renamed(file.name, stem);
+              if (name) void library.rename(file, name);
+            }}
+          />
+        </ListState>
+      </div>
+      {isOver && <p className={styles.drop}>{t('dropHere')}</p>}
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        onClose={() => setMenu(null)}
+        groups={() => (menu ? fileMenu(menu.file, { writable, ...commands }) : [])}
+      />
+      <PointMenu
+        anchor={moving}
+        onClose={() => setMoving(null)}
+        groups={() =>
+          moveMenu(categories, (category) => {
+            selection.clear();
+            void library.move(chosen, category);
+          })
+        }
+      />
+    </div>
+  );
+}

@@ -1,0 +1,32 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
+import { projects } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { SidePanel } from '../../ui/index.ts';
+import { CopyFilesDialog } from './CopyFilesDialog.tsx';
+import { FileBrowser } from './FileBrowser.tsx';
+import { fileCards } from './fileCards.tsx';
+
+/** Beside a board: the files of its project. */
+export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
+  const { t } = useTranslation('fileLibrary');
+  const isOpen = useIsPanelOpen('files');
+  const [copied, setCopied] = useState<readonly LibraryFile[] | null>(null);
+  const { boardId } = canvas.board;
+  const name = findBoard(projects.store.getState().projects, boardId)?.board.name ?? '';
+  return (
+    <SidePanel open={isOpen} onClose={() => showPanel(null)} title={t('title')} width={380}>
+      <FileBrowser
+        place={{ boardId }}
+        project={{ id: boardId, name }}
+        categoryBoardId={boardId}
+        onCopy={setCopied}
+        onPutOnBoard={(file) => fileCards.place(canvas, { ...file, title: file.name })}
+      />
+      {copied && <CopyFilesDialog files={copied} onClose={() => setCopied(null)} />}
+    </SidePanel>
+  );
+}

@@ -1,0 +1,179 @@
+import { ArrowDownToLine, ArrowDownUp, ArrowUpFromLine, FolderOpen, Pause, Play, RotateCw, X } from 'lucide-react';
+import { Suspense, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { DownloadRow, UploadRow } from '../../../shared/channels/fileLibrary.ts';
+import { sizeText } from '../../board/files/documentNode.ts';
+import { Button, IconButton, Message, Popover, Progress, SkeletonRows, useEscape } from '../../ui/index.ts';
+import { libraryErrorText } from './libraryCalls.ts';
+import styles from './TransferButton.module.css';
+import { changeTransfer, isActive, transfers } from './transfers.ts';
+
+/** Stands in the top bar as long as there are transfers. */
+export function TransferButton() {
+  const { uploads, downloads } = useStore(transfers);
+  if (uploads.length + downloads.length === 0) return null;
+  return (
+    <Suspense fallback={null}>
+      <TransferMenu uploads={uploads} downloads={downloads} />
+    </Suspense>
+  );
+}
+
+interface Rows {
+  uploads: readonly UploadRow[];
+  downloads: readonly DownloadRow[];
+}
+
+function TransferMenu({ uploads, downloads }: Rows) {
+  const { t } = useTranslation('fileLibrary');
+  const [isOpen, setOpen] = useState(false);
+  useEscape(isOpen, () => setOpen(false));
+  const active = [...uploads, ...downloads].filter(isActive).length;
+  const hasFailed = [...uploads, ...downloads].some(({ state }) => state === 'failed');
+  return (
+    <Popover opened={isOpen} onChange={setOpen} position="bottom-end" width={380} trapFocus returnFocus>
+      <Popover.Target>
+        <span className={styles.button}>
+          <IconButton
+            icon={ArrowDownUp}
+            label={active ? t('transfers.active', { count: active }) : t('transfers.title')}
+            aria-expanded={isOpen}
+            onClick={() => setOpen(!isOpen)}
+          />
+          {(active > 0 || hasFailed) && (
+            <span className={styles.count} data-failed={hasFailed || undefined} aria-hidden>
+              {active || '!'}
+            </span>
+          )}
+        </span>
+      </Popover.Target>
+      <Popover.Dropdown className={styles.menu} aria-label={t('transfers.title')}>
+        <Suspense fallback={<SkeletonRows count={2} />}>
+          <TransferList uploads={uploads} downloads={downloads} />
+        </Suspense>
+      </Popover.Dropdown>
+    </Popover>
+  );
+}
+
+function TransferList({ uploads, downloads }: Rows) {
+  const { t } = useTranslation('fileLibrary');
+  const finished = [...uploads, ...downloads].filter(({ canDismiss }) => canDismiss);
+  return (
+    <>
+      <header className={styles.heading}>
+        <h2>{t('transfers.title')}</h2>
+        {finished.length > 0 && (
+          <Button
+            size="sm"
+            variant="quiet"
+            onClick={() => void Promise.all(finished.map(({ id }) => changeTransfer(id, 'dismiss')))}
+          >
+            {t('transfers.dismissFinished')}
+          </Button>
+        )}
+      </header>
+      {uploads.length + downloads.length === 0 && <Message title={t('transfers.empty')} />}
+      <ul className={styles.list}>
+        {uploads.map((row) => (
+          <Upload key={row.id} row={row} />
+        ))}
+        {downloads.map((row) => (
+          <Download key={row.id} row={row} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function Upload({ row }: { row: UploadRow }) {
+  const { t } = useTranslation('fileLibrary');
+  const { id, state, errorCode, checkedBytes, bytes, sizeBytes } = row;
+  const isLost = errorCode === 'ENOENT' || errorCode === 'file_library_source_changed';
+  const hasPercent = state === 'uploading' || state === 'checking' || (state === 'paused' && bytes > 0);
+  return (
+    <li className={styles.transfer}>
+      <ArrowUpFromLine size={16} strokeWidth={1.6} aria-hidden />
+      <Facts row={row} percent={hasPercent ? (100 * (checkedBytes ?? bytes)) / sizeBytes : null} />
+      <span className={styles.actions}>
+        {row.canPause && (
+          <IconButton
+            icon={Pause}
+            size="sm"
+            label={t('transfers.pause')}
+            onClick={() => void changeTransfer(id, 'pause')}
+          />
+        )}
+        {row.canResume && isLost && (
+          <IconButton
+            icon={FolderOpen}
+            size="sm"
+            label={t('transfers.reselect')}
+            onClick={() => void changeTransfer(id, 'reselect')}
+          />
+        )}
+        {row.canResume && !isLost && (
+          <IconButton
+            icon={state === 'failed' ? RotateCw : Play}
+            size="sm"
+            label={t('transfers.resume')}
+            onClick={() => void changeTransfer(id, 'resume')}
+          />
+        )}
+        <EndButton row={row} />
+      </span>
+    </li>
+  );
+}
+
+function Download({ row }: { row: DownloadRow }) {
+  const { t } = useTranslation('fileLibrary');
+  const { id, state, bytes, sizeBytes, canShow } = row;
+  return (
+    <li className={styles.transfer}>
+      <ArrowDownToLine size={16} strokeWidth={1.6} aria-hidden />
+      <Facts row={row} percent={state === 'downloading' && sizeBytes ? (100 * bytes) / sizeBytes : null} />
+      <span className={styles.actions}>
+        {canShow && (
+          <IconButton
+            icon={FolderOpen}
+            size="sm"
+            label={t('transfers.show')}
+            onClick={() => void changeTransfer(id, 'show')}
+          />
+        )}
+        <EndButton row={row} />
+      </span>
+    </li>
+  );
+}
+
+function EndButton({ row: { id, canCancel, canDismiss } }: { row: UploadRow | DownloadRow }) {
+  const { t } = useTranslation('fileLibrary');
+  if (!canCancel && !canDismiss) return null;
+  const action = canCancel ? 'cancel' : 'dismiss';
+  return (
+    <IconButton icon={X} size="sm" label={t(`transfers.${action}`)} onClick={() => void changeTransfer(id, action)} />
+  );
+}
+
+function Facts({ row, percent }: { row: UploadRow | DownloadRow; percent: number | null }) {
+  const { t } = useTranslation('fileLibrary');
+  const { fileName, state, sizeBytes, errorCode } = row;
+  const size = sizeBytes > 0 && sizeText(sizeBytes);
+  const details = [t(`states.${state}`), size, row.boardName].filter(Boolean).join(' · ');
+  return (
+    <div className={styles.facts}>
+      {isActive(row) || percent !== null ? (
+        <Progress label={fileName} percent={percent} />
+      ) : (
+        <span className={styles.name} title={fileName}>
+          {fileName}
+        </span>
+      )}
+      <span className={styles.details}>{details}</span>
+      {errorCode && state !== 'cancelled' && <span className={styles.failure}>{libraryErrorText(errorCode)}</span>}
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+/** Files of the library as cards on a board. The card only names its file; the library has the bytes. */
+
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { buildNodeId } from '../../../shared/board/nodes/nodeFactories.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
+import { libraryFileFormat } from '../../../shared/fileLibrary/boardFileLibraryFilePolicy.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
+import { type Brush, drawText } from '../../board/canvas/far/brush.ts';
+import type { SceneItem } from '../../board/canvas/scene.ts';
+import { sizeText } from '../../board/files/documentNode.ts';
+import { cardView } from '../../board/nodes/card/CardNode.tsx';
+import type { NodeView, NodeViewProps } from '../../board/nodes/nodeView.ts';
+import { type CardDocument, createCards } from '../../documents/items/cards/documentCards.ts';
+import { KIND_ICONS } from './FileRows.tsx';
+import styles from './fileCards.module.css';
+import { kindOfFile } from './fileList.ts';
+import { openLibraryFile } from './openLibraryFile.ts';
+import type { DownloadableFile } from './transfers.ts';
+
+interface CardFile extends CardDocument {
+  sizeBytes: number;
+}
+
+export const fileCards = createCards('fileLinkNode', ({ id, title, sizeBytes }: CardFile, { position, boardId }) => ({
+  id: buildNodeId({}, 'file'),
+  type: 'fileLinkNode',
+  position,
+  style: { ...BOARD_NODE_KINDS.fileLinkNode.size },
+  data: {
+    ...{ v: 1, libraryItemId: id, libraryBoardId: boardId, label: title, fileName: title, ...formatOf(title) },
+    sizeBytes: Number.isSafeInteger(sizeBytes) && sizeBytes > 0 ? sizeBytes : 0,
+    droppedAt: Date.now(),
+  },
+}));
+
+function formatOf(name: string): { fileGroup: string; fileExtension: string } {
+  try {
+    const { group, extension } = libraryFileFormat(name);
+    return { fileGroup: group, fileExtension: extension };
+  } catch {
+    return { fileGroup: '', fileExtension: '' }; // The file may have got its name from a later release.
+  }
+}
+
+/** Null for a card that names no file. */
+export function libraryFileOf({ data }: BoardNode): (DownloadableFile & { sizeBytes: number }) | null {
+  const [id, boardId, name] = [data.libraryItemId, data.libraryBoardId, data.fileName].map(textOf);
+  if (!id || !boardId || !name) return null;
+  return { id, boardId, name, sizeBytes: typeof data.sizeBytes === 'number' ? data.sizeBytes : 0 };
+}
+
+function FileCard(props: NodeViewProps) {
+  const file = libraryFileOf(props.node);
+  if (!file) return <cardView.View {...props} />;
+  const Icon = KIND_ICONS[kindOfFile(file.name)];
+  const extension = textOf(props.node.data.fileExtension).slice(1).toUpperCase();
+  return (
+    <div className={styles.card}>
+      <Icon size={28} strokeWidth={1.2} aria-hidden />
+      <span className={styles.facts}>
+        <span title={file.name}>{file.name}</span>
+        <span className={styles.details}>
+          {[extension, file.sizeBytes > 0 && sizeText(file.sizeBytes)].filter(Boolean).join(' · ')}
+        </span>
+      </span>
+    </div>
+  );
+}
+
+function paint(brush: Brush, item: SceneItem): void {
+  const { surface, colours } = brush;
+  const { x, y, width, height, node } = item;
+  surface.fillStyle = colours.surface;
+  surface.fillRect(x, y, width, height);
+  const words = { x: x + 60, y: y + height / 2 - 9, width: Math.max(1, width - 72), height: 18 };
+  drawText(brush, { text: textOf(node.data.fileName), fontSize: 13, colour: colours.ink }, words);
+}
+
+export const fileCardView: NodeView = {
+  View: FileCard,
+  paint,
+  open(_canvas, { node }) {
+    const file = libraryFileOf(node);
+    if (file) openLibraryFile(file);
+  },
+};

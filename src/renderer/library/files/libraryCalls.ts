@@ -1,0 +1,84 @@
+/** The way of the pages to the file library, and the words for what can go wrong on it. */
+import type { FileLibraryCalls, LibraryAnswer, LibraryScope } from '../../../shared/channels/fileLibrary.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
+import { currentExpectedUserId, hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
+import { type TextKey, textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+
+type Value<Name extends keyof FileLibraryCalls> =
+  FileLibraryCalls[Name]['answer'] extends LibraryAnswer<infer Answer> ? Answer : never;
+
+/** Throws an error with the code of the refusal. */
+export async function callFileLibrary<Name extends keyof FileLibraryCalls>(
+  channel: Name,
+  argument: FileLibraryCalls[Name]['argument'],
+): Promise<Value<Name>> {
+  if (!hasDesktopBridge()) throw codedError('file_library_unavailable');
+  const answer = (await invokeMain<keyof FileLibraryCalls>(channel, argument as never)) as LibraryAnswer<Value<Name>>;
+  if (!answer?.ok) throw codedError(answer?.code ?? 'file_library_request_failed');
+  return answer.value;
+}
+
+let scope: LibraryScope | null = null;
+
+export function holdScope(next: LibraryScope): void {
+  scope = next;
+}
+
+/** The sign-in as the main process counts it. */
+export async function libraryScope(): Promise<LibraryScope> {
+  const userId = currentExpectedUserId();
+  if (!userId) throw codedError('file_library_account_changed');
+  scope ??= (await callFileLibrary('file-library:snapshot', { userId })).scope;
+  return scope;
+}
+
+export async function fileLibraryRequest(action: string, body: object): Promise<unknown> {
+  return callFileLibrary('file-library:request', { scope: await libraryScope(), action, body });
+}
+
+const ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
+  file_library_source_changed: 'fileLibrary:errors.changed',
+  file_library_source_invalid: 'fileLibrary:errors.sourceGone',
+  ENOENT: 'fileLibrary:errors.sourceGone',
+  ENOSPC: 'fileLibrary:errors.diskFull',
+  file_library_format_unsupported: 'fileLibrary:errors.format',
+  file_library_name_invalid: 'fileLibrary:errors.name',
+  file_library_file_too_large: 'fileLibrary:errors.tooLarge',
+  file_library_view_too_large: 'fileLibrary:errors.tooLarge',
+  file_library_access_denied: 'fileLibrary:errors.denied',
+  file_library_write_denied: 'fileLibrary:errors.denied',
+  file_library_checksum_mismatch: 'fileLibrary:errors.damaged',
+  file_library_part_failed: 'fileLibrary:errors.damaged',
+  file_library_item_not_found: 'fileLibrary:errors.gone',
+  file_library_board_not_found: 'fileLibrary:errors.gone',
+  file_library_download_missing: 'fileLibrary:errors.gone',
+  file_library_item_changed: 'fileLibrary:errors.stale',
+  file_library_category_changed: 'fileLibrary:errors.stale',
+  file_library_category_removed: 'fileLibrary:errors.stale',
+  file_library_category_exists: 'fileLibrary:errors.categoryExists',
+  file_library_account_changed: 'fileLibrary:errors.account',
+  not_authenticated: 'fileLibrary:errors.account',
+  file_library_queue_full: 'fileLibrary:errors.queueFull',
+  file_library_download_busy: 'fileLibrary:errors.queueFull',
+  file_library_completion_in_progress: 'fileLibrary:errors.almostDone',
+  file_library_storage_unavailable: 'fileLibrary:errors.server',
+  paid_ai_server_timeout: 'fileLibrary:errors.offline',
+  file_library_transfer_failed: 'fileLibrary:errors.offline',
+  file_library_request_failed: 'fileLibrary:errors.offline',
+  file_library_download_failed: 'fileLibrary:errors.offline',
+};
+
+export function libraryErrorText(code: string | null): string {
+  return textOf(ERROR_TEXTS[code ?? ''] ?? 'fileLibrary:errors.unknown');
+}
+
+/** For something that the user has asked for. Returns null after a failure, which a notice has explained. */
+export async function orNotice<Result>(work: Promise<Result>): Promise<Result | null> {
+  try {
+    return await work;
+  } catch (error) {
+    addToast({ type: 'error', message: libraryErrorText(codeOf(error)), replaceKey: 'file-library' });
+    return null;
+  }
+}

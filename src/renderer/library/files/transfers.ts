@@ -1,0 +1,130 @@
+/** The uploads and downloads of this account. The main process runs them; this store asks how far they are. */
+import { useEffect } from 'react';
+import { createStore } from 'zustand/vanilla';
+import type { DownloadRow, LibraryFileAction, UploadAnswer, UploadRow } from '../../../shared/channels/fileLibrary.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { callFileLibrary, holdScope, libraryScope, orNotice } from './libraryCalls.ts';
+
+interface Transfers {
+  uploads: readonly UploadRow[];
+  downloads: readonly DownloadRow[];
+  /** Rises with every upload that has arrived, so that open lists read themselves again. */
+  arrived: number;
+}
+
+const BUSY_MS = 700;
+const IDLE_MS = 15_000;
+const ELSEWHERE = ['office', 'slides', 'images', 'unsupported', 'skipped'] as const;
+
+export const transfers = createStore<Transfers>(() => ({ uploads: [], downloads: [], arrived: 0 }));
+
+export function isActive({ state }: UploadRow | DownloadRow): boolean {
+  return !['registered', 'cancelled', 'failed', 'paused'].includes(state);
+}
+
+let askAgain: () => void = () => {};
+
+/** The first question also makes uploads go on that an earlier run did not finish. */
+export function useFileTransfers(userId: string): void {
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isOver = false;
+    async function ask(): Promise<void> {
+      clearTimeout(timer);
+      const { uploads, arrived } = transfers.getState();
+      try {
+        const watching = uploads.some(isActive);
+        const snapshot = await callFileLibrary('file-library:snapshot', { userId, watching });
+        if (isOver) return;
+        holdScope(snapshot.scope);
+        const before = new Set(uploads.filter(({ state }) => state === 'registered').map(({ id }) => id));
+        const isNew = snapshot.transfers.some(({ id, state }) => state === 'registered' && !before.has(id));
+        transfers.setState({
+          uploads: snapshot.transfers,
+          downloads: snapshot.downloads,
+          arrived: arrived + Number(isNew),
+        });
+      } catch (error) {
+        console.warn('[file-library] the transfers could not be read:', error);
+      }
+      const { uploads: next, downloads } = transfers.getState();
+      const isBusy = next.some(isActive) || downloads.some(isActive);
+      clearTimeout(timer);
+      if (!isOver) timer = setTimeout(() => void ask(), isBusy ? BUSY_MS : IDLE_MS);
+    }
+    askAgain = () => void ask();
+    askAgain();
+    return () => {
+      isOver = true;
+      askAgain = () => {};
+      clearTimeout(timer);
+    };
+  }, [userId]);
+}
+
+export async function changeTransfer(id: string, action: LibraryFileAction): Promise<void> {
+  await orNotice(libraryScope().then((scope) => callFileLibrary('file-library:action', { scope, id, action })));
+  askAgain();
+}
+
+export interface UploadPlace {
+  boardId: string;
+  boardName: string;
+  categoryId: string | null;
+}
+
+export async function chooseUploads(place: UploadPlace): Promise<void> {
+  const work = libraryScope().then((scope) => callFileLibrary('file-library:pick-upload', { scope, ...place }));
+  tellWhatIsLeft(await orNotice(work));
+}
+
+export async function dropUploads(place: UploadPlace, paths: readonly string[]): Promise<void> {
+  const work = libraryScope().then((scope) => callFileLibrary('file-library:drop-upload', { scope, ...place, paths }));
+  tellWhatIsLeft(await orNotice(work));
+}
+
+function tellWhatIsLeft(answer: UploadAnswer | null): void {
+  askAgain();
+  const reasons = ELSEWHERE.flatMap((reason) => {
+    const count = answer?.[reason] ?? 0;
+    return count > 0 ? [textOf(`fileLibrary:elsewhere.${reason}`, { count })] : [];
+  });
+  if (reasons.length) addToast({ type: 'warning', message: reasons.join(' '), duration: 9000 });
+}
+
+export interface DownloadableFile {
+  id: string;
+  boardId: string;
+  boardName?: string;
+  name: string;
+}
+
+export async function downloadFiles(files: readonly DownloadableFile[]): Promise<void> {
+  const [first] = files;
+  if (!first) return;
+  await orNotice<unknown>(files.length === 1 ? downloadOne(first) : downloadTogether(first, files));
+  askAgain();
+}
+
+async function downloadOne({ id, boardId, boardName, name: fileName }: DownloadableFile) {
+  const scope = await libraryScope();
+  return callFileLibrary('file-library:download', { scope, boardId, boardName, id, fileName, waitForCheck: true });
+}
+
+async function downloadTogether({ boardId, boardName }: DownloadableFile, files: readonly DownloadableFile[]) {
+  const items = files.map(({ name: fileName, ...file }) => ({ ...file, fileName }));
+  return callFileLibrary('file-library:download-many', { scope: await libraryScope(), boardId, boardName, items });
+}
+
+/** In the program that the computer has for such files. */
+export async function openOutside({ id, boardId, boardName, name }: DownloadableFile): Promise<void> {
+  await orNotice(
+    libraryScope().then((scope) =>
+      callFileLibrary('file-library:download', {
+        ...{ scope, boardId, boardName, id, fileName: name, open: true, waitForCheck: true },
+      }),
+    ),
+  );
+  askAgain();
+}
