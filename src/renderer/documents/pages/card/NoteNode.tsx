@@ -1,5 +1,5 @@
 import { FileText } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../../shared/board/model.ts';
@@ -25,8 +25,19 @@ function NoteNode({ node }: NodeViewProps) {
   const isNaming = useCanvasState(({ editing }) => editing === node.id);
   const isGone = useIsDeleted(page === undefined ? pageIdOf(node) : null, projects);
   const lines = useExcerpt(page);
+  // A press on the new card must not leave the title field: without a title, the card would go before it can be opened.
+  const naming = {
+    'data-own-pointer': true,
+    onMouseDown: (event: MouseEvent) => event.target instanceof HTMLInputElement || event.preventDefault(),
+    onDoubleClick: () => void openNote(canvas, node),
+  };
   return (
-    <div className={styles.card} data-gone={isGone || undefined} aria-busy={!isGone && !lines}>
+    <div
+      className={styles.card}
+      data-gone={isGone || undefined}
+      aria-busy={!isGone && !lines}
+      {...(isNaming && naming)}
+    >
       <header className={styles.header}>
         {page?.icon ? <span>{page.icon}</span> : <FileText size={18} strokeWidth={1.6} aria-hidden />}
         {isNaming ? <TitleField node={node} /> : <h3>{titleOf(page ?? { title: noteOf(node).title })}</h3>}
