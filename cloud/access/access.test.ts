@@ -77,6 +77,8 @@ const anyRequest = (subjects: Subjects) => ({
   ),
   prompt: 'visitor',
   optionId: '2k',
+  modelId: 'vertex-veo-3.1',
+  options: { prompt: 'visitor' },
   dimensions: { width: 800, height: 600 },
 });
 

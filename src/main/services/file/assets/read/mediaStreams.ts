@@ -4,6 +4,7 @@
  */
 import type { SchemeAnswer, SchemeRequest, Schemes } from '../../../../../desktop/contract.ts';
 import { answerWithFile } from '../../../../../desktop/system/fileAnswer.ts';
+import { messageOf } from '../../../../../shared/errors/codedError.ts';
 import { type AuthSessionProvider, authSessionProvider } from '../../../../supabase/auth/authSessionProvider.ts';
 import { mimeTypeOfFile } from '../assetFolder.ts';
 import { findOwnAssetFile } from '../assetOwners.ts';
@@ -60,7 +61,13 @@ export function createMediaStreams({
       await body?.cancel();
       return { status: status === 416 ? status : 415 };
     }
-    if (opened !== shared) void cache({ assetId, r2Context: 'video_player', repairSource: 'video_player' });
+    if (opened !== shared) {
+      const context = 'video_player';
+      // The video plays without it. The next time, it is asked for again.
+      cache({ assetId, r2Context: context, repairSource: context }).catch((error) =>
+        console.warn('[media] a video is not stored on this computer:', messageOf(error)),
+      );
+    }
     const sent = SENT_HEADERS.flatMap((name) => {
       const value = opened.response.headers.get(name);
       return value === null ? [] : [[name, value]];
