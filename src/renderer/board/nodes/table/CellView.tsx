@@ -8,6 +8,7 @@ interface CellViewProps extends VisibleTableCell {
   isSelected: boolean;
   /** Its text is in its editor. */
   isWriting: boolean;
+  isClipped: boolean;
   children?: ReactNode;
 }
 
@@ -15,12 +16,13 @@ const ALIGN = new Map(Object.entries({ top: 'start', middle: 'center', bottom: '
 
 /** A letter typed in one cell of thousands draws only that one again. */
 export const CellView = memo(function CellView(props: CellViewProps) {
-  const { row, column, rowSpan, columnSpan, isSelected, isWriting, children, cell } = props;
+  const { row, column, rowSpan, columnSpan, isSelected, isWriting, isClipped, children, cell } = props;
   return (
     <div
       className={styles.cell}
       data-cell={`${row}:${column}`}
       data-selected={isSelected || undefined}
+      data-clipped={isClipped || undefined}
       style={{
         gridArea: `${row + 1} / ${column + 1} / span ${rowSpan} / span ${columnSpan}`,
         alignItems: ALIGN.get(cell.verticalAlign),

@@ -18,6 +18,7 @@ import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { changeTable, settleBorder } from './boardTables.ts';
 import { CellEditor } from './CellEditor.tsx';
 import { CellView } from './CellView.tsx';
+import { createFitTest } from './fitTest.ts';
 import { TableHandles } from './TableHandles.tsx';
 import styles from './TableNode.module.css';
 import { edgesOf } from './tableEdges.ts';
@@ -32,6 +33,7 @@ function TableNode({ node, size }: NodeViewProps) {
   const table = tableOfNode(node);
   if (!table) return <div className={styles.newer}>{t('table.newer')}</div>;
   const change = (command: TableCommand) => changeTable(canvas, node.id, command);
+  const fits = createFitTest(table, size);
   return (
     <div className={styles.table} style={tracksOf(table)}>
       {visibleTableCells(table).map((visible) => {
@@ -42,7 +44,13 @@ function TableNode({ node, size }: NodeViewProps) {
         const hasEditor = isFirst && canvas.isEditable();
         const isWriting = hasEditor && cells.mode === 'editing';
         return (
-          <CellView key={`${row}:${column}`} {...visible} isSelected={isSelected} isWriting={isWriting}>
+          <CellView
+            key={`${row}:${column}`}
+            {...visible}
+            isSelected={isSelected}
+            isWriting={isWriting}
+            isClipped={!isWriting && !fits(visible)}
+          >
             {hasEditor && (
               <CellEditor
                 text={cell.text}
