@@ -13,6 +13,7 @@ import { type Measured, printTable } from './table.ts';
 import { measureTourExports } from './tourExports.ts';
 import { measureTours } from './tours.ts';
 import { measureViewer } from './tourViewer/measureViewer.ts';
+import { measureTyping } from './typing.ts';
 
 const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured[]>]> = {
   start: ['A second start, beside the bare browser with an empty page', measureStart],
@@ -27,6 +28,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   slideDrags: ['Dragging among 1,000 objects of a slide, beside the bare canvas library', measureSlideDrags],
   presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
+  typing: ['A key typed in a large document, beside the same key in a small one', measureTyping],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],
 };
 
