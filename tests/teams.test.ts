@@ -158,8 +158,20 @@ test('a team shares its boards and pictures until a member is removed', async ()
   await jun.page.getByRole('listitem').filter({ hasText: '김미나' }).locator('img').waitFor();
   await closeDock(jun.page);
   const [{ organizationId = '' } = {}] = await teamProjects(mina);
+  await button(jun.page, '추가').click();
+  await jun.page.getByRole('menuitem', { name: '슬라이드' }).click();
+  await button(jun.page, '새 슬라이드').click();
+  const slidesArrived = async () => {
+    // The card may be outside of the window, where nothing is drawn.
+    await button(mina.page, '화면에 맞추기').click();
+    return mina.page.getByText(/^(열면 내려받아요|1쪽)$/).count();
+  };
+  await expect.poll(slidesArrived, SOON).toBe(1);
 
   await goHome(mina);
+  await mina.page.getByRole('link', { name: '로비' }).first().click({ button: 'right' });
+  await mina.page.getByRole('menuitem', { name: '복제' }).click();
+  await mina.page.getByRole('link', { name: '로비 복사본' }).waitFor();
   await button(mina.page, '스튜디오 팀 설정').click();
   await button(mina.page, '박준 님 메뉴').click();
   await mina.page.getByRole('menuitem', { name: '소유자로 지정' }).click();
@@ -214,11 +226,15 @@ test('a guest edits one project of the team, and loses it when removed', async (
   await picturesOn(jun).waitFor();
   expect(await teamProjects(mina)).toMatchObject([{ id: '__team_external_boards__', boards: [{ id: boardId }] }]);
 
+  await mina.page.evaluate(() => {
+    location.hash = location.hash.replace('#/board', '#/pages');
+  });
+  await mina.page.getByRole('heading', { name: '페이지' }).first().waitFor();
   await button(jun.page, '공유').click();
   await button(jun.page, '김미나 님 내보내기').click();
   await button(jun.page, '내보내기').last().click();
   await expect.poll(() => peopleBeside(jun, boardId), AT_ONCE).toEqual([]);
-  await textOnBoard(mina.page, 'lamp').waitFor({ state: 'detached' });
+  await mina.page.getByRole('heading', { name: '모든 프로젝트' }).waitFor();
   expect(await teamProjects(mina)).toEqual([]);
   expect(await readBoard(mina, boardId)).toBeNull();
   await jun.page.keyboard.press('Escape');
