@@ -84,3 +84,13 @@ test('header rows are bold, shaded and repeated', () => {
 test('a page with a picture is refused', () => {
   expect(() => bodyOf({ type: 'image', id: 'a' })).toThrow('office_page_block_unsupported');
 });
+
+test('shows the pictures that it gets, no wider than the page, and refuses others', () => {
+  const picture = { ext: 'jpg', mime: 'image/jpeg', width: 3_000, height: 1_500, data: new Uint8Array([1]) } as const;
+  const blocks = [{ id: 'a', type: 'image', props: {} }];
+  const parts = partsOf(writeDocx({ title: 't', blocks, pictures: new Map([['a', picture]]) }));
+  expect(parts['word/document.xml']).toMatch(/<wp:extent cx="5724525" cy="2862263"\/>.*r:embed="rId2"/);
+  expect(parts['word/_rels/document.xml.rels']).toMatch(/Id="rId2"[^>]*Target="media\/image1.jpg"/);
+  expect(parts['[Content_Types].xml']).toContain('PartName="/word/media/image1.jpg" ContentType="image/jpeg"');
+  expect(() => writeDocx({ title: 't', blocks })).toThrow('office_page_block_unsupported');
+});

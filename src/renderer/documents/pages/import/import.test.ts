@@ -1,0 +1,187 @@
+import { expect, test } from 'vitest';
+import { codeOf } from '../../../../shared/errors/codedError.ts';
+import { parseXml } from '../../../../shared/office/xmlElements.ts';
+import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { readDocxNumbering } from './docx/docxNumbering.ts';
+import { findDocxPageBreakSections } from './docx/docxSections.ts';
+import { importDocxToPageBlocks } from './docx/importDocxToPageBlocks.ts';
+import { readHwpxPicture } from './hwpx/hwpxPicture.ts';
+import { classifyHwpxParagraph, readHwpxParagraphSpacing } from './hwpx/hwpxShapes.ts';
+import { importHwpxToPageBlocks } from './hwpx/importHwpxToPageBlocks.ts';
+import type { OfficeArchive } from './officeArchive.ts';
+import { placeImages } from './placeImages.ts';
+
+const archiveOf = (parts: Record<string, string>): OfficeArchive =>
+  new Map(Object.entries(parts).map(([path, text]) => [path, new TextEncoder().encode(text)]));
+
+const docx = (body: string, parts: Record<string, string> = {}) =>
+  importDocxToPageBlocks(
+    archiveOf({ 'word/document.xml': `<w:document><w:body>${body}</w:body></w:document>`, ...parts }),
+  );
+const line = (text: string, properties = '') =>
+  `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p>`;
+const item = (text: string, level: number, list = 1) =>
+  line(text, `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr>`);
+
+const textIn = (value: unknown): string =>
+  Array.isArray(value)
+    ? value.map(textIn).join('')
+    : String(recordOf(value).text ?? textIn(recordOf(value).content ?? []));
+
+/** One line for each block, indented like its list. */
+function outline(blocks: readonly PageBlock[], indent = ''): string[] {
+  return blocks.flatMap(({ type, props, content, children = [] }) => {
+    const { level = '', start } = recordOf(props);
+    const own = `${indent}${type}${level} ${textIn(content ?? [])}${start ? ` from ${start}` : ''}`;
+    return [own.trimEnd(), ...outline(children, `${indent}  `)];
+  });
+}
+
+const LISTS = `<w:numbering>
+  <w:abstractNum w:abstractNumId="7"><w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/></w:lvl><w:lvl w:ilvl="1"/></w:abstractNum>
+  <w:num w:numId="1"><w:abstractNumId w:val="7"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="8"/></w:num>
+</w:numbering>`;
+
+test('keeps the headings, lists and order of a Word file, without deleted text', async () => {
+  const styles = '<w:styles><w:style w:styleId="a1"><w:name w:val="heading 2"/></w:style></w:styles>';
+  const { blocks } = await docx(
+    [
+      line('마감재', '<w:pStyle w:val="a1"/>'),
+      item('바닥', 0) + item('오크', 1) + item('벽', 0),
+      line('설명'),
+      item('천장', 0),
+      '<w:p><w:r><w:t>남은 </w:t></w:r><w:del><w:r><w:delText>지운 </w:delText></w:r></w:del><w:ins><w:r><w:t>말</w:t></w:r></w:ins></w:p>',
+      '<w:p><w:r><w:t>앞</w:t><w:br w:type="page"/><w:t>뒤</w:t></w:r></w:p>',
+    ].join(''),
+    { 'word/styles.xml': styles, 'word/numbering.xml': LISTS },
+  );
+  expect(outline(blocks)).toEqual([
+    'heading2 마감재',
+    'numberedListItem 바닥',
+    '  bulletListItem 오크',
+    'numberedListItem 벽',
+    'paragraph 설명',
+    'numberedListItem 천장 from 3',
+    'paragraph 남은 말',
+    'paragraph 앞',
+    'pageBreak',
+    'paragraph 뒤',
+  ]);
+});
+
+test('keeps merged cells of a Word table in their places', async () => {
+  const cell = (text: string, properties = '') => `<w:tc><w:tcPr>${properties}</w:tcPr>${line(text)}</w:tc>`;
+  const { blocks } = await docx(
+    `<w:tbl><w:tblGrid><w:gridCol w:w="1500"/><w:gridCol w:w="3000"/></w:tblGrid>
+      <w:tr><w:trPr><w:tblHeader/></w:trPr>${cell('제목', '<w:gridSpan w:val="2"/>')}</w:tr>
+      <w:tr>${cell('거실', '<w:vMerge w:val="restart"/>')}${cell('마루')}</w:tr>
+      <w:tr>${cell('', '<w:vMerge/>')}${cell('도장')}</w:tr></w:tbl>`,
+  );
+  const table = recordOf(blocks[0]?.content);
+  const cells = listOf(table.rows).map((row) =>
+    listOf(recordOf(row).cells).map((each) => {
+      const { colspan, rowspan } = recordOf(recordOf(each).props);
+      return `${textIn(each)} ${colspan}x${rowspan}`;
+    }),
+  );
+  expect(cells).toEqual([['제목 2x1'], ['거실 1x2', '마루 1x1'], ['도장 1x1']]);
+  expect(table).toMatchObject({ headerRows: 1, columnWidths: [100, 200] });
+});
+
+test('leaves out images that could not be stored, in lines and between them', async () => {
+  const drawing = (id: string, height: number) =>
+    `<w:drawing><wp:inline><wp:extent cx="952500" cy="${height * 9525}"/><a:blip r:embed="${id}"/></wp:inline></w:drawing>`;
+  const relationship = (id: string) => `<Relationship Id="${id}" Type="image" Target="media/${id}.png"/>`;
+  const { blocks, images } = await docx(
+    `<w:p><w:r><w:t>로고</w:t>${drawing('a', 20)}${drawing('b', 20)}${drawing('a', 300)}${drawing('b', 300)}</w:r></w:p>`,
+    {
+      'word/_rels/document.xml.rels': `<Relationships>${relationship('a')}${relationship('b')}</Relationships>`,
+      'word/media/a.png': 'a',
+      'word/media/b.png': 'b',
+    },
+  );
+  expect(images.map(({ name }) => name)).toEqual(['a.png', 'b.png']);
+  const placed = placeImages(blocks, ['tarvexbrd-asset:1', null]);
+  expect(placed.map(({ type }) => type)).toEqual(['paragraph', 'image', 'paragraph']);
+  expect(listOf(placed[0]?.content)).toHaveLength(2);
+  expect(placed[1]?.props).toEqual({ url: 'tarvexbrd-asset:1', previewWidth: 100 });
+});
+
+test('reads lists without a number format as bullets, and skips lists without a definition', () => {
+  const numbering = readDocxNumbering(parseXml(LISTS));
+  expect(numbering).toEqual(
+    new Map([
+      [
+        '1',
+        new Map([
+          ['0', 'decimal'],
+          ['1', 'bullet'],
+        ]),
+      ],
+    ]),
+  );
+});
+
+test.each([
+  ['<w:type w:val="continuous"/>', false],
+  ['<w:type w:val="oddPage"/>', true],
+  ['', true],
+])('a section that is followed by one with "%s" ends its page: %s', (type, endsPage) => {
+  const document = parseXml(
+    `<w:document><w:body><w:p><w:pPr><w:sectPr/></w:pPr></w:p><w:sectPr>${type}</w:sectPr></w:body></w:document>`,
+  );
+  expect([...findDocxPageBreakSections(document).values()]).toEqual([endsPage]);
+});
+
+test.each([
+  ['a Word file without a document', importDocxToPageBlocks, {}, 'page_import_docx_invalid'],
+  ['a Hangul file without text', importHwpxToPageBlocks, { mimetype: '' }, 'page_import_hwpx_invalid'],
+  [
+    'a Hangul file with a password',
+    importHwpxToPageBlocks,
+    { 'META-INF/manifest.xml': '<m><file-entry><encryption-data/></file-entry></m>' },
+    'office_file_encrypted',
+  ],
+])('refuses %s', async (_, read, parts, code) => {
+  const refusal = await read(archiveOf(parts as Record<string, string>)).catch(codeOf);
+  expect(refusal).toBe(code);
+});
+
+test('reads Hangul text in the order of its sections, also without a list of contents', async () => {
+  const section = (text: string) =>
+    `<hs:sec><hp:p><hp:run><hp:t>${text}<hp:lineBreak/>끝</hp:t></hp:run></hp:p></hs:sec>`;
+  const { blocks } = await importHwpxToPageBlocks(
+    archiveOf({ 'Contents/section10.xml': section('셋'), 'Contents/section2.xml': section('둘') }),
+  );
+  expect(outline(blocks)).toEqual(['paragraph 둘\n끝', 'pageBreak', 'paragraph 셋\n끝']);
+});
+
+test.each([
+  ['new', '<hp:case>', '</hp:case>', 100],
+  ['old', '<hp:default>', '</hp:default>', 200],
+])('reads a hanging first line in the units of %s files', (_, open, close, unit) => {
+  const shape = parseXml(
+    `<hh:paraPr>${open}<hh:margin><hc:intent value="${-10 * unit}"/><hc:next value="${5 * unit}"/></hh:margin>
+     <hh:lineSpacing type="percent" value="160"/>${close}</hh:paraPr>`,
+  );
+  expect(readHwpxParagraphSpacing(shape)).toEqual({ line: 1.6, before: 0, after: 5, left: 10, first: -10 });
+});
+
+test('a heading style counts more than the bullet of its paragraph', () => {
+  const shapes = { paraKinds: new Map([['3', { headingType: 'BULLET' }]]), styleLevels: new Map([['2', 1]]) };
+  const kindOf = (style: number) =>
+    classifyHwpxParagraph(parseXml(`<hp:p paraPrIDRef="3" styleIDRef="${style}"/>`), shapes);
+  expect(kindOf(2)).toMatchObject({ kind: 'heading', level: 1 });
+  expect(kindOf(0)).toMatchObject({ kind: 'list', ordered: false });
+});
+
+test.each([
+  ['<hp:pos treatAsChar="1"/>', null],
+  ['', null],
+  ['<hp:pos treatAsChar="0" vertRelTo="paper" vertOffset="40"/>', { relTo: 'PAPER', offset: 40 }],
+  ['<hp:pos treatAsChar="0"/>', { relTo: 'PARA', offset: 0 }],
+])('a Hangul picture with "%s" floats: %o', (place, float) => {
+  const picture = parseXml(`<hp:pic><hc:img binaryItemIDRef="image1"/>${place}</hp:pic>`);
+  expect(readHwpxPicture(picture)).toEqual({ imageRef: 'image1', width: 0, height: 0, float });
+});
