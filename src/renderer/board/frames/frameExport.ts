@@ -46,8 +46,8 @@ const PICTURES_PATIENCE_MS = 30_000;
 const CARDS_PATIENCE_MS = 4_000;
 const LOOK_AGAIN_MS = 100;
 const PICTURES_AT_ONCE = 8;
-/** Marks that tell of uploads, and what is only on its way to the board. */
-const PASSING = '[role="status"], [data-own-pointer]';
+/** Marks that tell of uploads, what is only on its way to the board, and playing videos, which cover their posters. */
+const PASSING = '[role="status"], [data-own-pointer], video';
 /** The rest of the progress is for writing the file. */
 const PAGES_PERCENT = 90;
 
