@@ -107,55 +107,30 @@ export function FileBrowser(props: FileBrowserProps) {
       }}
     >
       <header className={styles.tools}>
-        {chosen.length > 0 ? (
-          <>
-            <span role="status" className={styles.selected}>
-              {t('selected', { count: chosen.length })}
-            </span>
-            <IconButton icon={Download} label={t('download')} onClick={() => void downloadFiles(chosen)} />
-            {writable && (
-              <>
-                <IconButton
-                  icon={FolderInput}
-                  label={t('moveTo')}
-                  onClick={({ currentTarget }) => {
-                    const { left, bottom } = currentTarget.getBoundingClientRect();
-                    setMoving({ x: left, y: bottom + 4, returnFocus: currentTarget });
-                  }}
-                />
-                <IconButton icon={Trash2} label={t('remove')} onClick={() => commands.remove(chosen)} />
-              </>
-            )}
-            <IconButton icon={X} label={t('clearSelection')} onClick={selection.clear} />
-          </>
-        ) : (
-          <>
-            <SearchField
-              className={styles.search}
-              label={t('search')}
-              value={filter.search}
-              onChange={(search) => narrow({ search })}
-            />
-            {tools}
-            <Select
-              className={styles.filter}
-              aria-label={t('kinds.label')}
-              allowDeselect={false}
-              data={(['all', ...FILE_KINDS] as const).map((value) => ({ value, label: t(`kinds.${value}`) }))}
-              value={filter.kind}
-              onChange={(kind) => narrow({ kind: FILE_KINDS.find((known) => known === kind) ?? 'all' })}
-            />
-            <Select
-              className={styles.filter}
-              aria-label={t('orders.label')}
-              allowDeselect={false}
-              data={FILE_ORDERS.map((value) => ({ value, label: t(`orders.${value}`) }))}
-              value={filter.order}
-              onChange={(order) => narrow({ order: FILE_ORDERS.find((known) => known === order) ?? 'recent' })}
-            />
-            {upload}
-          </>
-        )}
+        <SearchField
+          className={styles.search}
+          label={t('search')}
+          value={filter.search}
+          onChange={(search) => narrow({ search })}
+        />
+        {tools}
+        <Select
+          className={styles.filter}
+          aria-label={t('kinds.label')}
+          allowDeselect={false}
+          data={(['all', ...FILE_KINDS] as const).map((value) => ({ value, label: t(`kinds.${value}`) }))}
+          value={filter.kind}
+          onChange={(kind) => narrow({ kind: FILE_KINDS.find((known) => known === kind) ?? 'all' })}
+        />
+        <Select
+          className={styles.filter}
+          aria-label={t('orders.label')}
+          allowDeselect={false}
+          data={FILE_ORDERS.map((value) => ({ value, label: t(`orders.${value}`) }))}
+          value={filter.order}
+          onChange={(order) => narrow({ order: FILE_ORDERS.find((known) => known === order) ?? 'recent' })}
+        />
+        {upload}
       </header>
       {content.status === 'ready' && (
         <CategoryBar
@@ -202,6 +177,28 @@ export function FileBrowser(props: FileBrowserProps) {
           />
         </ListState>
       </div>
+      {chosen.length > 0 && (
+        <footer className={styles.selection}>
+          <span role="status" className={styles.selected}>
+            {t('selected', { count: chosen.length })}
+          </span>
+          <IconButton icon={Download} label={t('download')} onClick={() => void downloadFiles(chosen)} />
+          {writable && (
+            <>
+              <IconButton
+                icon={FolderInput}
+                label={t('moveTo')}
+                onClick={({ currentTarget }) => {
+                  const { left, bottom } = currentTarget.getBoundingClientRect();
+                  setMoving({ x: left, y: bottom + 4, returnFocus: currentTarget });
+                }}
+              />
+              <IconButton icon={Trash2} label={t('remove')} onClick={() => commands.remove(chosen)} />
+            </>
+          )}
+          <IconButton icon={X} label={t('clearSelection')} onClick={selection.clear} />
+        </footer>
+      )}
       {isOver && <p className={styles.drop}>{t('dropHere')}</p>}
       <PointMenu
         anchor={menu?.anchor ?? null}

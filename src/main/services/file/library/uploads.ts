@@ -116,15 +116,17 @@ export function createUploads({
     try {
       await attempt(task, stop.signal);
     } catch (error) {
+      // The row offers to try again from here on.
+      task.stop = null;
       const isStopped = stop.signal.aborted || isClosing() || !server.isCurrent(task.scope);
       // A cancellation that is waiting for this attempt to end has already set the state.
       if (!task.queued) task.state = isStopped ? 'paused' : 'failed';
       if (isStopped) return;
       task.errorCode = publicTransferErrorCode(codeOf(error) ?? 'file_library_transfer_failed');
       if (!task.record.terminal) await keepErrorCode(task);
-    } finally {
-      task.stop = null;
+      return;
     }
+    task.stop = null;
   }
 
   async function keepErrorCode(task: UploadTask): Promise<void> {

@@ -1,0 +1,180 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DownloadRow, UploadRow } from '../../../../shared/channels/fileLibrary.ts';
+import { PART_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { createFileLibrary } from './fileLibrary.ts';
+import { createFileViews } from './fileViews.ts';
+import { createTestLibrary } from './testLibraryServer.ts';
+import { createTransferJournal } from './transferJournal.ts';
+
+const PLACE = { boardId: 'board', boardName: 'House', categoryId: null };
+
+let folder: string;
+let remote: ReturnType<typeof createTestLibrary>;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'file-library-'));
+  remote = createTestLibrary();
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+/** A second one on the same folder is the next start of the program. */
+const start = () =>
+  createFileLibrary({ ...remote, journal: createTransferJournal(join(folder, 'journal')), pollMs: 10 });
+type Library = ReturnType<typeof start>;
+
+async function makeFile(name: string, sizeBytes: number): Promise<{ path: string; bytes: Buffer }> {
+  const path = join(folder, name);
+  const bytes = randomBytes(sizeBytes);
+  await writeFile(path, bytes);
+  return { path, bytes };
+}
+
+async function uploadUntil(library: Library, state: UploadRow['state']): Promise<UploadRow> {
+  const row = async () => (await library.snapshot(remote.userId, false)).transfers[0];
+  await expect.poll(async () => (await row())?.state, { timeout: 5000 }).toBe(state);
+  return (await row()) as UploadRow;
+}
+
+async function downloadUntil(library: Library, state: DownloadRow['state']): Promise<DownloadRow> {
+  const row = async () => (await library.snapshot(remote.userId, false)).downloads[0];
+  await expect.poll(async () => (await row())?.state, { timeout: 5000 }).toBe(state);
+  return (await row()) as DownloadRow;
+}
+
+const scope = () => remote.server.capture(remote.userId);
+
+test('sends only the missing parts after a restart', async () => {
+  const { path, bytes } = await makeFile('house.skp', 2 * PART_BYTES + 5);
+  const first = start();
+  remote.hooks.onPart = (key) => (key.endsWith('/3') ? new Promise(() => {}) : undefined);
+  const [id] = await first.enqueue(scope(), { ...PLACE, paths: [path] });
+  await expect.poll(() => remote.sent.length).toBe(2);
+  expect(first.movingUploads()).toBe(1);
+
+  remote.hooks.onPart = undefined;
+  await uploadUntil(start(), 'registered');
+  expect(remote.sent.sort()).toEqual([1, 2, 3].map((part) => `${id}/${part}`));
+  expect(remote.objects.get(id ?? '')?.equals(bytes)).toBe(true);
+});
+
+test('stops when the source changes, and takes the file again once it is restored', async () => {
+  const { path, bytes } = await makeFile('plan.dwg', 1000);
+  const library = start();
+  remote.hooks.beforeAnswer = (action) => {
+    if (action === 'begin') writeFileSync(path, randomBytes(1000));
+  };
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  expect(await uploadUntil(library, 'failed')).toMatchObject({ errorCode: 'file_library_source_changed' });
+  expect(remote.objects.size).toBe(0);
+
+  remote.hooks.beforeAnswer = undefined;
+  await library.action(scope(), id, 'resume', path);
+  expect(await uploadUntil(library, 'failed')).toMatchObject({ errorCode: 'file_library_source_changed' });
+  await writeFile(path, bytes);
+  await library.action(scope(), id, 'resume', path);
+  await uploadUntil(library, 'registered');
+});
+
+test('a paused upload stays paused after a restart', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const first = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  const [id = ''] = await first.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(first, 'uploading');
+  await first.action(scope(), id, 'pause');
+  const next = start();
+  expect(await uploadUntil(next, 'paused')).toMatchObject({ canResume: true });
+  remote.hooks.onPart = undefined;
+  await next.action(scope(), id, 'resume');
+  await uploadUntil(next, 'registered');
+});
+
+test('cancels a transfer whose admission got lost on the way back', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  remote.hooks.beforeAnswer = (action) => {
+    if (action === 'begin') throw new Error('fetch failed');
+  };
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  expect(await uploadUntil(library, 'failed')).toMatchObject({ errorCode: 'file_library_transfer_failed' });
+  remote.hooks.beforeAnswer = undefined;
+  await library.action(scope(), id, 'cancel');
+  await uploadUntil(library, 'cancelled');
+  expect(remote.asked.slice(-2)).toEqual(['status', 'cancel']);
+  await library.action(scope(), id, 'dismiss');
+  expect((await library.snapshot(remote.userId, false)).transfers).toEqual([]);
+});
+
+test('a close stops uploads, and the next start goes on', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(library, 'uploading');
+  remote.hooks.onPart = undefined;
+  expect(await library.prepareForShutdown(Date.now() + 3000)).toEqual({ ready: true });
+  expect(library.movingUploads()).toBe(0);
+  await uploadUntil(start(), 'registered');
+});
+
+test('never leaves a damaged or cancelled download under its final name', async () => {
+  const library = start();
+  const out = join(folder, 'out');
+  const destination = join(out, 'plan.pdf');
+  const id = randomUUID();
+  remote.objects.set(id, randomBytes(500));
+  const download = (keepExisting = false) =>
+    library.downloads.download(scope(), [{ boardId: 'board', id, destination, keepExisting }]);
+
+  download();
+  expect(await downloadUntil(library, 'registered')).toMatchObject({ canShow: true });
+  const [done = ''] = (await library.snapshot(remote.userId, false)).downloads.map((row) => row.id);
+  await library.action(scope(), done, 'dismiss');
+
+  const kept = await readFile(destination);
+  remote.hooks.beforeAnswer = () => void remote.objects.set(id, randomBytes(500));
+  const [damaged = ''] = download().ids;
+  expect(await downloadUntil(library, 'failed')).toMatchObject({ errorCode: 'file_library_checksum_mismatch' });
+  expect((await readFile(destination)).equals(kept)).toBe(true);
+  await library.action(scope(), damaged, 'dismiss');
+
+  remote.hooks.beforeAnswer = undefined;
+  const [cancelled = ''] = download().ids;
+  await library.action(scope(), cancelled, 'cancel');
+  await downloadUntil(library, 'cancelled');
+  await library.action(scope(), cancelled, 'dismiss');
+  expect(await readdir(out)).toEqual(['plan.pdf']);
+
+  download(true);
+  expect(await downloadUntil(library, 'registered')).toMatchObject({ fileName: 'plan (1).pdf' });
+  expect((await readdir(out)).sort()).toEqual(['plan (1).pdf', 'plan.pdf']);
+});
+
+test('serves a viewed file in ranges and without scripts, until the account leaves', async () => {
+  const id = randomUUID();
+  remote.objects.set(id, Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><script/></svg>'));
+  const { downloads } = start();
+  const views = createFileViews({
+    ...remote,
+    downloads,
+    folder: join(folder, 'view'),
+    addressOf: (key) => `v://file/${key}`,
+  });
+  const { viewId } = views.start(scope(), { boardId: 'board', id, fileName: 'logo.svg', fillPreview: false });
+  const { url } = await vi.waitFor(() => {
+    const view = views.status(scope(), viewId);
+    expect(view.state).toBe('ready');
+    return view;
+  });
+  const ask = () => views.handle({ url: url ?? '', method: 'GET', headers: { range: 'bytes=0-3' } });
+  const answer = await ask();
+  expect(answer).toMatchObject({ status: 206, headers: { 'Content-Range': expect.stringMatching(/^bytes 0-3\//) } });
+  expect(answer.headers?.['Content-Security-Policy']).toContain("default-src 'none'");
+  for await (const bytes of answer.body as AsyncIterable<Uint8Array>) expect(String(bytes)).toBe('<svg');
+  remote.signOut();
+  expect(await ask()).toMatchObject({ status: 404 });
+});
