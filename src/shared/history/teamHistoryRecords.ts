@@ -6,8 +6,8 @@ import { z } from 'zod';
 import { GPT_IMAGE_25_MODELS, GPT_IMAGE_25_QUALITIES } from '../ai/gptImage25Options.ts';
 import { TEAM_IMAGE_EDIT_FEATURES } from '../ai/imageEditFeaturePolicy.ts';
 import { ALWAYS_AUDIO_VIDEO_MODELS, normalizeTeamVideoOptions } from '../ai/teamVideoOptions.ts';
+import { teamVideoModelLabel } from '../ai/teamVideoRecipe.ts';
 import { TEXTURE_FEATURE_VARIANTS } from '../ai/textureVariants.ts';
-import { VIDEO_MODEL_ALLOWLIST } from '../ai/videoPolicyData.ts';
 import { codedError } from '../errors/codedError.ts';
 import { deepFreeze } from '../records/exactRecord.ts';
 import { isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
@@ -307,8 +307,6 @@ function isVideoOfItsOptions(recipe: VideoRecipe): boolean {
   try {
     const normal = normalizeTeamVideoOptions(model, options);
     const fields = Object.entries(normal);
-    const modelLabel = Object.values(VIDEO_MODEL_ALLOWLIST).find(({ id }) => id === model)?.label;
-    const label = model === 'vertex-veo-3.1' ? 'Vertex Veo 3.1 Lite' : modelLabel;
     return (
       Object.keys(options).length === fields.length &&
       fields.every(([key, value]) => options[key] === value) &&
@@ -318,7 +316,7 @@ function isVideoOfItsOptions(recipe: VideoRecipe): boolean {
       board.duration === Number(normal.duration) &&
       board.resolution === (normal.resolution ?? null) &&
       board.aspectRatio === (normal.aspect_ratio ?? null) &&
-      recipe.resultLabel === `${label} Video` &&
+      recipe.resultLabel === `${teamVideoModelLabel(model)} Video` &&
       recipe.generateAudioEffective === ALWAYS_AUDIO_VIDEO_MODELS.includes(model)
     );
   } catch {
