@@ -64,7 +64,7 @@ export function HistoryDialog(props: HistoryDialogProps) {
             </span>
           </div>
           <div className={styles.actions}>
-            {!isModelEntry(entry) && !isVideoEntry(entry) && <Button onClick={onShare}>{t('share')}</Button>}
+            {productOfEntry(entry) && <Button onClick={onShare}>{t('share')}</Button>}
             <Button icon={Download} onClick={() => void saveEntry(entry)}>
               {t('download')}
             </Button>

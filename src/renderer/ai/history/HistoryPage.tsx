@@ -30,9 +30,9 @@ import { favorites, loadFavorites, setFavorites } from './favorites.ts';
 import { HistoryCard, type HistoryCardActions } from './HistoryCard.tsx';
 import { HistoryDialog } from './HistoryDialog.tsx';
 import styles from './HistoryPage.module.css';
-import { useHistoryList } from './historyList.ts';
+import { productOfEntry, useHistoryList } from './historyList.ts';
 import { useLegacyHistoryLabelMigration } from './legacyLabels.ts';
-import { isModelEntry, isVideoEntry, saveEntries, saveEntry } from './saveEntries.ts';
+import { saveEntries, saveEntry } from './saveEntries.ts';
 
 const SHAPE = { height: 210, minWidth: 184, gap: 20 };
 const PAGE_SIZE = 50;
@@ -116,8 +116,7 @@ export default function HistoryPage() {
       entries: [
         toolOfEntry(entry)?.page !== undefined && { label: t('edit'), run: () => void reopenEntry(entry) },
         { label: t('download'), icon: Download, run: () => void saveEntry(entry) },
-        !isModelEntry(entry) &&
-          !isVideoEntry(entry) && { label: t('share'), icon: Images, run: () => setSharing(entry.id) },
+        productOfEntry(entry) !== null && { label: t('share'), icon: Images, run: () => setSharing(entry.id) },
       ],
     },
     { entries: [{ label: t('remove'), icon: Trash2, danger: true, run: () => void remove([entry]) }] },
