@@ -25,9 +25,11 @@ import {
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { toolOfEntry } from '../tools/registry.ts';
+import { saveVideo } from '../videos/saveVideo.ts';
 import styles from './HistoryPanel.module.css';
 import { pictureIdOf, reusePrompt } from './historyEntries.ts';
 import { type HistoryListState, nameOfEntry } from './historyList.ts';
+import { isVideoEntry } from './saveEntries.ts';
 
 type EntryAssets = Pick<BoardAssets, 'loadAsset' | 'readFile'>;
 
@@ -46,7 +48,7 @@ interface HistoryGridProps {
 /** The results of a history as tiles, each with what can be done with it. */
 export function HistoryGrid(props: HistoryGridProps) {
   const { list, assetsOf, authorOf, pickLabel, onPick, onRemove, onEmpty, selectedId = null } = props;
-  const { t } = useTranslation(['textToImage', 'canvas', 'aiTools']);
+  const { t } = useTranslation(['textToImage', 'canvas', 'aiTools', 'video']);
   const settingsLabel = t('aiTools:result.settings');
 
   async function reuse(entry: HistoryEntry): Promise<void> {
@@ -56,6 +58,11 @@ export function HistoryGrid(props: HistoryGridProps) {
 
   function filesOf(entry: HistoryEntry): MenuAction[] {
     const assetId = pictureIdOf(entry);
+    const { resultAssetId, boardId = null } = entry;
+    if (isVideoEntry(entry) && resultAssetId) {
+      const video = { assetId: resultAssetId, boardId, name: nameOfEntry(entry) };
+      return [{ label: t('video:save'), icon: Download, run: () => void saveVideo(video) }];
+    }
     if (!assetId) return [];
     const assets = assetsOf(entry);
     return [
