@@ -195,10 +195,11 @@ export function createOfficeFilesService({
       return { success: true };
     },
 
-    async 'office-files:read'({ fileId, boardId }) {
+    async 'office-files:read'({ fileId, boardId, target }) {
       if (!isOfficeFileId(fileId) || !isBoardId(boardId)) return INVALID;
+      const kinds = target === 'page' ? ['docx', 'hwpx'] : ['pptx'];
       // A card may name any file; one of another board may be read by other people.
-      const current = await readCurrent(fileId, (owner, kind) => owner === boardId && kind === 'pptx');
+      const current = await readCurrent(fileId, (owner, kind) => owner === boardId && kinds.includes(kind));
       if (!current) return refusal('office_file_download_failed');
       const { file, bytes } = current;
       return { success: true, name: `${safeTitle(file.title)}.${file.kind}`, kind: file.kind, bytes };

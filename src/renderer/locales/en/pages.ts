@@ -152,6 +152,7 @@ const pages: English<typeof korean> = {
     estimate: 'Estimate',
   },
   import: {
+    toPage: 'Import as page',
     choose: 'Import Word or Hangul',
     reading: 'Importing “{{name}}”',
     failed: 'Couldn’t import “{{name}}”',

@@ -140,6 +140,7 @@ const pages = {
     estimate: '견적서',
   },
   import: {
+    toPage: '페이지로 가져오기',
     choose: 'Word·한글 가져오기',
     reading: '‘{{name}}’ 가져오는 중',
     failed: '‘{{name}}’ 파일을 가져오지 못했어요',

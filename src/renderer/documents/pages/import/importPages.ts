@@ -6,6 +6,7 @@ import { captureAccountScope, chooseFiles, invokeMain, isAccountScopeCurrent } f
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
+import { askOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { toStoredPicture } from '../../slides/deck/storedPicture.ts';
 import { storePageImage } from '../editor/pictures/pagePictures.ts';
 import { pages } from '../state/index.ts';
@@ -17,6 +18,21 @@ import { readDocument } from './readDocument.ts';
 export async function choosePageFiles(boardId: string, canvas: string | null = null): Promise<void> {
   const files = await chooseFiles('.docx,.hwpx,.hwp');
   if (files.length > 0) await importPages(boardId, files, canvas);
+}
+
+/** Makes a page of a Word or Hangul file of the project, which stays as it is. */
+export async function importOfficeFile(boardId: string, { id: fileId, title }: { id: string; title: string }) {
+  await i18n.loadNamespaces(['pages', 'officeFiles']);
+  try {
+    const { name, bytes } = await askOffice('office-files:read', { fileId, boardId, target: 'page' });
+    await importPages(boardId, [new File([bytes], name)]);
+  } catch (error) {
+    addToast({
+      type: 'error',
+      title: i18n.t('pages:import.failed', { name: title }),
+      message: describeOfficeError(error),
+    });
+  }
 }
 
 /** One after the other. The last page is opened, if the user has not gone elsewhere meanwhile. */
