@@ -126,9 +126,9 @@ export interface OfficeFilesCalls {
   'office-files:rename': Call<OfFile & { title: string }, Answer<{ file: OfficeFileRow }>>;
   /** Saves the current version where the user chooses. */
   'office-files:download': Call<OfFile, Answer>;
-  /** The bytes of a presentation of this board, to make slides of it. */
+  /** The bytes of a presentation of this board, to make slides of it; or of a Word or Hangul file, to make a page. */
   'office-files:read': Call<
-    OfFile & OfBoard,
+    OfFile & OfBoard & { target?: 'slides' | 'page' },
     Answer<{ name: string; kind: OfficeFileKind; bytes: Uint8Array<ArrayBuffer> }>
   >;
   /** For good: there is no trash for office files. */
