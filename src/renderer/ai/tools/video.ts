@@ -8,7 +8,6 @@ import {
   buildVideoButtonPrompt,
   NO_BUTTONS,
   readButtons,
-  selectedButtons,
   type VideoDomain,
 } from './videoButtons.ts';
 import {
@@ -96,7 +95,6 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
   const engine = videoTier(tier);
   const isOfReferences = mode === 'references';
   const endAssetId = isOfReferences ? null : settings.endAssetId;
-  const names = selectedButtons(buttons, domain).map(({ name }) => name);
   const asked = {
     ...request,
     sourceAssetId: assetId,
@@ -119,7 +117,8 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
     },
     // From this, the history restores the buttons.
     directorBoard: { mode, duration, resolution, aspectRatio: aspect, domain, buttons, wishes },
-    promptSummary: (wishes.trim() || names.join(', ')).slice(0, LONGEST_SUMMARY).trim(),
+    // The history shows it. A repeated request must send the same, whatever the language of the screens is by then.
+    promptSummary: (wishes.trim() || videoPrompt(settings)).slice(0, LONGEST_SUMMARY).trim(),
   };
   return invoke('video:submit', asked).catch(refusalOf);
 };
