@@ -1,4 +1,4 @@
-import { Download } from 'lucide-react';
+import { Download, FileInput } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
@@ -14,6 +14,7 @@ import {
   openOfficeFile,
   shownStepOf,
 } from '../../documents/office/openFiles.ts';
+import { importOfficeFile } from '../../documents/pages/import/importPages.ts';
 import { Button, type MenuGroup } from '../../ui/index.ts';
 import { DocumentList } from './DocumentList.tsx';
 
@@ -57,7 +58,13 @@ export function OfficeFileList({ boardId, canEdit, files: { rows, status, retry 
       },
     );
     const download = { label: t('download'), icon: Download, run: () => void downloadOfficeFile(row.id) };
-    return [{ entries: [...(first?.entries ?? []), download] }, ...others];
+    const toPage = canEdit &&
+      (row.kind === 'docx' || row.kind === 'hwpx') && {
+        label: t('pages:import.toPage'),
+        icon: FileInput,
+        run: () => void importOfficeFile(boardId, row),
+      };
+    return [{ entries: [...(first?.entries ?? []), download, toPage] }, ...others];
   }
 
   return (
