@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest';
 import { writeDocx } from '../server/shared/officeFormats/docxWrite.ts';
 import { writeHwpx } from '../server/shared/officeFormats/hwpxWrite.ts';
 import { type Program, signUp } from './support/program.ts';
-import { button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
+import { button, dropFiles, makeSharedFolder, openCloud, openProgram, signOut } from './support/screens.ts';
 
 const PATIENCE = { timeout: 120_000 };
 const ACCOUNT = { email: 'files@example.com', password: 'correct horse 1' };
@@ -50,12 +50,10 @@ test('edits a dropped file in its own program', async () => {
 
   const [second, elsewhere] = await openProgram({ cloud });
   await second.invoke('auth:signin', ACCOUNT);
-  await elsewhere.evaluate(
-    (hash) => {
-      location.hash = hash;
-    },
-    await page.evaluate(() => location.hash),
-  );
+  const address = await page.evaluate(() => location.hash);
+  await elsewhere.evaluate((hash) => {
+    location.hash = hash;
+  }, address);
   await cardOf(elsewhere, '일정').getByText('버전 1').waitFor(PATIENCE);
 
   const copy = await openCard(program, cardOf(page, '일정'));
@@ -74,7 +72,17 @@ test('edits a dropped file in its own program', async () => {
   const again = await openCard(program, cardOf(page, '일정'));
   expect(again).not.toBe(copy);
   await page.getByText('업로드하지 못한 이전 편집본이 있어요').waitFor(PATIENCE);
-  await copyFile(lastText, again);
+
+  // Whoever has signed out and in again can go on with the file.
+  await signOut(program);
+  await program.invoke('auth:signin', ACCOUNT);
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, address);
+  await cardOf(page, '일정').waitFor(PATIENCE);
+  const afterSignIn = await openCard(program, cardOf(page, '일정'));
+  expect(afterSignIn).not.toBe(again);
+  await copyFile(lastText, afterSignIn);
   program.dialogs.answer('message', 0);
   expect(await program.quit()).toBe(0);
   await vi.waitFor(async () => {

@@ -97,7 +97,7 @@ type Laid = { embedded: true; title: string; kind: OfficeFileKind };
 export type OfficeImportAnswer = Answer<{ file: OfficeFileRecord; converted?: ConvertedSheet }>;
 export type OfficeOpenAnswer = Answer<
   | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing; olderCopies?: string } & Partial<Laid>)
-  | ({ alreadyOpen: true } & Partial<Laid>)
+  | ({ alreadyOpen: true; editing: OfficeEditing } & Partial<Laid>)
 >;
 
 export interface OfficeFilesCalls {

@@ -211,6 +211,11 @@ export function createOfficeFileSession({
   return {
     sessionId,
 
+    /** After signing out, this works once the same user is back. */
+    async releaseLease(): Promise<void> {
+      if (lease) await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {}); // It expires by itself.
+    },
+
     /** `prepare` gets the server's record before the copy is written, to choose its path. */
     async open({ prepare }: { prepare?: (file: OfficeFileRecord) => void } = {}) {
       const { file, bytes } = await downloadCurrent({ api, fetchImpl, fileId, prepare });

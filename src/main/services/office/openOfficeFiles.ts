@@ -37,6 +37,8 @@ export interface OpenFilesParts {
 
 interface OpenFile {
   session: OfficeFileSession;
+  /** False once its user has signed out. Its editor may still be open. */
+  isAccountCurrent: () => boolean;
   /** Settles once the last save is made and the lease is back. */
   completed: Promise<void>;
   title: string;
@@ -63,7 +65,10 @@ export function createOpenOfficeFiles({
 
   async function openFile(fileId: string, { page, embed }: { page: Page; embed: boolean }): Promise<OfficeOpenAnswer> {
     const known = open.get(fileId);
-    if (known) return { success: true, alreadyOpen: true, ...laidOver(known, page) };
+    if (known?.isAccountCurrent()) {
+      const editing = known.editor?.editing ?? 'editor';
+      return { success: true, alreadyOpen: true, editing, ...laidOver(known, page) };
+    }
 
     const account = createAccountGuard({ accountChanged: () => codedError('project_write_account_changed') });
     const api = createApi(() => {
@@ -87,7 +92,15 @@ export function createOpenOfficeFiles({
       editor: { open: (filePath) => startEditor(filePath) },
       onState: (state) => onState(state),
     });
-    const file: OpenFile = { session, completed: completed.promise, title: '', kind: null, editor: null, embed: null };
+    const file: OpenFile = {
+      session,
+      isAccountCurrent: account.isCurrent,
+      completed: completed.promise,
+      title: '',
+      kind: null,
+      editor: null,
+      embed: null,
+    };
     open.set(fileId, file);
 
     async function startEditor(filePath: string) {
@@ -102,18 +115,22 @@ export function createOpenOfficeFiles({
     }
 
     function onState(state: OfficeFileState): void {
+      // After signing out and in again, the file may have been opened anew.
+      const isReplaced = open.get(fileId) !== file;
       if ('error' in state && state.stopped === 'project_write_account_changed') onSignedOut();
       if ('closed' in state) {
-        open.delete(fileId);
+        if (!isReplaced) open.delete(fileId);
         file.embed?.dispose();
         const profileDir = file.editor?.profileDir;
         if (profileDir && !state.appQuit) void removeProfile(profileDir);
         completed.resolve();
       }
-      if (!page.destroyed) sendEvent(page, 'office-files:state', state);
+      if (!isReplaced && !page.destroyed) sendEvent(page, 'office-files:state', state);
     }
 
     try {
+      // Left from before signing out. Otherwise our own lease would make the file read-only.
+      await known?.session.releaseLease();
       const older = await findUnsavedCopies(fileId);
       const opened = await session.open({
         prepare(record) {
@@ -130,7 +147,7 @@ export function createOpenOfficeFiles({
       file.embed = null;
       return answer;
     } catch (error) {
-      open.delete(fileId);
+      if (open.get(fileId) === file) open.delete(fileId);
       completed.resolve();
       throw error;
     }

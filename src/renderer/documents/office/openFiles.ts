@@ -51,7 +51,8 @@ export async function openOfficeFile(file: { id: string; title: string; boardId:
     const answer = await askOffice('office-files:open', { fileId });
     if ('alreadyOpen' in answer) {
       update(fileId, null);
-      return tellAlreadyOpen(title);
+      // A window that was loaded again has lost the button, and without it the file would stay open.
+      return answer.editing === 'button' ? offerToFinish(fileId, title) : tellAlreadyOpen(title);
     }
     const { readOnly, editing, olderCopies } = answer;
     if (openFiles.getState().files[fileId]?.step === 'opening') update(fileId, { step: 'open' });
@@ -140,9 +141,12 @@ const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
 
 /** For programs that don't tell when they close a file. */
 export async function finishOfficeFile(fileId: string): Promise<void> {
-  await askOffice('office-files:finish', { fileId }).catch((error: unknown) => {
+  try {
+    await askOffice('office-files:finish', { fileId });
+    dismissToast(finishKeyOf(fileId));
+  } catch (error) {
     addToast({ type: 'error', message: describeOfficeError(error) });
-  });
+  }
 }
 
 export async function downloadOfficeFile(fileId: string): Promise<void> {
