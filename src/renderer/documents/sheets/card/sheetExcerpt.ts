@@ -29,7 +29,8 @@ export function excerptOf({ sheetOrder, sheets, styles = {} }: WorkbookSnapshot)
 
 function readCell(cell: CellSnapshot | null | undefined, styles: WorkbookSnapshot['styles']): ExcerptCell {
   const style = (isRecord(cell?.s) ? cell.s : styles?.[String(cell?.s)]) as CellStyle | null | undefined;
-  const value = cell?.t === BOOLEAN ? Boolean(cell.v) : cell?.v;
+  // An AI program leaves formulas without results. The editor calculates them, but saves them only with an edit.
+  const value = cell?.t === BOOLEAN ? Boolean(cell.v) : (cell?.v ?? cell?.f);
   const words = recordOf(recordOf(cell?.p).body).dataStream;
   return {
     text: typeof words === 'string' ? words.trim() : cellText(value, style?.n?.pattern),
