@@ -54,6 +54,8 @@ export function ContextMenu({ groups, children, disabled = false }: MenuProps) {
 export interface MenuAnchor {
   x: number;
   y: number;
+  /** Of the button that the menu belongs to. Without space below it, the menu opens above it instead of covering it. */
+  height?: number;
   returnFocus?: HTMLElement | null;
 }
 
@@ -71,7 +73,7 @@ export function PointMenu({ groups, anchor, onClose }: PointMenuProps) {
   return (
     <Menu opened={anchor !== null} onClose={close} position="bottom-start" returnFocus={false} key={keyOf(anchor)}>
       <Menu.Target>
-        <span style={{ position: 'fixed', left: anchor?.x, top: anchor?.y }} />
+        <span style={{ position: 'fixed', left: anchor?.x, top: anchor?.y, height: anchor?.height }} />
       </Menu.Target>
       <Menu.Dropdown miw={180}>{anchor && <Groups groups={groups()} />}</Menu.Dropdown>
     </Menu>

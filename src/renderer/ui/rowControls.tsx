@@ -5,7 +5,6 @@ import { useTranslation } from 'react-i18next';
 import { IconButton, type MenuAnchor } from './index.ts';
 import styles from './rowControls.module.css';
 
-const MENU_GAP = 4;
 /** Into the row from its lower left corner. */
 const KEYBOARD_MENU_INSET = { x: 12, y: 8 };
 
@@ -54,8 +53,8 @@ export function MoreButton({ ref, label, isOpen, onOpen, onClose }: MoreButtonPr
       onClick={(event) => {
         event.stopPropagation();
         if (isOpen) return onClose();
-        const { left, bottom } = event.currentTarget.getBoundingClientRect();
-        onOpen({ x: left, y: bottom + MENU_GAP, returnFocus: event.currentTarget });
+        const { left, top, height } = event.currentTarget.getBoundingClientRect();
+        onOpen({ x: left, y: top, height, returnFocus: event.currentTarget });
       }}
     >
       <Ellipsis size={16} strokeWidth={1.6} aria-hidden />
