@@ -190,7 +190,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
       void sync();
     },
 
-    /** Somebody else's folder. Answers the boards that the account came into through it. */
+    /** Somebody else's folder. Returns the boards that the account came into through it. */
     async leaveFolder(membership: FolderMembership): Promise<string[]> {
       const expectedUserId = requireUserId();
       const boardIds = projects.store

@@ -32,6 +32,8 @@ export function projectRightsOf({ board, folder }: ProjectItem): ProjectRights {
 export function canEditProjectItems(place: PlacedBoard | null): boolean {
   if (!place || place.board.isOnlyHere === true) return false;
   const { role } = resolveBoardAuthority(place);
+  // The team's own boards are all marked as read-only, because only the collaboration server writes their bodies.
+  if (role === 'external_editor' && place.board.readOnly === true) return false;
   return role !== null && role !== 'viewer';
 }
 

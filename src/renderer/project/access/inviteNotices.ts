@@ -5,7 +5,7 @@ import { currentAccount, type InvokeMain, invokeMain, type OnMainEvent, onMainEv
 
 const RETRY_DELAYS_MS = [2_000, 10_000, 30_000, 60_000] as const;
 
-/** Answers the function that ends it. `onMissed` runs whenever notices may have been missed. */
+/** Returns the function that ends it. `onMissed` runs whenever notices may have been missed. */
 export function followInvites({
   onMissed,
   invoke = invokeMain,
