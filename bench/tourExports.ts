@@ -14,6 +14,7 @@ import { createVrExportZipService } from '../src/main/services/vr/exports/vrExpo
 import { createVrBuilderCoordinator } from '../src/main/services/vr/projects/vrBuilderCoordinator.ts';
 import { openAccount } from './account.ts';
 import { type Measured, median, timed } from './table.ts';
+import { type Costs, watched } from './watched.ts';
 
 const ROUNDS = 3;
 const FILES = 8;
@@ -41,7 +42,7 @@ export async function measureTourExports(): Promise<Measured[]> {
 
   const ours: number[] = [];
   const bare: number[] = [];
-  const costs: ExportCosts[] = [];
+  const costs: Costs[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     const backup = () => runVrAccountOperation(() => exportVrproj(event, { projectId }, task));
     ours.push(await timed(async () => costs.push(await watched(backup))));
@@ -100,32 +101,4 @@ async function hashAndCopy(files: readonly string[], target: string): Promise<vo
 
 async function emptyFolder(folder: string): Promise<void> {
   for (const name of await readdir(folder)) await rm(join(folder, name));
-}
-
-interface ExportCosts {
-  memoryMb: number;
-  /** The longest time in which this process did nothing else. */
-  pauseMs: number;
-}
-
-async function watched(work: () => Promise<unknown>): Promise<ExportCosts> {
-  const start = process.memoryUsage().rss;
-  let most = start;
-  let longest = 0;
-  let before = threadTime();
-  // By the thread's own time: waiting for a busy computer is no fault of the export.
-  const timer = setInterval(() => {
-    const now = threadTime();
-    longest = Math.max(longest, now - before);
-    before = now;
-    most = Math.max(most, process.memoryUsage().rss);
-  }, 1);
-  await work();
-  clearInterval(timer);
-  return { memoryMb: (most - start) / 1e6, pauseMs: longest };
-}
-
-function threadTime(): number {
-  const { user, system } = process.threadCpuUsage();
-  return (user + system) / 1000;
 }
