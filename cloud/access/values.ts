@@ -46,6 +46,7 @@ const WORDS: Readonly<Record<string, string>> = {
   file_name: 'plan.pdf',
   file_ext: 'pdf',
   mime_type: 'application/pdf',
+  content_md5: Buffer.alloc(16).toString('base64'),
   signature_base64: Buffer.from('%PDF-1.7').toString('base64'),
 };
 const PERSON = /(^|_)(user|account|owner|author|invitee|member|actor)(_user)?$|_by$/;
