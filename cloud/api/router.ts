@@ -40,7 +40,7 @@ export function createApi(families: readonly RouteFamily[], cloud: Cloud) {
       response.end(body === undefined ? undefined : JSON.stringify(body));
     },
 
-    /** Answers whether a family takes the socket. */
+    /** Returns whether a family takes the socket. */
     handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
       const handle = upgrades.get(addressOf(request).pathname);
       handle?.(request, socket, head, cloud);

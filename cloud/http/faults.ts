@@ -38,7 +38,7 @@ export function createFaults() {
   };
 }
 
-/** Answers whether the request still has to be handled. */
+/** Returns whether the request still has to be handled. */
 export async function strike(
   fault: Fault,
   request: IncomingMessage,

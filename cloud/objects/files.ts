@@ -77,7 +77,7 @@ export async function openObjectFiles({ folder, database }: { folder: string; da
 
   const discard = (staged: StagedFile) => rm(staged.path, { force: true });
 
-  /** Answers null when the key is taken and may not be replaced. */
+  /** Returns null when the key is taken and may not be replaced. */
   async function publish(
     bucket: string,
     key: string,

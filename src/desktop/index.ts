@@ -55,7 +55,7 @@ export interface DesktopOptions {
   updates?: { feed: string; publicKey: string } | null;
   /** Changes the JSON of everything that pages say before it is read. */
   cleanMessage?: (json: string) => string;
-  /** Answers the address to open in the user's browser in place of the given one. */
+  /** Returns the address to open in the user's browser in place of the given one. */
   prepareAddress?: (address: string) => Promise<string>;
   /** Lets a test controller in. Never set in a packaged build. */
   testing?: boolean;

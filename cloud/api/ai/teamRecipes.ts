@@ -1,5 +1,5 @@
 /**
- * The settings that an organisation's history keeps of a result. Clients refuse a whole page of the history for one field
+ * The settings that an organization's history keeps of a result. Clients refuse a whole page of the history for one field
  * that they don't expect, so each recipe is checked with their own rules before its job starts.
  */
 import { gptImage25Size, isGptImage25 } from '../../../src/shared/ai/gptImage25Options.ts';

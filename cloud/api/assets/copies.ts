@@ -37,7 +37,7 @@ const copySetBody = z.strictObject({
 });
 
 export const copyRoutes: RouteFamily['routes'] = {
-  /** The copies belong to the caller, or to the organisation whose board they are meant for. */
+  /** The copies belong to the caller, or to the organization whose board they are meant for. */
   async 'POST /api/assets/board-materialize'({ user, body }, cloud) {
     const request = requireBody(materializeBody, body, 'board_asset_materialize_request_invalid');
     const { operationId, sourceBoardId, targetBoardId, documentDescriptors } = request;

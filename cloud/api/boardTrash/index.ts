@@ -1,4 +1,4 @@
-/** The trash of boards: an account's own and each organisation's. The rules stand in the database. */
+/** The trash of boards: an account's own and each organization's. The rules stand in the database. */
 import { z } from 'zod';
 import { organizationId } from '../../../src/shared/teams/teamValues.ts';
 import type { ApiAnswer, Cloud, CloudUser, RouteFamily } from '../../contract.ts';

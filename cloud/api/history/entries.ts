@@ -12,7 +12,7 @@ export interface HistoryReference {
 
 type Sql = Pick<Database, 'sql'>;
 
-/** Answers how many references were entered. */
+/** Returns how many references were entered. */
 export async function insertEntry(
   database: Sql,
   userId: string,

@@ -68,7 +68,7 @@ export function classify(page: PageRow | null, owner: PageOwner, projectId: stri
   return classifyPublishRow(row, { userId: ownerKey(owner), projectId, now });
 }
 
-/** Answers whether the publication replaces a page. */
+/** Returns whether the publication replaces a page. */
 export async function requireSlug(
   database: Sql,
   { slug, owner, projectId }: Pick<Publication, 'slug' | 'owner' | 'projectId'>,
@@ -102,7 +102,7 @@ export async function requireFiles(cloud: Cloud, database: Sql, generationId: st
   if (lost) throw missing;
 }
 
-/** Call it in the transaction that ends the publication. Answers the id of the page. */
+/** Call it in the transaction that ends the publication. Returns the id of the page. */
 export async function showGeneration(database: Sql, publication: Publication, now: number): Promise<string> {
   const { owner, projectId, slug, title, months, generationId } = publication;
   await requireSlug(database, publication, now);

@@ -17,7 +17,7 @@ export function createGuesses(now: () => number) {
     }
   }
 
-  /** Answers whether the guess was right. It counts as wrong until then, so that many at once gain nothing. */
+  /** Returns whether the guess was right. It counts as wrong until then, so that many at once gain nothing. */
   return async (subject: string, isRight: () => boolean | Promise<boolean>): Promise<boolean> => {
     forgetOld();
     const times = wrong.get(subject) ?? [];

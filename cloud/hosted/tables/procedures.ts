@@ -6,7 +6,7 @@ import { QueryError } from './errors.ts';
 import { Values } from './statement.ts';
 import { readPreferences, readRows, rowsAnswer } from './tableQueries.ts';
 
-/** Calls a procedure by name with named arguments. Answers a plain value, one record or a list, as it is declared. */
+/** Calls a procedure by name with named arguments. Returns a plain value, one record or a list, as it is declared. */
 export async function callProcedure(
   database: Queries,
   name: string,

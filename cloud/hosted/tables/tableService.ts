@@ -33,7 +33,7 @@ export function createTableService({
 }): HostedService {
   let catalogue: Promise<Catalogue> | null = null;
 
-  /** Tables may have come since the catalogue was read, so a name that it lacks is looked for once more. */
+  /** Tables may have come since the catalog was read, so a name that it lacks is looked for once more. */
   async function catalogueWith(name: string): Promise<Catalogue> {
     catalogue ??= readCatalogue(database);
     const { relations, procedures } = await catalogue;

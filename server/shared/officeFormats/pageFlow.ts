@@ -19,7 +19,7 @@ import { type CellPlace, placeCells } from './tableCells.ts';
 export type FlowAlign = 'left' | 'center' | 'right' | 'justify';
 export type FlowRole = 'body' | 'heading1' | 'heading2' | 'heading3' | 'quote' | 'callout';
 
-/** Colours are six upper-case hexadecimal digits, or null. */
+/** Colors are six upper-case hexadecimal digits, or null. */
 export interface FlowRun {
   text: string;
   bold: boolean;
@@ -64,7 +64,7 @@ export interface FlowPicture {
 
 export type FlowItem = FlowParagraph | FlowTable | FlowPicture | { type: 'divider' } | { type: 'pageBreak' };
 
-/** The colours of the page editor by name. */
+/** The colors of the page editor by name. */
 export const TEXT_COLORS: Readonly<Record<string, string>> = Object.freeze({
   gray: '9B9A97',
   brown: '64473A',

@@ -153,7 +153,7 @@ function cellFormatXml(ids: typeof PLAIN, { ht, vt, tb }: CellStyle): string {
   return isAligned ? element('xf', attributes, element('alignment', alignment)) : element('xf', attributes);
 }
 
-/** Undefined for every other way to write a colour. */
+/** Undefined for every other way to write a color. */
 function argb(color: ColorValue | null | undefined): string | undefined {
   const rgb = color?.rgb;
   return typeof rgb === 'string' && /^#[0-9a-f]{6}$/i.test(rgb) ? `FF${rgb.slice(1).toUpperCase()}` : undefined;

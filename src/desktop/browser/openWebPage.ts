@@ -5,7 +5,7 @@ import { locateBrowser } from './locateBrowser.ts';
 
 /**
  * Opens an address in the browser that also shows our windows, beside them and with a profile of its own. For the root
- * user, whom the system's browser refuses. Answers an error text, empty when it went well.
+ * user, whom the system's browser refuses. Returns an error text, empty when it went well.
  */
 export async function openWebPage(address: string, profileFolder: string, env = process.env): Promise<string> {
   const { folder, user } = prepareBrowserProfile(profileFolder, { env });

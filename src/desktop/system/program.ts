@@ -29,7 +29,7 @@ export const runProgram: RunProgram = (command, args, { environment, signal } = 
 const LAUNCH_WAIT_MS = 5_000;
 
 /**
- * Starts a program that outlives this one. Answers an error text, empty when it went well. A launcher that is
+ * Starts a program that outlives this one. Returns an error text, empty when it went well. A launcher that is
  * still running after a few seconds has turned into the program it opened.
  */
 export function launchProgram(

@@ -9,16 +9,16 @@ export interface OpenedThing {
   target: string;
 }
 
-/** Hands a thing to the system's own program for it. Answers an error text, empty when it went well. */
+/** Hands a thing to the system's own program for it. Returns an error text, empty when it went well. */
 export type SystemOpener = (thing: OpenedThing) => Promise<string>;
 
 const OPENED_SCHEMES = ['http:', 'https:', 'mailto:'];
 
 export interface ShellOptions {
   open?: SystemOpener;
-  /** Opens a web address where the system could not. Answers as the system does. */
+  /** Opens a web address where the system could not. Returns an error text, like `SystemOpener`. */
   browse?: ((address: string) => Promise<string>) | null;
-  /** Answers the address to open in place of the given one. */
+  /** Returns the address to open in place of the given one. */
   prepareAddress?: ((address: string) => Promise<string>) | undefined;
 }
 

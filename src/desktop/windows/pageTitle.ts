@@ -7,7 +7,7 @@ export function titleExpression(title: string): string {
   }, title);
 }
 
-/** The frame is the system's. A browser that colours it takes the colour from the page. */
+/** The frame is the system's. A browser that colors it takes the color from the page. */
 export function titleBarExpression({ color }: TitleBar): string {
   return pageCall((content: string) => {
     const meta = document.querySelector('meta[name=theme-color]') ?? document.createElement('meta');

@@ -117,7 +117,7 @@ export function createDeepLinkManager({
     );
   }
 
-  /** Answers whether the window is to come forward. A failure of the sign-in service itself is left to its caller. */
+  /** Returns whether the window is to come forward. A failure of the sign-in service itself is left to its caller. */
   async function takeTokens(tokens: OAuthCallbackTokens): Promise<boolean> {
     const claim = claimOAuthCallback(tokens.access_token);
     if (!claim) {

@@ -62,7 +62,7 @@ export function resolveDesktopPublicConfigPath(resourcesPath: string | null | un
   return folder ? localFileStorageService.join(folder, DESKTOP_PUBLIC_CONFIG_FILE_NAME) : null;
 }
 
-/** Answers the keys it wrote. */
+/** Returns the keys it wrote. */
 export function applyDesktopPublicConfig(input: unknown, env: Env): DesktopPublicConfigKey[] {
   const config = validateDesktopPublicConfig(input);
   const appliedKeys: DesktopPublicConfigKey[] = [];

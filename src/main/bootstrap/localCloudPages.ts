@@ -6,7 +6,7 @@ import { recordOf } from '../../shared/records/looseValues.ts';
 
 const ANSWER_LIMIT_MS = 10_000;
 
-/** Answers the address that the browser must be given. */
+/** Returns the address that the browser must be given. */
 export async function withBrowserPass(address: string, env: NodeJS.ProcessEnv = process.env): Promise<string> {
   const page = URL.parse(address);
   const server = URL.parse(env.SUPABASE_URL ?? '');

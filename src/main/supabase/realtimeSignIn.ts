@@ -12,7 +12,7 @@ interface RealtimeSignIn {
 }
 
 /**
- * Renewed tokens go to the server at once: a channel ends with the one that the server knows. Answers the function that
+ * Renewed tokens go to the server at once: a channel ends with the one that the server knows. Returns the function that
  * ends it.
  */
 export function followSignIn({ session, scope, client, accessToken, onLost }: RealtimeSignIn): () => void {

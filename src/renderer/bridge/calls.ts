@@ -30,7 +30,7 @@ export function sendToMain<Name extends keyof Messages>(channel: Name, ...payloa
   requireDesktopBridge().send(channel, ...payload);
 }
 
-/** Answers the function that ends the subscription. Without a bridge nothing ever comes. */
+/** Returns the function that ends the subscription. Without a bridge nothing ever comes. */
 export type OnMainEvent = <Name extends keyof Events>(
   channel: Name,
   listener: (event: object, payload: Events[Name]) => void,

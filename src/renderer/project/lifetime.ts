@@ -26,7 +26,7 @@ function returnToPlace(): () => void {
   return () => removeEventListener('hashchange', note);
 }
 
-/** Answers the function that ends it. */
+/** Returns the function that ends it. */
 export function beginProjects(): () => void {
   const leavePlace = returnToPlace();
   const stored = projectsStorage.loadFromStorage();

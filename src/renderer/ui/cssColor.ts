@@ -1,7 +1,7 @@
-/** Tells a colour that the browser refused from one that it took: nobody writes exactly this one. */
+/** Tells a color that the browser refused from one that it took: nobody writes exactly this one. */
 const SENTINEL = '#010203';
 
-/** Any CSS colour as "#" and six lower-case digits; null for what is no colour or lets something shine through. */
+/** Any CSS color as "#" and six lower-case digits; null for what is no color or lets something shine through. */
 export function cssColorToHex(color: string): string | null {
   if (!color) return null;
   try {

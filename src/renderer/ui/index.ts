@@ -1,5 +1,5 @@
 /**
- * The component kit. Screens take their controls from here and their colours and sizes from tokens.css. What Mantine
+ * The component kit. Screens take their controls from here and their colors and sizes from tokens.css. What Mantine
  * does whole comes straight from it, in the program's look; anything else of Mantine may be used beside it.
  */
 export {

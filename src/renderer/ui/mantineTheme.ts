@@ -12,7 +12,7 @@ const dialog = {
   transitionProps: { transition: 'fade', duration: 120 },
 } as const;
 
-/** Sizes and colours come from mantine.css; here stands what Mantine reads in script. */
+/** Sizes and colors come from mantine.css; here stands what Mantine reads in script. */
 export const mantineTheme = createTheme({
   cursorType: 'default',
   respectReducedMotion: true,

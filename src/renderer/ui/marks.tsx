@@ -42,7 +42,7 @@ export function Badge({ tone = 'neutral', children }: BadgeProps) {
 
 export interface ColorSwatchProps {
   color: string;
-  /** What the colour is called, or its value. */
+  /** What the color is called, or its value. */
   label: string;
   selected?: boolean;
   onClick?: () => void;

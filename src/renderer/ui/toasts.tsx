@@ -31,7 +31,7 @@ const ERROR_DURATION_MS = 9_000;
 
 const shown = new Map<string, Toast>();
 
-/** Tells something beside the work. Answers the id that `dismissToast` takes. */
+/** Tells something beside the work. Returns the id that `dismissToast` takes. */
 export function addToast(toast: Toast): string {
   const { type = 'info', title, message, actions = [], replaceKey } = toast;
   const id = replaceKey ?? crypto.randomUUID();

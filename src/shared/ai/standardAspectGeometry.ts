@@ -1,5 +1,5 @@
 /**
- * Fits a picture to the nearest standard aspect ratio before it goes to an image model: by cutting a thin centred strip
+ * Fits a picture to the nearest standard aspect ratio before it goes to an image model: by cutting a thin centered strip
  * off it, or by growing it with a border. Plans only; the image engines of both sides carry them out alike.
  */
 

@@ -2,7 +2,7 @@
 import { isUuid } from '../records/shapes.ts';
 
 export interface AssetPhysicalKey {
-  /** Null for an object of an organisation. */
+  /** Null for an object of an organization. */
   readonly userId: string | null;
   readonly organizationId: string | null;
   /** The SHA-256 of the bytes, except below "file-library/". */

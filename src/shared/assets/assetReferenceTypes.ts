@@ -3,7 +3,7 @@
  * fixed text. The server keeps them, so no text here may ever change.
  */
 
-/** Of every asset that a person holds, as opposed to an organisation. */
+/** Of every asset that a person holds, as opposed to an organization. */
 export const USER_ASSET_SCOPE = 'user_asset';
 
 export const PAGE_IMAGE_REF_TYPE = 'page_image';

@@ -132,7 +132,7 @@ export interface TextureRequest extends AiSubmitRequest {
   selectedCropBase64: string;
   selectedCropMime?: string;
   selectedCropMetadata: CropMetadata;
-  /** By which the material is recognised. */
+  /** By which the material is recognized. */
   analysisCropBase64: string;
   analysisCropMime?: string;
   analysisCropMetadata: CropMetadata;

@@ -150,7 +150,7 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
     },
     { ok: boolean; count?: number; reason?: string }
   >;
-  /** A presentation that is to be converted; text is Base64. Answers the path of the copy. */
+  /** A presentation that is to be converted; text is Base64. Returns the path of the copy. */
   'asset:save-temp': Call<{ buffer: Uint8Array | string; name?: string }, string>;
   'asset:prepare-import-image': Call<PrepareImportImageRequest, PrepareImportImageAnswer>;
 }

@@ -56,7 +56,7 @@ export interface FileCalls {
     { request: PresentationExtractRequest; sharedBoardId: string | null },
     { buffer: ArrayBuffer }
   >;
-  /** Answers the path of the copy, which the later calls name. */
+  /** Returns the path of the copy, which the later calls name. */
   'ppt:stage-local-file': Call<{ sourcePath: string; name?: string }, string>;
   'ppt:create-temp': Call<{ name?: string }, string>;
   'ppt:append-temp': Call<{ filePath: string; chunk: Uint8Array }, { ok: true; bytesWritten: number }>;

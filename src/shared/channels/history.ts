@@ -211,7 +211,7 @@ export type HistoryByJobAnswer =
 
 export type HistoryFavoritesAnswer = { success: true; historyIds: string[] } | { success: false; error: string };
 
-/** Any request that carries the key `organizationId` is one to the organisation's history, whatever the key holds. */
+/** Any request that carries the key `organizationId` is one to the organization's history, whatever the key holds. */
 export interface OfOrganization {
   organizationId: string;
 }

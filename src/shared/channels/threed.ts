@@ -103,14 +103,14 @@ export type ModelConversionAnswer =
 
 export interface ThreedCalls {
   'download-plugin': Call<void, SavedPlugin>;
-  /** Answers the path of the file. */
+  /** Returns the path of the file. */
   'download-to-temp': Call<string, string>;
   'save-glb-local': Call<{ url: string; taskId: string }, SavedModel>;
   'delete-glb-local': Call<string, true>;
-  /** Answers a "file:" address. */
+  /** Returns a "file:" address. */
   'get-glb-local-path': Call<string, string | null>;
   'convert-and-save': Call<ModelConversionRequest, ModelConversionAnswer>;
-  /** Answers the path of the file. */
+  /** Returns the path of the file. */
   'check-converted': Call<{ taskId: string; format: string }, string | null>;
   'threed:resolve-model-asset': Call<ModelAssetRequest, ModelAssetResolution>;
   'check-sketchup': Call<void, boolean>;

@@ -29,7 +29,7 @@ export interface VrProjectListEntry {
   status: string;
 }
 
-/** The tour of a team, as its organisation lists it. Open it with `organizationId` and `projectId`. */
+/** The tour of a team, as its organization lists it. Open it with `organizationId` and `projectId`. */
 export interface VrTeamProjectListEntry extends VrProjectListEntry {
   organizationId: string;
   projectId: string;

@@ -1,6 +1,6 @@
 import type { Call, Refusal } from './form.ts';
 
-/** What the page measured of its own top bar, so that the window's buttons stand in the same colours. */
+/** What the page measured of its own top bar, so that the window's buttons stand in the same colors. */
 export interface TitleBarInput {
   theme: 'light' | 'dark';
   color?: string;

@@ -1,4 +1,4 @@
-/** The object that places a picture of the document on a page, fitted whole and centred. */
+/** The object that places a picture of the document on a page, fitted whole and centered. */
 import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { DRAWING_IMAGE_TYPE } from './drawingDocumentRepository.ts';
 import { type DrawingPageSetup, normalizePageSetup } from './pageSetup.ts';

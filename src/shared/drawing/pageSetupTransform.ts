@@ -1,6 +1,6 @@
 /**
  * Moves everything on a page when the size of the paper changes: the old page is scaled until it just fits the new one,
- * and centred on it. Inputs are never changed.
+ * and centered on it. Inputs are never changed.
  */
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';

@@ -1,4 +1,4 @@
-/** The history of an organisation: generations of team boards, as the hosted back end answers them. */
+/** The history of an organization: generations of team boards, as the hosted back end answers them. */
 import type { LooseRecord } from '../records/looseValues.ts';
 
 export interface TeamHistoryItem {

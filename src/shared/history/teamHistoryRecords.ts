@@ -1,5 +1,5 @@
 /**
- * Checks the records of an organisation's history. One that has any other form than these is refused whole, so nothing
+ * Checks the records of an organization's history. One that has any other form than these is refused whole, so nothing
  * behind this file has to doubt a field. The server checks a recipe with the same rules before it accepts a job.
  */
 import { z } from 'zod';

@@ -55,5 +55,5 @@ export interface LibraryItemCounts {
 }
 
 export const NO_FOLDER = '__root__';
-/** In place of a folder's id: the favourites of all folders. */
+/** In place of a folder's id: the favorites of all folders. */
 export const FAVORITES = '__favorites__';

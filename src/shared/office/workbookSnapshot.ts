@@ -53,7 +53,7 @@ export interface CellStyle {
   bg?: ColorValue | null;
   bd?: Partial<Record<'l' | 'r' | 't' | 'b', { s?: number; cl?: ColorValue | null } | null>> | null;
   n?: { pattern?: string } | null;
-  /** 1 left, 2 centre, 3 right. */
+  /** 1 left, 2 center, 3 right. */
   ht?: number;
   /** 1 top, 2 middle, 3 bottom. */
   vt?: number;

@@ -37,7 +37,7 @@ export const ESTIMATE_ITEM_FIELDS = Object.freeze(['d', 'q', 'u', 'p'] as const)
 /** "a" is the column of computed amounts. */
 export const ESTIMATE_CELL_STYLE_FIELDS = Object.freeze(['d', 'q', 'u', 'p', 'a'] as const);
 
-/** Fixed names only: free colours do not survive black-and-white printing, free sizes break the lines. */
+/** Fixed names only: free colors do not survive black-and-white printing, free sizes break the lines. */
 export const ESTIMATE_CELL_SIZES = Object.freeze(['sm', 'lg'] as const);
 export const ESTIMATE_CELL_WEIGHTS = Object.freeze(['bold'] as const);
 export const ESTIMATE_CELL_COLORS = Object.freeze(['red', 'blue', 'green', 'muted'] as const);

@@ -15,7 +15,7 @@ export interface TeamImageCopyTemplate {
 
 const MAX_TEMPLATE_LENGTH = 131_072;
 
-/** Answers the template itself: its member order is part of stored digests. */
+/** Returns the template itself: its member order is part of stored digests. */
 export function validateTeamImageCopyTemplate(
   value: unknown,
   expected: { nodeId: string; boardId: string; assetId: string },

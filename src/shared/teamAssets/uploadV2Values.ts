@@ -36,7 +36,7 @@ export function refuse(code: string): never {
   throw new TeamAssetUploadV2ContractError(code);
 }
 
-/** Answers the very value that it was given: exactly the listed keys, each accepted by its rule, in the listed order. */
+/** Returns the very value that it was given: exactly the listed keys, each accepted by its rule, in the listed order. */
 export function requireMessage<Message>(
   value: unknown,
   rules: { [Key in keyof Message]-?: Rule },

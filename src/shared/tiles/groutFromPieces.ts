@@ -7,7 +7,7 @@ export interface TracingOptions {
   excludeAxisAlignedEdges?: boolean;
   /** Sides are examined in segments no longer than this; without it in four. */
   maxSegmentLength?: number;
-  /** How far beside a segment its neighbours are looked for. */
+  /** How far beside a segment its neighbors are looked for. */
   sampleOffset?: number;
 }
 

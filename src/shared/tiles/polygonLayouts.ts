@@ -70,7 +70,7 @@ export function layoutChevron(request: TileLayoutRequest): TilePatternLayout {
   });
 }
 
-/** Between two parallel lines that meet the column's centre at `start` and `end`. */
+/** Between two parallel lines that meet the column's center at `start` and `end`. */
 function bandPoints({ x0, x1 }: Box, centre: number, start: number, end: number): Point[] {
   const drop = (x: number) => -Math.abs(centre - x);
   return [

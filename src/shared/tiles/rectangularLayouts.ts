@@ -16,7 +16,7 @@ interface Cell extends Box {
   col: number;
 }
 
-/** The tiles of one cell; `isOdd` alternates between neighbours. */
+/** The tiles of one cell; `isOdd` alternates between neighbors. */
 type CellTiles = (cell: Cell, isOdd: boolean) => TilePiece[];
 
 export function layoutGrid(request: TileLayoutRequest): TilePatternLayout {
@@ -103,7 +103,7 @@ function layoutCells(request: TileLayoutRequest, patternId: TilePatternId, tiles
   });
 }
 
-/** On whole pixels, so that neighbours share their line and cover the picture exactly. */
+/** On whole pixels, so that neighbors share their line and cover the picture exactly. */
 export function gridLine(index: number, count: number, length: number): number {
   return Math.round((index * length) / count);
 }
@@ -150,7 +150,7 @@ function blockOfThree(place: string, { x0, y0, x1, y1 }: Box, isPlain: boolean):
   return isPlain ? [side, top, bottom] : [top, bottom, side];
 }
 
-/** Four tiles circle a pair in the middle; neighbouring cells turn the other way. */
+/** Four tiles circle a pair in the middle; neighboring cells turn the other way. */
 function chantillyTiles({ x0, y0, x1, y1, row, col }: Cell, isMirrored: boolean): TilePiece[] {
   const [left, right] = [between(x0, x1, 1 / 4), between(x0, x1, 3 / 4)];
   const [top, bottom] = [between(y0, y1, 1 / 4), between(y0, y1, 3 / 4)];

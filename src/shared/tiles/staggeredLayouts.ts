@@ -106,7 +106,7 @@ export function layoutStepLadder(request: TileLayoutRequest): TilePatternLayout 
   });
 }
 
-/** In rows; the order of lengths keeps joints of neighbouring columns apart. */
+/** In rows; the order of lengths keeps joints of neighboring columns apart. */
 const PLANK_LENGTHS = [1.35, 2.15, 1.65, 2.75, 1.95];
 const COLUMN_RISE = 0.45;
 

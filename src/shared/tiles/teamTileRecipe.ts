@@ -1,4 +1,4 @@
-/** What a tile render on a team board leaves in the organisation's history, and the checks it passes on its way. */
+/** What a tile render on a team board leaves in the organization's history, and the checks it passes on its way. */
 import { z } from 'zod';
 import { readExact } from '../records/exactRecord.ts';
 import { isUuid, sha256Hex } from '../records/shapes.ts';

@@ -1,4 +1,4 @@
-/** Which design fields of single hotspots a tour loses when it is normalised. */
+/** Which design fields of single hotspots a tour loses when it is normalized. */
 
 import { listOf } from '../records/looseValues.ts';
 import {

@@ -1,4 +1,4 @@
-/** A panorama tour as it is stored and sent: the records of a normalised `VrProject`. */
+/** A panorama tour as it is stored and sent: the records of a normalized `VrProject`. */
 import type {
   VR_INDIVIDUAL_HOTSPOT_ICON_STYLES,
   VR_INFO_HOTSPOT_ICON_STYLES,
@@ -35,7 +35,7 @@ export interface VrProject extends VrCarriedMembers {
   scenes: Record<string, VrScene>;
 }
 
-/** The members that normalising leaves as they are; only the id is sure to be there. */
+/** The members that normalizing leaves as they are; only the id is sure to be there. */
 export interface VrCarriedMembers {
   id: string;
   title?: string;
@@ -309,7 +309,7 @@ export interface VrHotspotDesign {
 /** What one hotspot sets for itself, laid over the design of its kind. */
 export type VrHotspotDesignOverrides = Partial<Pick<VrHotspotDesign, VrHotspotDesignField>>;
 
-/** A stored field that normalising removes. */
+/** A stored field that normalizing removes. */
 export interface VrHotspotDesignDrop {
   sceneId: string;
   hotspotKind: VrHotspotDesignKind;

@@ -72,14 +72,14 @@ export function createEmptyVrProject(title?: unknown): VrProject {
   };
 }
 
-/** Writers call it on the normalised project, just before they write. */
+/** Writers call it on the normalized project, just before they write. */
 export function touchVrProject<Project extends object>(project: Project) {
   return { ...project, schemaVersion: SCHEMA_VERSION, updatedAt: nowIso() };
 }
 
 /**
  * Every read and every write of a tour passes here. Older layouts become the current one, and what points nowhere falls
- * back. Normalising a normalised tour changes nothing: cloud copies are compared by the hash of this form.
+ * back. Normalizing a normalized tour changes nothing: cloud copies are compared by the hash of this form.
  */
 export function normalizeVrProject(project: VrProject): VrProject;
 export function normalizeVrProject(project: unknown): VrProject | NoVrProject;
@@ -133,7 +133,7 @@ export function normalizeVrProjectSettings(settings?: unknown): VrProjectSetting
   };
 }
 
-/** The type that the builder shows; also of a tour that was not normalised. */
+/** The type that the builder shows; also of a tour that was not normalized. */
 export function getActiveTypeId(project: unknown): string | null {
   const { types, activeTypeId } = recordOf(project);
   const ids = listOf(types).map((type) => recordOf(type).id);

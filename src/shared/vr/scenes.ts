@@ -42,7 +42,7 @@ export const VR_DEFAULT_INITIAL_VIEW: Readonly<VrInitialView> = Object.freeze({
   fov: VR_DEFAULT_FOV,
 });
 
-/** What a scene is measured against: the normalised parts of its project. */
+/** What a scene is measured against: the normalized parts of its project. */
 export interface VrSceneContext {
   globalOptionSets: readonly VrGlobalOptionSet[];
   floorplans: readonly VrFloorplan[];

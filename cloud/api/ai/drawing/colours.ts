@@ -1,4 +1,4 @@
-/** Colours as "#rrggbb", and what painters do with them. */
+/** Colors as "#rrggbb", and what painters do with them. */
 
 export type Rgb = readonly [red: number, green: number, blue: number];
 
@@ -12,7 +12,7 @@ export function colourOf(rgb: readonly number[]): string {
   return `#${hex.map((part) => part.toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** `share` of the second colour. */
+/** `share` of the second color. */
 export function mix(first: string, second: string, share: number): string {
   const other = rgbOf(second);
   return colourOf(rgbOf(first).map((part, index) => part + ((other[index] ?? 0) - part) * share));

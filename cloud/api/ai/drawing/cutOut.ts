@@ -5,7 +5,7 @@ import { readScene } from './scene.ts';
 const LOOKED_AT = 420;
 /** From generous to careful, until something worth showing is left. */
 const TOLERANCES = [96, 70, 48, 30, 150];
-/** Neighbours within the background hardly differ; its end is a step. */
+/** Neighbors within the background hardly differ; its end is a step. */
 const STEP = 26;
 
 export async function cutOut(picture: Picture): Promise<Picture> {
@@ -39,7 +39,7 @@ export async function findForeground(picture: Picture): Promise<Layer> {
   return found;
 }
 
-/** A thing photographed for itself stands before one colour. */
+/** A thing photographed for itself stands before one color. */
 function isPlain(data: Uint8Array, width: number, height: number, [commonest = 0]: number[]): boolean {
   let [alike, all] = [0, 0];
   for (let index = 0; index < width * height; index += 1) {
@@ -70,7 +70,7 @@ async function findThings(picture: Picture): Promise<Layer | null> {
   };
 }
 
-/** The commonest colours along the edges, as positions in the data. The lower edge often cuts through the thing itself. */
+/** The commonest colors along the edges, as positions in the data. The lower edge often cuts through the thing itself. */
 function edgeColours(data: Uint8Array, width: number, height: number): number[] {
   const bins = new Map<number, { count: number; at: number }>();
   const add = (x: number, y: number, weight: number) => {

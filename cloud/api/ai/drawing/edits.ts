@@ -18,7 +18,7 @@ import { readScene } from './scene.ts';
 import { materialSwatch } from './surfaces.ts';
 import { type Look, lookIn, type Part, partIn } from './words.ts';
 
-/** How a style colours shadows, middle tones and lights, and what it does to contrast and colourfulness. */
+/** How a style colors shadows, middle tones and lights, and what it does to contrast and colorfulness. */
 interface Grade {
   tones: readonly [shadow: string, middle: string, light: string];
   contrast: number;
@@ -99,7 +99,7 @@ function restyle(picture: Picture, words: string, reference: Rgb | null): Pictur
     ) as unknown as Rgb;
     const toneBright = luminance([...tone]);
     for (let part = 0; part < 3; part += 1) {
-      // The tone colours the picture; how bright it is stays with the picture.
+      // The tone colors the picture; how bright it is stays with the picture.
       const own = ((pixels[at + part] ?? 0) - plain) * colourfulness * (1 - strength * 0.5);
       pixels[at + part] = Math.min(255, Math.max(0, bright + own + ((tone[part] ?? 0) - toneBright) * strength * 1.9));
     }
@@ -113,12 +113,12 @@ export interface EditRequest {
   reference: Uint8Array | null;
 }
 
-/** Gives the marked place, or the surface that the words name, another material or colour. */
+/** Gives the marked place, or the surface that the words name, another material or color. */
 export async function repaint(picture: Picture, { words, mask, reference }: EditRequest): Promise<Picture> {
   const selection = mask ? await readSelection(mask, picture) : await findNamed(picture, partIn(words));
   const look = lookIn(words);
   if (!selection || isEmpty(selection)) return restyle(picture, words, reference && (await averageColour(reference)));
-  // A place that was marked without a colour has to look changed as well.
+  // A place that was marked without a color has to look changed as well.
   const fallback: Look = { colour: STYLES[hashOf(words) % STYLES.length]?.[1].tones[1] ?? '#a67c46', finish: 'paint' };
   const cover = reference ? await tiled(reference, picture) : await materialCover(look ?? fallback, picture);
   return lay(picture, cover, selection);

@@ -1,5 +1,5 @@
 /**
- * Fills a place from its surroundings: every pixel of the hole takes over another place of the picture whose neighbours
+ * Fills a place from its surroundings: every pixel of the hole takes over another place of the picture whose neighbors
  * look like its own. The places are found on a small copy, coarse first, and then copied at full size.
  */
 import { createChance } from './chance.ts';
@@ -9,7 +9,7 @@ const FINEST = 360;
 const LEVELS = 3;
 const REACH = 2;
 const ROUNDS = 5;
-/** As far as the colours of one material differ. What goes beyond that costs as much as so many pixels of the neighbourhood. */
+/** As far as the colors of one material differ. What goes beyond that costs as much as so many pixels of the neighborhood. */
 const EXPECTED = 130;
 const SURPRISE = 4;
 
@@ -83,7 +83,7 @@ function cut(
   return result;
 }
 
-/** Answers the pixels with the hole filled. */
+/** Returns the pixels with the hole filled. */
 async function fill(full: Ground): Promise<Uint8Array> {
   const chance = createChance(full.width * 31 + full.height);
   const finest = Math.min(1, FINEST / Math.max(full.width, full.height));
@@ -165,7 +165,7 @@ async function shrink(full: Ground, scale: number): Promise<Ground> {
     width: Math.max(12, Math.round(full.width * scale)),
     height: Math.max(12, Math.round(full.height * scale)),
   };
-  // The hole must not colour what lies around it.
+  // The hole must not color what lies around it.
   const open = full.pixels.slice();
   for (let index = 0; index < full.hole.length; index += 1) open[index * 4 + 3] = full.hole[index] ? 0 : 255;
   const { data } = await fromPicture({ ...full, pixels: open })
@@ -177,7 +177,7 @@ async function shrink(full: Ground, scale: number): Promise<Ground> {
   return { ...size, pixels: new Uint8Array(data), hole };
 }
 
-/** A first guess: colours run into the hole from its rim, ring by ring. */
+/** A first guess: colors run into the hole from its rim, ring by ring. */
 export function spread({ pixels, hole, width, height }: Ground): void {
   const empty = new Uint8Array(hole);
   const neighboursOf = (index: number) => {
@@ -200,7 +200,7 @@ export function spread({ pixels, hole, width, height }: Ground): void {
   }
 }
 
-/** Places whose whole neighbourhood is known. */
+/** Places whose whole neighborhood is known. */
 function sourcePlaces({ hole, width, height }: Ground): Int32Array {
   const places: number[] = [];
   for (let y = REACH; y < height - REACH; y += 1) {
@@ -294,7 +294,7 @@ function carryOver(
   });
 }
 
-/** Good places are handed on to neighbours, and others are tried at random around them. */
+/** Good places are handed on to neighbors, and others are tried at random around them. */
 function search(ground: Ground, places: Int32Array, known: Int32Array, chance: () => number): Int32Array {
   const { pixels, width, height } = ground;
   const isKnown = new Uint8Array(width * height);

@@ -1,4 +1,4 @@
-/** Pieces of furniture, seen from the front. Each stands on the point it is given; `u` is the length of half a metre. */
+/** Pieces of furniture, seen from the front. Each stands on the point it is given; `u` is the length of half a meter. */
 import { darker, lighter, mix } from './colours.ts';
 import { box, line, oval, path, type Shades, shadow } from './svg.ts';
 

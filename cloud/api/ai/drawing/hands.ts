@@ -54,7 +54,7 @@ export const film: Hand = async (picture) => {
   });
 };
 
-/** The picture in grey, and its lines: dark on white. */
+/** The picture in gray, and its lines: dark on white. */
 async function trace(picture: Picture): Promise<{ grey: Uint8Array; lines: Uint8Array }> {
   const raw = { width: picture.width, height: picture.height, channels: 1 as const };
   const grey = await fromPicture(picture).removeAlpha().greyscale().extractChannel(0).raw().toBuffer();

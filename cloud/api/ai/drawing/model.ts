@@ -30,7 +30,7 @@ export async function makeModel(picture: Picture): Promise<{ model: DrawnFile; p
   };
 }
 
-/** Around its edges the thing's own colours go on, or the background would shine through there. */
+/** Around its edges the thing's own colors go on, or the background would shine through there. */
 async function makeTexture(preview: Picture): Promise<Uint8Array> {
   const fit = { fit: 'inside', withoutEnlargement: true } as const;
   const drawing = fromPicture(preview).resize(TEXTURE, TEXTURE, fit);

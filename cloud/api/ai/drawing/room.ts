@@ -13,11 +13,11 @@ export interface RoomRequest {
   height: number;
   /** Changes what the prompt leaves open. */
   seed: number;
-  /** Taken from reference pictures, for what the prompt gives no colour. */
+  /** Taken from reference pictures, for what the prompt gives no color. */
   palette?: readonly string[];
 }
 
-/** A material named for nothing in particular covers the wall; a colour goes onto the furniture. */
+/** A material named for nothing in particular covers the wall; a color goes onto the furniture. */
 const WALL_FINISHES: readonly Finish[] = ['marble', 'tile', 'brick', 'concrete', 'stone'];
 
 /** What people choose when they choose nothing: walls, woods and fabrics that go together. */
@@ -97,7 +97,7 @@ function drawInterior(
   ].join('');
 }
 
-/** A colour that is named alone belongs on the furniture; the wall takes a breath of it. */
+/** A color that is named alone belongs on the furniture; the wall takes a breath of it. */
 function wallFor(accent: Look | null, usual: string): string {
   return accent && accent.finish !== 'wood' ? mix(usual, lighter(accent.colour, 0.6), 0.4) : usual;
 }
@@ -279,7 +279,7 @@ function carpet(x: number, y: number, radius: number, colour: string, u: number)
   ].join('');
 }
 
-/** Two framed abstracts: quiet shapes in the colours of the room. */
+/** Two framed abstracts: quiet shapes in the colors of the room. */
 function wallPictures(x: number, y: number, u: number, colour: string, chance: () => number): string {
   const framed = (left: number, top: number, width: number, height: number, shapes: string) =>
     box(left + 0.05 * u, top + 0.07 * u, width, height, '#1a1310', 0, 'opacity="0.22" filter="url(#soft)"') +
@@ -375,7 +375,7 @@ function definitions(unit: number, light: Light): string {
 
 function atmosphere(width: number, height: number, light: Light): string {
   const { veil, strength } = LIGHT_TINTS[light];
-  // At night only what is near the lamps keeps its colours.
+  // At night only what is near the lamps keeps its colors.
   const dark =
     light === 'night' ? box(0, 0, width, height, 'url(#lamplight)', 0, 'style="mix-blend-mode:multiply"') : '';
   return dark + box(0, 0, width, height, veil, 0, `opacity="${strength}"`) + box(0, 0, width, height, 'url(#vignette)');

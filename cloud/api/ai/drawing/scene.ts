@@ -1,4 +1,4 @@
-/** Finds the surfaces and things of a photograph by colour and place. */
+/** Finds the surfaces and things of a photograph by color and place. */
 import sharp from 'sharp';
 import { colourOf, type Rgb } from './colours.ts';
 import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
@@ -86,7 +86,7 @@ function elementIn(elements: readonly SceneElement[], box: readonly number[]): S
 }
 
 /**
- * Joins neighbours, the most alike first. Two areas become one as long as the step between them is no larger than the
+ * Joins neighbors, the most alike first. Two areas become one as long as the step between them is no larger than the
  * steps within them, so that a wall stays whole in falling light, while a chair before it stays apart.
  */
 function findAreas(data: Uint8Array, width: number, height: number): number[][] {
@@ -139,7 +139,7 @@ function findAreas(data: Uint8Array, width: number, height: number): number[][] 
       join(one, other, step);
     }
   }
-  // What is too small to be named goes to the neighbour that it is most alike.
+  // What is too small to be named goes to the neighbor that it is most alike.
   for (const [from, to, step] of borders) {
     const [one, other] = [find(from), find(to)];
     const smaller = Math.min(sizes[one] ?? 0, sizes[other] ?? 0);
@@ -155,7 +155,7 @@ function findAreas(data: Uint8Array, width: number, height: number): number[][] 
   return [...areas.values()];
 }
 
-/** A wall and a floor of like colours come as one area; the clearest level line in its lower half is where they meet. */
+/** A wall and a floor of like colors come as one area; the clearest level line in its lower half is where they meet. */
 function splitAtFloor(area: number[], data: Uint8Array, width: number, height: number): number[][] {
   const rows = new Float32Array(height);
   let [top, bottom] = [height, 0];

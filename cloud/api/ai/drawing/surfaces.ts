@@ -10,7 +10,7 @@ export interface RoomShape {
   eye: Point;
   /** The corner between the side wall and the back wall, from its upper to its lower end. */
   corner: { x: number; top: number; bottom: number };
-  /** Half a metre at the back wall. */
+  /** Half a meter at the back wall. */
   unit: number;
 }
 

@@ -30,11 +30,11 @@ export function shadow(x: number, y: number, radiusX: number, radiusY: number, s
   return oval(x, y - radiusY * 0.35, radiusX, radiusY * 0.8, '#1a1310', `opacity="${strength}" filter="url(#soft)"`);
 }
 
-/** Gradients by colour, so that a piece can be filled with light falling on it from above. */
+/** Gradients by color, so that a piece can be filled with light falling on it from above. */
 export function createShades() {
   const made = new Map<string, string>();
 
-  /** A fill of the colour, lit from above. */
+  /** A fill of the color, lit from above. */
   function lit(colour: string, depth = 0.22): string {
     const id = `lit${colour.slice(1)}-${Math.round(depth * 100)}`;
     made.set(

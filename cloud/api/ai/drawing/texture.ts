@@ -33,7 +33,7 @@ async function evenOut(data: Uint8Array): Promise<Uint8Array> {
   return pixels;
 }
 
-/** Towards its edges the picture turns into itself moved by half, whose edges were neighbours before. */
+/** Towards its edges the picture turns into itself moved by half, whose edges were neighbors before. */
 function joinEdges(pixels: Uint8Array, way: 'across' | 'down'): Uint8Array {
   const result = new Uint8Array(pixels);
   const half = SIDE / 2;

@@ -1,4 +1,4 @@
-/** What a prompt asks for, in Korean or English: the room, its light, its furniture, and colours and materials of each. */
+/** What a prompt asks for, in Korean or English: the room, its light, its furniture, and colors and materials of each. */
 
 export type Finish = 'paint' | 'wood' | 'stone' | 'marble' | 'tile' | 'brick' | 'concrete' | 'fabric';
 
@@ -132,7 +132,7 @@ export function readWishes(prompt: string): Wishes {
   };
 }
 
-/** A colour that is named decides; the material decides what it is made of. */
+/** A color that is named decides; the material decides what it is made of. */
 export function lookIn(text: string): Look | null {
   const colour = firstOf(COLOURS, text);
   const material = firstOf(MATERIALS, text);

@@ -1,4 +1,4 @@
-/** Files that belong to an organisation: how they come into its store, and who reads them. */
+/** Files that belong to an organization: how they come into its store, and who reads them. */
 import type { RouteFamily } from '../../../contract.ts';
 import { firstProtocolRoutes } from './firstProtocol.ts';
 import { readRoutes } from './reads.ts';

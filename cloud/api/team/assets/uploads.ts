@@ -1,4 +1,4 @@
-/** Uploads of an organisation's files. Both protocols share the rows; they differ in how they are spoken to. */
+/** Uploads of an organization's files. Both protocols share the rows; they differ in how they are spoken to. */
 import type {
   TeamAssetAbandonReason,
   TeamAssetAuthorityKind,
@@ -116,7 +116,7 @@ export async function transferOf(cloud: Cloud, upload: TeamUpload): Promise<Tran
   return { kind: upload.needs_proof ? 'put_proof' : 'put_canonical', put };
 }
 
-/** Takes the stored bytes over into the organisation; null while they are not there. */
+/** Takes the stored bytes over into the organization; null while they are not there. */
 export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<TeamUpload | null> {
   if (upload.state !== 'prepared') return upload;
   const { organization_id: organization, board_id, asset_id, file_ext } = upload;
@@ -173,7 +173,7 @@ async function change(
   return current ?? upload;
 }
 
-/** Where the upload sends its bytes to: the organisation's own place, or a proof that is compared and removed. */
+/** Where the upload sends its bytes to: the organization's own place, or a proof that is compared and removed. */
 function uploadKey(upload: TeamUpload): string {
   const organization = upload.organization_id ?? '';
   return teamKey(upload.needs_proof ? `${organization}/proofs/${upload.id}` : organization, upload);

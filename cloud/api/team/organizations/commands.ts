@@ -15,7 +15,7 @@ export function refusal(code: TeamRefusalCode | CopyRefusalCode, details: Record
 
 const RANKS = { editor: 0, admin: 1, owner: 2 } as const satisfies Record<TeamRole, number>;
 
-/** Answers the account's role, which is `lowest` or higher. */
+/** Returns the account's role, which is `lowest` or higher. */
 export async function requireRole(
   { sql }: Queries,
   { organizationId, userId, lowest }: { organizationId: string; userId: string; lowest: TeamRole },

@@ -90,7 +90,7 @@ async function actAs({ sql }: Queries, userId: string): Promise<void> {
   await sql(`select set_config('request.jwt.claims', $1, true)`, [JSON.stringify({ sub: userId })]);
 }
 
-/** Answers the organisation of the board. External editors copy nothing: the copy would be a new project of the team. */
+/** Returns the organization of the board. External editors copy nothing: the copy would be a new project of the team. */
 async function requireMember({ sql }: Queries, boardId: string, userId: string): Promise<string> {
   const [rights] = await sql<{ organization_id: string; authority_kind: string }>(
     'select * from internal.team_rights($1, $2)',

@@ -259,7 +259,7 @@ export function acceptOwnerTransfer(cloud: Cloud, user: CloudUser, { organizatio
   });
 }
 
-/** Answers how the account's teams are afterwards. */
+/** Returns how the account's teams are afterwards. */
 async function changePeople(
   cloud: Cloud,
   user: CloudUser,

@@ -2,7 +2,7 @@
 import { element } from '../xml.ts';
 import { HWPX_NAMESPACES } from './namespaces.ts';
 
-/** Heights are hundredths of a point; colours six hexadecimal digits. */
+/** Heights are hundredths of a point; colors six hexadecimal digits. */
 export interface CharShape {
   height: number;
   bold: boolean;

@@ -16,7 +16,7 @@ export const SILENT_ASSET_LOAD_STATUSES: readonly unknown[] = Object.freeze([
   'repaired_from_remote',
 ]);
 
-/** Several requests may have shared one read: the first that wants a line gets the only one. Answers the result. */
+/** Several requests may have shared one read: the first that wants a line gets the only one. Returns the result. */
 export async function finishRepair<Result extends object>(
   inputOrInputs: object | readonly object[],
   result: Result,

@@ -47,7 +47,7 @@ export interface BoardReferenceSyncOptions {
   timeoutMs?: number;
 }
 
-/** Answers the marker's result, or throws its last failure unchanged. */
+/** Returns the marker's result, or throws its last failure unchanged. */
 export async function syncBoardReferencesWithRetry(
   sync: BoardReferenceSync,
   options: BoardReferenceSyncOptions = {},

@@ -1,6 +1,6 @@
 /**
  * Finishes the reference markers that a quit, a crash or an outage left over, in passes behind the program's work. Each
- * sends the very request that the save sent, so a late one is accepted, recognised or refused, never misread.
+ * sends the very request that the save sent, so a late one is accepted, recognized or refused, never misread.
  */
 import {
   CONFIRMED_STATUS,

@@ -26,7 +26,7 @@ export function createResizeLoopLog({
   let writing = enabled;
 
   return Object.freeze({
-    /** Answers how often this screen has been noted in this run. */
+    /** Returns how often this screen has been noted in this run. */
     note(screen: unknown): number {
       const name = typeof screen === 'string' && SCREEN_NAME.test(screen) ? screen : 'unknown';
       const n = (counted.get(name) ?? 0) + 1;

@@ -20,7 +20,7 @@ const TIMEOUTS = new Map([
 const ADDRESS_SETTINGS = ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'TARVEXBRD_PAID_API_BASE_URL'];
 
 export interface OfficeApi {
-  /** Answers the parsed response. Failures are coded errors; `currentVersion` comes with a version conflict. */
+  /** Returns the parsed response. Failures are coded errors; `currentVersion` comes with a version conflict. */
   post(path: string, body: object): Promise<LooseRecord>;
 }
 

@@ -179,7 +179,7 @@ export function createOfficeFileSession({
     if (!renewed?.ok) stop('office_file_edit_lease_lost');
   }
 
-  /** Answers whether the server has everything that was saved. */
+  /** Returns whether the server has everything that was saved. */
   function finish({ appQuit }: { appQuit: boolean }): Promise<boolean> {
     finished ??= queue(async () => {
       pending = null;

@@ -70,7 +70,7 @@ export interface ProjectNeighbours {
     | null;
   /** Folds the newest edits of a board's collaboration document into its saved body. */
   requestBoardSoloSettle: ((request: { expectedUserId: string; boardId: string }) => Promise<object>) | null;
-  /** Copies inside one organisation. Refusals are answers; lost requests throw. */
+  /** Copies inside one organization. Refusals are answers; lost requests throw. */
   teamFolders: {
     copyProject(request: TeamCopyRequest): Promise<unknown>;
     copyBoard(request: TeamCopyRequest): Promise<unknown>;

@@ -1,4 +1,4 @@
-/** The channels of projects, boards, tabs, home figures and board trashes, and those kept for the neighbouring services. */
+/** The channels of projects, boards, tabs, home figures and board trashes, and those kept for the neighboring services. */
 
 import type { ProjectRefusal } from '../../../shared/channels/projectAnswers.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';

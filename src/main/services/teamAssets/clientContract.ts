@@ -21,7 +21,7 @@ export interface TeamAssetDesktopClient {
   /** Uploads an image or video before the AI request or drawing that will use it exists. Ends "finalized" or fails. */
   startPrepared(input: TeamAssetPreparedInput): Promise<PreparedTeamAssetReceipt>;
   status(input: TeamAssetStatusInput): Promise<TeamAssetUploadStatus>;
-  /** Answers the verified bytes, or with `authorizeOnly` just proves that the account may read the asset now. */
+  /** Returns the verified bytes, or with `authorizeOnly` just proves that the account may read the asset now. */
   read(input: TeamAssetReadInput & { authorizeOnly: true }): Promise<TeamAssetAuthorization>;
   read(input: TeamAssetReadInput & { authorizeOnly?: false }): Promise<TeamAssetBytes>;
   read(input: TeamAssetReadInput & { authorizeOnly?: boolean }): Promise<TeamAssetBytes | TeamAssetAuthorization>;

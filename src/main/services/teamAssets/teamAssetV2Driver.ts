@@ -24,7 +24,7 @@ export interface DriverParts {
   client: Omit<TeamAssetTransportV2, 'readV2'>;
 }
 
-/** Answers the record that the upload has reached. */
+/** Returns the record that the upload has reached. */
 export async function driveTeamAssetV2Operation(
   { store, client }: DriverParts,
   record: OperationRecord,

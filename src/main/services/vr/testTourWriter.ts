@@ -18,7 +18,7 @@ const gc = createVrLocalAssetGc({ listPinnedAssetIds: async () => [] });
 const store = createVrBuilderCoordinator(gc);
 const realNow = Date.now;
 
-/** Few colours, so that tours share files and files come back after they were collected. */
+/** Few colors, so that tours share files and files come back after they were collected. */
 const panorama = (color: number) =>
   sharp({ create: { width: 16, height: 8, channels: 3, background: { r: color, g: 0, b: 0 } } })
     .png()

@@ -31,7 +31,7 @@ export function setUpVrAccount() {
   return account;
 }
 
-/** Every colour makes another file. */
+/** Every color makes another file. */
 export function panorama(width: number, height: number, background = '#887766') {
   return sharp({ create: { width, height, channels: 3, background } });
 }

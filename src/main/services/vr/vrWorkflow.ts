@@ -47,7 +47,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return personal.has(id) ? personal : null;
   }
 
-  /** A team's tour is named by its organisation, or by the id that it has on this computer. */
+  /** A team's tour is named by its organization, or by the id that it has on this computer. */
   async function teamTargetOf({ projectId, organizationId }: { projectId: string; organizationId?: string }) {
     if (organizationId) return { organizationId, projectId };
     return isTeamId(projectId) ? resolveTeam(projectId) : null;

@@ -58,7 +58,7 @@ interface Prompt {
   theme?: string;
 }
 
-/** Answers the position of the pressed button. */
+/** Returns the position of the pressed button. */
 type NativeBox<Input> = (input: Input) => Promise<number>;
 
 export function closeRecoveryChoicesFor(canRetry: boolean): readonly CloseRecoveryChoice[] {

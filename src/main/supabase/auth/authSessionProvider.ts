@@ -86,7 +86,7 @@ function getSessionIncarnation(): number {
   return state.incarnation;
 }
 
-/** Renews the tokens inside the held object, so that whoever holds on to it still recognises it. */
+/** Renews the tokens inside the held object, so that whoever holds on to it still recognizes it. */
 function applyRefreshedSessionTokens(refreshed: AuthSession): boolean {
   const held = state.session;
   const userId = userIdOf(held);

@@ -28,7 +28,7 @@ const VIEW_ANGLE = 35;
 const FIRST_SIDE = new Vector3(0.45, 0.28, 1).normalize();
 /** Around the model. */
 const AIR = 1.12;
-/** White stays white, and colours are those of the picture that a model was made from. */
+/** White stays white, and colors are those of the picture that a model was made from. */
 const BRIGHTNESS = 0.75;
 
 export function createModelScene(surface: HTMLCanvasElement, model: Object3D) {

@@ -3,7 +3,7 @@ import { pbrPixelsOf } from './pbrMaps.ts';
 
 const SIDE = 64;
 
-/** Grey, with a bright bar down the middle. */
+/** Gray, with a bright bar down the middle. */
 function bar(): Uint8ClampedArray {
   const data = new Uint8ClampedArray(SIDE * SIDE * 4).fill(255);
   for (let index = 0; index < SIDE * SIDE; index += 1) {

@@ -1,4 +1,4 @@
-/** Derives from a picture of a material what renderers need beside its colours. The maps tile wherever the picture does. */
+/** Derives from a picture of a material what renderers need beside its colors. The maps tile wherever the picture does. */
 export type PbrMapKind = 'normal' | 'metallic' | 'roughness' | 'ao';
 
 interface PbrOptions {
@@ -26,7 +26,7 @@ interface Pixels {
   height: number;
 }
 
-/** The height of a surface in grey. What is bright is taken for high. */
+/** The height of a surface in gray. What is bright is taken for high. */
 export function bumpPixelsOf({ data }: Pixels): Uint8ClampedArray<ArrayBuffer> {
   const heights = new Uint8ClampedArray(data.length);
   for (let index = 0; index < data.length; index += 4) {
@@ -82,7 +82,7 @@ export function pbrPixelsOf(
         slope.map((part) => Math.round((part / length / 2 + 0.5) * 255)),
         index * 4,
       );
-      // Metals are bright and without a colour of their own.
+      // Metals are bright and without a color of their own.
       setGrey(maps.metallic, index, ((greys[index] ?? 0) ** 4 * own - 0.5) * metallicIntensity);
       setGrey(maps.roughness, index, 0.75 - own * 0.35 + (grain[index] ?? 0) * roughnessIntensity);
       setGrey(maps.ao, index, 1 - Math.max(0, (around[index] ?? 0) - own) * aoIntensity * 0.5);

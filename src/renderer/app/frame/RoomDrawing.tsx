@@ -10,7 +10,7 @@ const VANISHING_POINT = { x: 380, y: 410 };
 /** Half the width, the height and the far wall of the room. It begins behind the eye. */
 const ROOM = { half: 2.4, height: 2.75, far: 6.4, near: 1.1 };
 const WINDOW = { from: 4.2, to: 5.9, sill: 0.8, lintel: 2.3 };
-/** How far the sun carries the window's outline into the room for each metre of height. */
+/** How far the sun carries the window's outline into the room for each meter of height. */
 const SUN = { x: 1.05, z: -0.42 };
 
 const project = ([x, y, z]: Point): string => {
@@ -63,7 +63,7 @@ const lampShade = face(
   [LAMP.x - LAMP.radius, LAMP.rim, LAMP.z],
 );
 
-/** Materials pinned to the far wall: the one place with colour. */
+/** Materials pinned to the far wall: the one place with color. */
 const SAMPLES = [
   { shape: onFarWall(-1.55, 1.5, 0.62, 0.78), colour: '#b9a78a' },
   { shape: onFarWall(-0.87, 1.84, 0.5, 0.44), colour: '#7d8b78' },

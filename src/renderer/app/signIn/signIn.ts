@@ -152,7 +152,7 @@ export function createSignIn({
     async cancelRecovery() {
       const { recoveryId } = store.getState();
       set({ ...START, email: store.getState().email });
-      // A grant that is gone already needs no cancelling.
+      // A grant that is gone already needs no canceling.
       if (recoveryId) await invoke('auth:cancel-password-recovery', { recoveryId }).catch(() => {});
     },
     /** A link from a mail or the browser came back to the program. One that signs in ends this screen. */

@@ -25,7 +25,7 @@ export interface View {
   content: () => BoardContent;
 }
 
-/** Answers the function that ends it. */
+/** Returns the function that ends it. */
 export function followView({ state, viewport, content }: View): () => void {
   let resting: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;

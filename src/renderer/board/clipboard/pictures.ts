@@ -186,7 +186,7 @@ async function savedNode(
   }
 }
 
-/** Not on team boards, whose pictures belong to the organisation. Says why when the board takes none. */
+/** Not on team boards, whose pictures belong to the organization. Says why when the board takes none. */
 export function takesClipboardImages(canvas: BoardCanvasCore): boolean {
   const isTeam = canvas.assetScope()?.boardOwnership === 'team';
   if (!isTeam && canvas.isEditable()) return true;

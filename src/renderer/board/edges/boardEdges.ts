@@ -8,7 +8,7 @@ import { colourOf } from '../nodes/colours.ts';
 const EDGE_WIDTH = 2;
 export const EDGE_DASHES = '6 4';
 
-/** Others wrote it. Without a colour an edge has that of the theme. */
+/** Others wrote it. Without a color an edge has that of the theme. */
 export function edgeStyleOf(style: unknown): { stroke: string; strokeWidth: number } {
   const { stroke, strokeWidth } = recordOf(style);
   const width = finiteNumberOf(strokeWidth) ?? 0;

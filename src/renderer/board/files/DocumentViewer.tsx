@@ -232,7 +232,7 @@ function SmallPages({ pages, number, onChoose }: PagesProps & { onChoose: (numbe
   );
 }
 
-/** Drawn when it comes into view: catalogues have hundreds. */
+/** Drawn when it comes into view: catalogs have hundreds. */
 function SmallPage({ pages, number }: PagesProps) {
   const place = useRef<HTMLSpanElement>(null);
   useEffect(() => {

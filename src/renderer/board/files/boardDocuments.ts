@@ -21,7 +21,7 @@ export interface ArrivingDocument extends Rect {
 export interface BoardDocuments {
   readonly arriving: StoreApi<readonly ArrivingDocument[]>;
   /**
-   * Side by side about this point. Answers how many files have no place on this computer, and so cannot be sent. Only the
+   * Side by side about this point. Returns how many files have no place on this computer, and so cannot be sent. Only the
    * program's own files need `placeOf`.
    */
   bring(files: readonly File[], about: Point, placeOf?: (file: File) => string): number;

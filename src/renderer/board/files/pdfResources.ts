@@ -1,4 +1,4 @@
-/** What some PDFs take for granted: character maps, mostly of Korean and its neighbours, standard fonts, and decoders. */
+/** What some PDFs take for granted: character maps, mostly of Korean and its neighbors, standard fonts, and decoders. */
 const addresses = import.meta.glob<string>(
   '../../../../node_modules/pdfjs-dist/{cmaps/*.bcmap,standard_fonts/*.{pfb,ttf},wasm/*.wasm}',
   { query: '?url&no-inline', import: 'default', eager: true },

@@ -51,7 +51,7 @@ const PASSING = '[role="status"], [data-own-pointer], video';
 /** The rest of the progress is for writing the file. */
 const PAGES_PERCENT = 90;
 
-/** Answers how many pictures could not be had, or null when nobody chose a place for the file. */
+/** Returns how many pictures could not be had, or null when nobody chose a place for the file. */
 export async function exportFrames(run: FrameExportRun): Promise<number | null> {
   const { frames, options, tell, signal } = run;
   const pages: ExportedPage[] = [];

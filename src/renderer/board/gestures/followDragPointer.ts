@@ -1,5 +1,5 @@
 /**
- * Follows a drag that began outside the canvas, in the document in which it began. Answers the function that the end of
+ * Follows a drag that began outside the canvas, in the document in which it began. Returns the function that the end of
  * the drag has to call.
  */
 export function followDragPointer(start: Event, onMove: (event: MouseEvent | TouchEvent) => void): () => void {

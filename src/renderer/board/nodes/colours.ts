@@ -1,9 +1,9 @@
-/** Colours as a board holds them. Others wrote them, and where a line or a fill is meant the browser also takes an address. */
+/** Colors as a board holds them. Others wrote them, and where a line or a fill is meant the browser also takes an address. */
 import { isLightColor } from '@mantine/core';
 
 const COLOUR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i;
 
-/** Empty for whatever is not plainly a colour. */
+/** Empty for whatever is not plainly a color. */
 export function colourOf(value: unknown): string {
   return typeof value === 'string' && COLOUR.test(value) ? value : '';
 }

@@ -37,7 +37,7 @@ export function fontStackOf(fontFamily: string): string {
   return FONT_FAMILIES.find(({ value }) => value === fontFamily)?.stack ?? FONT_FAMILIES[0].stack;
 }
 
-/** Of words without a colour of their own; empty for the ink of the theme. */
+/** Of words without a color of their own; empty for the ink of the theme. */
 export function inkOf(node: BoardNode): string {
   if (node.type !== 'stickerNode') {
     const { bgColor, bgOpacity } = fillOf(node);

@@ -13,7 +13,7 @@ import styles from './NodeToolbar.module.css';
 import { NodeIconButton } from './nodeButtons.tsx';
 import { useOutsideClosePopover } from './useOutsideClosePopover.ts';
 
-/** The last gives its place to no colour, where that can be chosen. */
+/** The last gives its place to no color, where that can be chosen. */
 export const BOARD_COLOURS = [
   '#2c2a27',
   '#8d8980',
@@ -31,17 +31,17 @@ export const BOARD_COLOURS = [
 
 interface ColourButtonProps {
   label: string;
-  /** Empty for none, or for the colour of the theme. */
+  /** Empty for none, or for the color of the theme. */
   value: string;
-  /** All that there are; without them any colour can be chosen. */
+  /** All that there are; without them any color can be chosen. */
   colours?: readonly string[];
-  /** For colours that mean something; the others are called by their code. */
+  /** For colors that mean something; the others are called by their code. */
   nameOf?: (colour: string) => string;
-  /** What no colour is called; without it one has to be chosen. */
+  /** What no color is called; without it one has to be chosen. */
   none?: string;
-  /** What no colour looks like, where that is a colour after all. */
+  /** What no color looks like, where that is a color after all. */
   shownWithout?: string;
-  /** What takes the colour, where that is not an area. */
+  /** What takes the color, where that is not an area. */
   of?: 'outline' | 'letters';
   onPick: (colour: string) => void;
 }
@@ -126,7 +126,7 @@ function ColourDot({ label, colour, ...rest }: ColourDotProps) {
   );
 }
 
-/** Paints and fabrics have colours of their own; one can also be taken from a picture on the screen. */
+/** Paints and fabrics have colors of their own; one can also be taken from a picture on the screen. */
 function OwnColour({ value, onPick }: Pick<ColourButtonProps, 'value' | 'onPick'>) {
   const { t } = useTranslation('canvas');
   const [shown, setShown] = useState(value);

@@ -22,7 +22,7 @@ export interface BoardCopy {
 }
 
 export function createCanvases({ projects, openBoards, rows, kept, invoke }: ActionParts) {
-  /** Answers the board that was made, if one was. */
+  /** Returns the board that was made, if one was. */
   function change(
     boardId: string,
     ask: (

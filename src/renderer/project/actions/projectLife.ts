@@ -121,7 +121,7 @@ export function createProjectLife(
       await sync();
     },
 
-    /** Answers how many the server would not delete. */
+    /** Returns how many the server would not delete. */
     async emptyTrash(items: readonly TrashItem[]): Promise<number> {
       const { receipt } = confirmed(await invoke('personal-board-trash:empty', { ...trashScope(), items: [...items] }));
       await dropKept(receipt.purgedBoardIds);

@@ -12,7 +12,7 @@ afterEach(() => {
 
 const soon = () => vi.advanceTimersByTimeAsync(60_000);
 
-/** Answers the function that makes room again. */
+/** Returns the function that makes room again. */
 function fillUp(kept: LocalBodies): () => void {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const save = vi.spyOn(kept, 'save').mockRejectedValue(new DOMException('full', 'QuotaExceededError'));

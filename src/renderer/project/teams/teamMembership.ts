@@ -98,7 +98,7 @@ export function createTeamMembership({
     store,
     read,
 
-    /** Answers the id of the new team, or null when another change is still running. */
+    /** Returns the id of the new team, or null when another change is still running. */
     async create(name: string): Promise<string | null> {
       let organizationId: string | null = null;
       await runMembershipAction('create', () =>

@@ -147,7 +147,7 @@ export function createTeamProjects({ projects, openBoards, invoke, sync, changin
       await sync();
     },
 
-    /** Answers how many the server would not delete. */
+    /** Returns how many the server would not delete. */
     async emptyTrash(organizationId: string, items: readonly TrashItem[]): Promise<number> {
       const wish = { ...accountOfCommand(), organizationId, items: [...items] };
       const { receipt } = confirmed(await invoke('team-board-trash:empty', wish));

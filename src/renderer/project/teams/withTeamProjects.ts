@@ -51,7 +51,7 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
       organizationId ? team.listTrash(organizationId) : own.listTrash(),
     restoreProject: (board: Pick<TrashedBoard, 'boardId' | 'lifecycleVersion'>): Promise<void> =>
       teamBoardId.safeParse(board.boardId).success ? team.restoreProject(board) : own.restoreProject(board),
-    /** Answers how many the server would not delete. */
+    /** Returns how many the server would not delete. */
     emptyTrash: (items: readonly TrashItem[], organizationId: string | null = null): Promise<number> =>
       organizationId ? team.emptyTrash(organizationId, items) : own.emptyTrash(items),
   };

@@ -52,7 +52,7 @@ export function spotOf({ kind, x, y, nodeId }: BoardReviewAnchor, { scene, takes
   return item ? { x: item.x, y: item.y, width: item.width } : null;
 }
 
-/** From the board's left edge to what the pin hangs on, in window pixels. Outside of its thing it would lie on a neighbour. */
+/** From the board's left edge to what the pin hangs on, in window pixels. Outside of its thing it would lie on a neighbor. */
 export function pinLeft({ x, width }: Spot, zoom: number): number {
   return width === null ? x * zoom : x * zoom + Math.max(width * zoom, PIN + 2 * INSET);
 }

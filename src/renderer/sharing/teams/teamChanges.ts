@@ -45,7 +45,7 @@ export async function changeTeam(change: () => Promise<boolean>): Promise<boolea
   }
 }
 
-/** Leads to the new team and to the place where its people are invited. Answers the text of a failure. */
+/** Leads to the new team and to the place where its people are invited. Returns the text of a failure. */
 export async function createTeam(name: string): Promise<string | null> {
   try {
     const organizationId = await teams.create(name);

@@ -36,7 +36,7 @@ export function collectBoardAssetIds(board: unknown, { withEntries = false } = {
   return withEntries ? entries : [...new Set(entries.map(({ assetId }) => assetId))];
 }
 
-/** Answers how many of the ids found were new to the set. */
+/** Returns how many of the ids found were new to the set. */
 export function collectAssetIdsDeep(value: unknown, usedSet: Set<string>): number {
   const before = usedSet.size;
   visitAssetIds(value, (assetId) => usedSet.add(assetId));

@@ -125,7 +125,7 @@ export function applyRemoteUpdate(
   return snapshot;
 }
 
-/** Answers the document id. */
+/** Returns the document id. */
 export function assertCollaborationDocumentIdentity({
   boardId,
   documentId: announced,

@@ -113,7 +113,7 @@ function assertPlanning(planning: Y.Map<unknown>): void {
   }
 }
 
-/** Answers the document's id. */
+/** Returns the document's id. */
 function assertMetadata(metadata: Y.Map<unknown>, { boardId, expectedDocumentId }: DocumentExpectation): string {
   if (metadata.size !== METADATA_FIELDS.length || !METADATA_FIELDS.every((field) => metadata.has(field))) {
     throw contractError('board_collaboration_metadata_fields_invalid');

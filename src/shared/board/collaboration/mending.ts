@@ -8,7 +8,7 @@ import { healParents } from '../nodes/nodeTree.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
 import { deleteFromOrder } from './documentWriting.ts';
 
-/** Answers the ids whose place in the order was mended. Call it inside a transaction. */
+/** Returns the ids whose place in the order was mended. Call it inside a transaction. */
 export function mendMergedDocument({ collections }: DocumentTypes): ReadonlySet<string> {
   removeOrphanEdges(collections.edges, collections.nodes);
   const mendedIds = new Set(COLLECTIONS.flatMap(({ key }) => mendOrder(collections[key])));

@@ -103,7 +103,7 @@ function createPathFinder(items: readonly Y.Item[], current: Y.Doc): (item: Y.It
     return holder ? { ...holder, key: parentSub } : (placeOf(origin) ?? placeOf(rightOrigin) ?? {});
   }
 
-  // Long lists are chains of neighbours, so the way up is walked, not called.
+  // Long lists are chains of neighbors, so the way up is walked, not called.
   return (item) => {
     const climbed: { passed: Y.Item; key: string | null }[] = [];
     let path: ItemPath | null = null;

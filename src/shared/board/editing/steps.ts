@@ -198,7 +198,7 @@ function takeBackRecords<Item extends StoredRecord>(
   return returning.length ? inTheirPlaces(merged, returning) : merged;
 }
 
-/** A record whose neighbour is gone goes to the end. */
+/** A record whose neighbor is gone goes to the end. */
 function inTheirPlaces<Item extends StoredRecord>(
   records: readonly Item[],
   returning: readonly { record: Item; behind: string | null }[],

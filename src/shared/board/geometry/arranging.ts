@@ -76,7 +76,7 @@ export function applyNodeLayoutPatches<Node extends CanvasNode & { data?: unknow
   });
 }
 
-/** A quarter turn about the centre. */
+/** A quarter turn about the center. */
 export function quarterTurnBounds(node: CanvasNode): (NodePositionChange & { size: Size }) | null {
   const { width, height } = nodeSize(node);
   const position = finitePoint(node.position);

@@ -18,7 +18,7 @@ export interface SpacingNeighbor {
   bounds: Bounds;
 }
 
-/** The subject stands in the middle between its neighbours. */
+/** The subject stands in the middle between its neighbors. */
 export type SpacingSnap = { delta: number } & (
   | { leftNeighbor: SpacingNeighbor; rightNeighbor: SpacingNeighbor }
   | { topNeighbor: SpacingNeighbor; bottomNeighbor: SpacingNeighbor }

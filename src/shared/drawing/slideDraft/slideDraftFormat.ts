@@ -110,7 +110,7 @@ export interface SlideDraftImage extends Box {
 export interface SlideDraftShape extends Box {
   kind: 'shape';
   shape: (typeof SLIDE_DRAFT_SHAPES)[number];
-  /** Of the border, and of the inside when that is filled without a colour of its own. */
+  /** Of the border, and of the inside when that is filled without a color of its own. */
   color: string;
   fill: boolean;
   fillColor: string | null;

@@ -1,4 +1,4 @@
-/** What a plan can choose from: colours, states and trades, whose names are texts of the screens; and how it reads texts. */
+/** What a plan can choose from: colors, states and trades, whose names are texts of the screens; and how it reads texts. */
 import { textOrNumber, withoutHalfCharacters } from '../../records/texts.ts';
 
 /** White text can be read on each; the first is the one of new entries. */
@@ -54,7 +54,7 @@ export function normalizePlanningStatus(value: unknown): PlanningStatus {
   return PLANNING_STATUSES.find((known) => known === value) ?? 'planned';
 }
 
-/** Any colour in six digits, also those that older releases and other people's palettes chose. */
+/** Any color in six digits, also those that older releases and other people's palettes chose. */
 export function normalizePlanningColor(value: unknown): string {
   const parts = parseHexColor(value);
   return parts ? `#${parts.map((part) => part.toString(16).padStart(2, '0')).join('')}` : PLANNING_COLORS[0];

@@ -218,7 +218,7 @@ export const VR_HOTSPOT_LABEL_TEXT_SCALE_MIN = 0.6;
 export const VR_HOTSPOT_LABEL_TEXT_SCALE_MAX = 2;
 export const VR_HOTSPOT_LABEL_TEXT_SCALE_STEP = 0.05;
 
-// Colours, in capitals: that is how they are stored, and a default in another spelling would look like an edit.
+// Colors, in capitals: that is how they are stored, and a default in another spelling would look like an edit.
 export const VR_VIEWER_DEFAULT_COLOR = '#3A64CC';
 export const VR_VIEWER_DEFAULT_CONTROLS_ICON_COLOR = '#FFFFFF';
 export const VR_VIEWER_DEFAULT_MINIMAP_BG_COLOR = '#FFFFFF';

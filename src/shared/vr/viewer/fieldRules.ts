@@ -1,4 +1,4 @@
-/** The rules that the fields of the viewer follow: numbers on a step, choices and colours. */
+/** The rules that the fields of the viewer follow: numbers on a step, choices and colors. */
 
 import { clampNumber, finiteNumber, numberOf } from '../../records/numbers.ts';
 import * as viewerConstants from '../constants/vrViewerConstants.ts';
@@ -62,7 +62,7 @@ export function normalizeOptionalScaleMultiplier(value: unknown, scale: Scale): 
   return Number.isFinite(number) ? normalizeSteppedNumber(number, number, scale) : undefined;
 }
 
-/** Six digits after the sign, stored in capitals; no other way to write a colour is taken. */
+/** Six digits after the sign, stored in capitals; no other way to write a color is taken. */
 export function normalizeViewerHexColor<Fallback = undefined>(value: unknown, fallback?: Fallback) {
   const color = typeof value === 'string' ? value.trim().toUpperCase() : '';
   return /^#[0-9A-F]{6}$/.test(color) ? color : (fallback as Fallback);
@@ -80,7 +80,7 @@ export function darkenColor(hexColor: unknown, ratio: unknown = constants.VR_VIE
   return `#${digits.join('').toUpperCase()}`;
 }
 
-/** The text colour with the greater contrast, measured as the accessibility guidelines for the web do. */
+/** The text color with the greater contrast, measured as the accessibility guidelines for the web do. */
 export function getVrPointContrastTextColor(hexColor: unknown): string {
   const [red = 0, green = 0, blue = 0] = channelsOf(
     normalizeViewerHexColor(hexColor, constants.VR_VIEWER_DEFAULT_COLOR),

@@ -49,7 +49,7 @@ export function resolveSamPromptForElement({ sam_prompt, surface, category, id, 
   return [sam_prompt, surface, category, id, label].map(normalizeSamPrompt).find(Boolean) ?? 'object';
 }
 
-/** "White painted brick wall" is a wall. Null for a text that names only colours and materials. */
+/** "White painted brick wall" is a wall. Null for a text that names only colors and materials. */
 export function normalizeSamPrompt(value: unknown): string | null {
   const text = textOf(value)
     .toLowerCase()

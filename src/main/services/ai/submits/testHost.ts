@@ -15,7 +15,7 @@ export interface HostScript {
   status?: Answer;
   /** Another user signs in while this is under way. */
   switchAccountDuring?: 'submit' | 'status' | 'analysis' | 'region';
-  /** What the server recognises before a texture is made. */
+  /** What the server recognizes before a texture is made. */
   analysis?: Answer;
   region?: Answer;
   isConfigured?: boolean;

@@ -42,7 +42,7 @@ export interface Replacement {
 export function createLocalReplacement(parts: SyncParts) {
   const { calls, states } = parts;
 
-  /** Answers the conflict copy, if there is one. */
+  /** Returns the conflict copy, if there is one. */
   return function replaceLocalContent(
     context: CallContext,
     documentId: string,

@@ -15,7 +15,7 @@ const LISTING_LIFE_MS = 10_000;
 const listings = new Map<string, { names: Promise<string[]>; until: number }>();
 const tidied = new Set<string>();
 
-/** Answers its path. */
+/** Returns its path. */
 export async function ensureAssetDir(): Promise<string> {
   const dir = await files.ensureDir(PATHS.ASSET_DIR());
   if (!tidied.has(dir)) {

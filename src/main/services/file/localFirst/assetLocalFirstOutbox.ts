@@ -78,7 +78,7 @@ export function createAssetLocalFirstOutbox({
   }
 
   return Object.freeze({
-    /** Answers the stored record; a repeated call changes nothing. */
+    /** Returns the stored record; a repeated call changes nothing. */
     async create(given: unknown): Promise<OutboxRecord> {
       const record = check(given);
       if (record.revision !== 1 || record.state !== 'prepared') {

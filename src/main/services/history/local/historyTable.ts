@@ -52,7 +52,7 @@ export function createLocalHistory({
     insertMissingRows(openDb(), 'history', [toSqlRow(entryToHistoryRow(entry, now()))]);
   }
 
-  /** Only whole entries: what a given one lacks is emptied here, too. Answers how many were written. */
+  /** Only whole entries: what a given one lacks is emptied here, too. Returns how many were written. */
   async function saveEntriesToCache(entries: readonly HistoryEntryDraft[], context = 'history'): Promise<number> {
     if (entries.length === 0) return 0;
     const account = accounts.captureAccountScope();
@@ -104,7 +104,7 @@ export function createLocalHistory({
     return 'sourceImageUrl' in entry ? { ...row, source_image_url: source_image_url ?? null } : row;
   }
 
-  /** Answers how many entries changed: one or none. */
+  /** Returns how many entries changed: one or none. */
   async function applyLocalHistoryUpdateById(historyId: unknown, updates: object): Promise<number> {
     const db = openDb();
     const id = textOf(historyId);
@@ -118,7 +118,7 @@ export function createLocalHistory({
     return 1;
   }
 
-  /** Every entry whose id or board node is among the keys; without `purge` they are hidden. Answers how many. */
+  /** Every entry whose id or board node is among the keys; without `purge` they are hidden. Returns how many. */
   async function applyLocalHistoryDeleteByKeys(keys: readonly string[], purge: boolean): Promise<number> {
     const db = openDb();
     const time = now();
@@ -133,7 +133,7 @@ export function createLocalHistory({
     return matched;
   }
 
-  /** Answers how many carried the old name. */
+  /** Returns how many carried the old name. */
   async function renameEngine(from: string, to: string): Promise<number> {
     const db = openDb();
     const renamed = countRows(db, 'history', 'engine_name = ?', [from]);

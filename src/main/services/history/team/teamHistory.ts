@@ -1,4 +1,4 @@
-/** The history of organisations, for the windows. Nothing of it is kept on this computer. */
+/** The history of organizations, for the windows. Nothing of it is kept on this computer. */
 import type { HistoryCalls, OfOrganization } from '../../../../shared/channels/history.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type {

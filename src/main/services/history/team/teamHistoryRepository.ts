@@ -1,4 +1,4 @@
-/** The procedures of an organisation's history. An answer counts only if it belongs to the request, field by field. */
+/** The procedures of an organization's history. An answer counts only if it belongs to the request, field by field. */
 import { z } from 'zod';
 import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';

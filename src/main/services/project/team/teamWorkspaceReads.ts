@@ -1,4 +1,4 @@
-/** Reads the boards of the account's organisations, and those of others that it was invited to. Nothing of them is kept. */
+/** Reads the boards of the account's organizations, and those of others that it was invited to. Nothing of them is kept. */
 
 import type { z } from 'zod';
 import type { BoardRecord, ProjectRecord } from '../../../../shared/board/records.ts';

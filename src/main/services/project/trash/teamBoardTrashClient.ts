@@ -1,4 +1,4 @@
-/** The trash of a team organisation's boards. Nothing of them is kept here, and the page reads refusals itself. */
+/** The trash of a team organization's boards. Nothing of them is kept here, and the page reads refusals itself. */
 
 import type {
   EmptyReceipt,

@@ -1,4 +1,4 @@
-/** Enters an empty folder in the server's catalogue, the account's default folder included. */
+/** Enters an empty folder in the server's catalog, the account's default folder included. */
 
 import { personalProjectId } from '../../../../shared/board/rows/boardScopeIds.ts';
 import type { ProjectCalls, ProjectCatalogReceipt } from '../../../../shared/channels/project.ts';

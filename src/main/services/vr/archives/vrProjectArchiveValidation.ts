@@ -45,7 +45,7 @@ export interface ArchivedAsset {
   extension: string;
 }
 
-/** Checks the entries of one archive in their order. Answers whether the entry is a file. */
+/** Checks the entries of one archive in their order. Returns whether the entry is a file. */
 export function createEntryCheck(): (entry: DeclaredEntry) => boolean {
   let count = 0;
   let total = 0;
@@ -76,7 +76,7 @@ export function createEntryCheck(): (entry: DeclaredEntry) => boolean {
   };
 }
 
-/** Answers whether the name is one of a folder. */
+/** Returns whether the name is one of a folder. */
 function checkEntryName(name: string): boolean {
   const isFolder = name.endsWith('/');
   const parts = (isFolder ? name.slice(0, -1) : name).split('/');

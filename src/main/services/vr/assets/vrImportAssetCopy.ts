@@ -31,7 +31,7 @@ export async function findAssetOriginalPath(assetId: unknown): Promise<string | 
   return name === undefined ? null : files.join(folder, name);
 }
 
-/** Makes sure that another tour can show everything that this one shows. Answers the ids of the assets. */
+/** Makes sure that another tour can show everything that this one shows. Returns the ids of the assets. */
 export async function referenceImportedVrAssets(project: VrProject): Promise<string[]> {
   const assetIds = collectImportedProjectAssetIds(project);
   const sizes = collectExpectedAssetBytes(project);

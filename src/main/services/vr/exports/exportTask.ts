@@ -18,7 +18,7 @@ export function createExportTasks() {
   const running = new Map<Page, Set<AbortController>>();
 
   return {
-    /** Answers `canceled` when the user stopped the work. */
+    /** Returns `canceled` when the user stopped the work. */
     async run<Answer extends object>(
       page: Page,
       work: (task: ExportTask) => Promise<Answer>,

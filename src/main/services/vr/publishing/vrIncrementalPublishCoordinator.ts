@@ -63,7 +63,7 @@ export function createVrIncrementalPublishCoordinator({
   }
 
   return Object.freeze({
-    /** Answers the operation whose files are all in the store, and how many were sent. */
+    /** Returns the operation whose files are all in the store, and how many were sent. */
     async run(
       input: VrIncrementalCoordinatorInput,
       report: (progress: VrPublishProgress) => void,

@@ -109,7 +109,7 @@ export function createVrPublishV2RecoveryJournal() {
   return Object.freeze({
     load,
 
-    /** Answers the stored record, which may be further than the given one. The first writer of a state wins. */
+    /** Returns the stored record, which may be further than the given one. The first writer of a state wins. */
     async persist(offered: VrPublishV2RecoveryRecord): Promise<VrPublishV2RecoveryRecord> {
       const next = normalizeRecord(offered);
       const folder = (await userFolder(next.userId, { create: true })) ?? '';

@@ -13,7 +13,7 @@ export function createVrSourceThumbnails() {
   const listed = new Map<string, Thumbnail>();
 
   return {
-    /** Answers the id under which `load` finds the thumbnail. */
+    /** Returns the id under which `load` finds the thumbnail. */
     note(thumbnail: Thumbnail): string {
       const { family, target, remoteId } = thumbnail;
       const localId = family.localAssetId(target, remoteId);

@@ -22,7 +22,7 @@ export function FarLayer() {
       createFarSheet({ canvas, surface: carried.current, shows: 'carried' }),
     ];
     sheets.current = all;
-    // The new colours are there once the page has drawn itself in them.
+    // The new colors are there once the page has drawn itself in them.
     const releaseTheme = themeSetting.subscribe(() =>
       requestAnimationFrame(() => {
         for (const sheet of all) sheet.readColours();

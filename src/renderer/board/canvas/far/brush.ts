@@ -1,4 +1,4 @@
-/** What a node kind needs to draw itself simply: a surface in board units, the theme's colours and small pictures. */
+/** What a node kind needs to draw itself simply: a surface in board units, the theme's colors and small pictures. */
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 
 export interface Brush {

@@ -7,7 +7,7 @@ import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
 import { applyControls } from './controls.ts';
 import { newObjectId, unusedFieldsOf } from './markupObject.ts';
 
-/** Answers an address that shows the picture, or null when its file cannot be read. */
+/** Returns an address that shows the picture, or null when its file cannot be read. */
 export type MediaAddress = (mediaId: string) => Promise<string | null>;
 
 /** The library writes its class names; documents hold these. */

@@ -20,7 +20,7 @@ import { DRAFT_INVALID } from '../errorWords.ts';
 import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import { draftElementObjects, draftImagePlaceholder } from './draftObjects.ts';
 
-/** Answers the id of the slides. */
+/** Returns the id of the slides. */
 export async function openDraft(boardId: string, draftId: string, pictureMissing: string): Promise<string> {
   const ofDraft = { draftId, expectedAccountUserId: currentExpectedUserId() ?? '' };
   const claimed = await askDrawings('drawing-document:ai-draft-claim', ofDraft);

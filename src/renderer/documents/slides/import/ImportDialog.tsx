@@ -92,7 +92,7 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
     }
   }
 
-  /** Answers whether nothing of the import is left. */
+  /** Returns whether nothing of the import is left. */
   async function discard(target: SlideSession): Promise<boolean> {
     setPhase('discarding');
     try {

@@ -47,7 +47,7 @@ export async function discardPdfImport(
   if (answer.cleanupError) console.warn('[slides] pictures of a dropped import are left:', answer.cleanupError);
 }
 
-/** Answers the id of the new slides. */
+/** Returns the id of the new slides. */
 export async function importAsNewSlides(boardId: string, title: string, run: ImportRun): Promise<string> {
   const [first] = run.pages;
   if (!first) throw codedError('drawing_pdf_invalid');

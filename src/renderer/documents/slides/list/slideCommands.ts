@@ -46,7 +46,7 @@ export async function saveSlidesAs(session: SlideSession, boardId: string): Prom
   openNext('slides', { id: boardId, document: copy.document.id });
 }
 
-/** Answers whether they are gone. */
+/** Returns whether they are gone. */
 export async function deleteSlides(boardId: string, { id, title }: { id: string; title: string }): Promise<boolean> {
   const isAgreed = await confirm({
     title: i18n.t('markup:documents.removeQuestion', { name: title }),

@@ -43,7 +43,7 @@ export function keyNameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): s
   return bracket ?? (isForeign ? /^Key([A-Z])$/.exec(code)?.[1] : undefined) ?? key;
 }
 
-/** Answers whether the key meant something. */
+/** Returns whether the key meant something. */
 function runShortcut({ editor, surface, commands, session }: Workspace, event: KeyboardEvent): boolean {
   const { shiftKey, ctrlKey, metaKey, altKey } = event;
   const key = keyNameOf(event);

@@ -78,7 +78,7 @@ export function createSlideSession(
     }
   }
 
-  /** Answers whether this window may edit. */
+  /** Returns whether this window may edit. */
   async function claim(): Promise<boolean> {
     if (isReadOnly) return false;
     try {
@@ -333,7 +333,7 @@ export function createSlideSession(
     async linkToServer(): Promise<void> {
       followServer((await ask('drawing-document:server-link', place)).status);
     },
-    /** Answers whether everything is saved. */
+    /** Returns whether everything is saved. */
     async close(): Promise<boolean> {
       previewSoon.cancel();
       const isSaved = await flush({ withPreview: true });

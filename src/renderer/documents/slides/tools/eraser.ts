@@ -34,7 +34,7 @@ export function eraserRadius(strokeWidth: number): number {
   return Math.min(CURSOR_RADII[1], Math.max(8, strokeWidth * 2));
 }
 
-/** Answers whether anything was hit. */
+/** Returns whether anything was hit. */
 function eraseAt({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number): boolean {
   let wasOneRemoved = false;
   let hasHit = false;

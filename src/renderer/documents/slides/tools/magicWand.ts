@@ -17,7 +17,7 @@ export function magicWandTool(context: ToolContext): ToolRun {
   };
 }
 
-/** Answers whether an area was added. */
+/** Returns whether an area was added. */
 function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
   const picture = surface
     .ownObjects()

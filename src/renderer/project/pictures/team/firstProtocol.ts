@@ -21,7 +21,7 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
     return image;
   }
 
-  /** Answers the id of the asset. */
+  /** Returns the id of the asset. */
   async function checkpoint({ nodeId, mimeType, geometry, bytes, replay }: Pending): Promise<string> {
     const { sourceAssetId } = await invoke('asset:team-pending-checkpoint', {
       ...place,

@@ -56,7 +56,7 @@ export async function exportTour(kind: 'zip' | 'backup', target: OpenTarget, nam
   });
 }
 
-/** Answers the new tour, or null when there is none. */
+/** Returns the new tour, or null when there is none. */
 export async function restoreTour(organizationId: string | undefined): Promise<OpenTarget | null> {
   return run('restore', '', async () => {
     const answer = answerOf(await invokeMain('vr-builder:import-vrproj', { organizationId }));

@@ -171,7 +171,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       store.setState({ saveError: null, hasUnsaved: false });
     },
 
-    /** Writes what this window shows as a tour of the user's own. Answers its id. */
+    /** Writes what this window shows as a tour of the user's own. Returns its id. */
     async saveAsCopy(title: string): Promise<string> {
       const { project } = store.getState();
       if (!project) throw codedError('vr_project_not_found');

@@ -3,7 +3,7 @@ import type { ImageSize } from '../../../../../shared/ai/standardAspectGeometry.
 import type { Point } from '../../../../../shared/board/model.ts';
 import { areaOf, REGION_SCALE, type RegionQuad } from './materialRegion.ts';
 
-/** Eight bits for each part of a colour, one pixel after the other. */
+/** Eight bits for each part of a color, one pixel after the other. */
 export interface RawPicture extends ImageSize {
   pixels: Uint8Array;
   channels: number;

@@ -40,7 +40,7 @@ export interface JobKind<Facts extends object = object> {
   rowType(job: WatchedJob & Facts): string;
   /** What the result will have to tell of its request. */
   readFacts(from: WatchSource): Facts;
-  /** Throws for the status of another job, board or organisation. */
+  /** Throws for the status of another job, board or organization. */
   bindTeamStatus(job: WatchedJob & Facts, status: LooseRecord): void;
   completed(job: WatchedJob & Facts, status: LooseRecord): CompletedJob;
   /** Unless it says otherwise, a result is one that has an asset. */

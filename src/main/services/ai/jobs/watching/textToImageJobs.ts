@@ -41,7 +41,7 @@ export const textToImageJobs: JobKind<TextToImageFacts> = {
       background: firstText(source.background, option.background, asked.background),
     };
   },
-  /** The row of a restart names neither organisation nor project: the first status of its board does. */
+  /** The row of a restart names neither organization nor project: the first status of its board does. */
   bindTeamStatus(job, status) {
     if (!job.team) return;
     const named = { organizationId: firstText(status.organizationId), projectId: firstText(status.projectId) };

@@ -33,7 +33,7 @@ export function createBoardAssetMaterializeServerExecution({
   accounts = authSessionProvider,
   client = createBoardAssetMaterializeServerClient(),
 }: MaterializeExecutionOptions = {}) {
-  /** Answers the capability, and keeps the lease until the run has ended. */
+  /** Returns the capability, and keeps the lease until the run has ended. */
   function takeLease(
     expectedAccountScope: SessionBatch['expectedAccountScope'],
     ended: Promise<{ success: boolean }>,

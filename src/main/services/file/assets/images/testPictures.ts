@@ -32,7 +32,7 @@ export function drawing(content = '', size = 'width="100" height="50"'): Buffer 
   );
 }
 
-/** The colour of the first pixel, as a screen shows it. */
+/** The color of the first pixel, as a screen shows it. */
 export async function colourOf(picture: Uint8Array): Promise<number[]> {
   return [...(await sharp(picture).toColourspace('srgb').removeAlpha().raw().toBuffer()).subarray(0, 3)];
 }

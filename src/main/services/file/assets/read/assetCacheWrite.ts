@@ -13,7 +13,7 @@ export interface AssetCacheWrite {
   isAccountCurrent: () => boolean;
 }
 
-/** Keeps bytes that came from the object store in the asset folder. Answers the file. */
+/** Keeps bytes that came from the object store in the asset folder. Returns the file. */
 export async function writeLocalAsset(write: AssetCacheWrite): Promise<string> {
   const { dir, assetId, ext, buffer, isAccountCurrent } = write;
   // The file would be served for good, to every account of this computer.
