@@ -1,0 +1,77 @@
+/** A designer uploads a large file, and the program is killed on the way. Closing it during an upload asks first. */
+import { createHash, randomBytes } from 'node:crypto';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { type Program, signUp } from './support/program.ts';
+import { button, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
+
+const PATIENCE = { timeout: 120_000, interval: 250 };
+const PART_BYTES = 8_388_608;
+const PARTS = 6;
+
+const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
+
+test('a killed upload goes on where it stopped, and a close asks first', async () => {
+  const cloud = await openCloud();
+  const folder = await makeSharedFolder();
+  const source = join(folder, 'house.skp');
+  const bytes = randomBytes((PARTS - 1) * PART_BYTES + 77);
+  await writeFile(source, bytes);
+
+  const [first, page] = await openProgram({ cloud });
+  await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  await page.getByText('저장됨').waitFor();
+  const openFiles = async (program: Program) => {
+    const window = await program.page('main');
+    await window.evaluate(() => {
+      location.hash = '#/files';
+    });
+    return window;
+  };
+
+  const storedParts = async () => {
+    const [row] = await cloud.sql<{ count: number }>(
+      `select count(*)::int as count from api.objects where key like 'file-library/parts/%'`,
+    );
+    return row?.count ?? 0;
+  };
+  await openFiles(first);
+  await cloud.fault({ path: '/api/board-file-library/transfer/complete', effect: 'refuse' });
+  first.dialogs.answer('open', source);
+  await button(page, '파일 업로드').first().click();
+  await vi.waitFor(async () => expect(await storedParts()).toBeGreaterThanOrEqual(2), PATIENCE);
+  await first.kill();
+  const stored = await storedParts();
+  await cloud.clearFaults();
+
+  const sentBefore = (await cloud.requests({ method: 'PUT', path: '/file-library/parts/' })).length;
+  const [second, again] = await openProgram({ cloud, profile: first.profile });
+  await openFiles(second);
+  await again.getByText('house.skp').first().waitFor(PATIENCE);
+  const sent = (await cloud.requests({ method: 'PUT', path: '/file-library/parts/' })).length - sentBefore;
+  expect(sent).toBeLessThanOrEqual(PARTS - stored);
+
+  const target = join(folder, 'copy.skp');
+  second.dialogs.answer('save', target);
+  await again.getByRole('button', { name: 'house.skp 메뉴' }).click();
+  await again.getByRole('menuitem', { name: '다운로드' }).click();
+  await vi.waitFor(async () => expect(sha256(await readFile(target))).toBe(sha256(bytes)), PATIENCE);
+  expect((await readdir(folder)).sort()).toEqual(['copy.skp', 'house.skp']);
+
+  await cloud.fault({ path: '/file-library/parts/', method: 'PUT', effect: 'delay', ms: 600_000 });
+  const terrain = join(folder, 'terrain.dwg');
+  await writeFile(terrain, bytes.subarray(0, 1000));
+  second.dialogs.answer('open', terrain);
+  await button(again, '파일 업로드').click();
+  await button(again, /파일 전송 1개/).waitFor(PATIENCE);
+  const ended = second.quit();
+  await vi.waitFor(async () => {
+    const asked = (await second.dialogs.shown()).filter(({ kind }) => kind === 'message');
+    expect(asked).toHaveLength(1);
+  }, PATIENCE);
+  second.dialogs.answer('message', 1);
+  expect(await ended).toBe(0);
+});
