@@ -39,6 +39,7 @@ test('a texture whose answer was lost and a model whose program died arrive once
   await first.cloud.fault({ path: '/api/ai/texture/jobs', method: 'POST', effect: 'drop-answer', times: 1 });
   await button(page, '이 부분으로 만들기').click();
   await vi.waitFor(async () => expect(await finishedTools()).toEqual(['create', 'texture']), PATIENCE);
+  await button(page, '보드에서 보기').click();
 
   await picture.click({ force: true });
   await button(page, 'AI').click();

@@ -137,7 +137,9 @@ test('a herringbone floor is the same in its preview, its file and on another co
 
   const [second, other] = await openProgram({ cloud });
   await second.invoke('auth:signin', ACCOUNT);
-  await other.getByRole('link', { name: '새 프로젝트' }).first().click();
+  await other.getByRole('link', { name: '새 프로젝트' }).first().waitFor();
+  const [board] = await cloud.sql<{ id: string }>('select id from boards');
+  await other.evaluate((id) => location.assign(`#/board?id=${id}`), board?.id);
   const floor = other.locator('.react-flow__node img').first();
   await floor.click({ force: true });
   await button(other, 'AI').click();
@@ -145,7 +147,25 @@ test('a herringbone floor is the same in its preview, its file and on another co
   await other.getByRole('img', PREVIEW).waitFor();
   expect(await other.getByRole('radio', { name: '헤링본', exact: true }).isChecked()).toBe(true);
   await other.getByText('40 px', { exact: true }).waitFor();
-  await other.getByRole('complementary', { name: '기록' }).getByRole('listitem').getByRole('img').first().waitFor();
+  await button(other, '타일 배치 메뉴').waitFor();
+
+  await button(other, '홈으로').click();
+  await button(other, '팀 만들기').click();
+  await other.getByLabel('팀 이름').fill('스튜디오');
+  await button(other, '만들기').click();
+  await other.getByRole('combobox', { name: '이름이나 이메일로 초대' }).waitFor();
+  await other.keyboard.press('Escape');
+  await other.getByRole('link', { name: '일반' }).last().click();
+  await button(other, '새 프로젝트').first().click();
+  await button(other, '텍스트').waitFor();
+  await other.evaluate(() => location.assign('#/ai/tiles'));
+  await other.getByLabel('결과를 추가할 곳').first().click();
+  await other.getByRole('option', { name: '새 프로젝트 2' }).click();
+  await button(other, '타일 이미지 만들기').click();
+  await button(other, '보드에서 보기').waitFor();
+  const ofTeam = "select recipe -> 'settings' ->> 'groutPattern' as pattern from organization_history";
+  expect(await cloud.sql(ofTeam)).toEqual([{ pattern: 'herringbone' }]);
+  await expect.poll(() => second.invoke('job:list', { expectedUserId: userId }), SOON).toEqual([]);
 });
 
 const NOISE = { type: 'gaussian', mean: 128, sigma: 30 } as const;
