@@ -12,7 +12,7 @@ import {
 } from '../../../shared/office/officeFiles.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { cutText } from '../../../shared/records/texts.ts';
-import type { AppChannels } from '../../bridge/channels.ts';
+import { type AppChannels, handleEach } from '../../bridge/channels.ts';
 import { httpFetch } from '../../utils/http.ts';
 import { loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -249,9 +249,7 @@ export function createOfficeFilesService({
 
   return {
     register(channels: AppChannels): void {
-      for (const name of Object.keys(operations) as Channel[]) {
-        channels.handle(name, (request, event) => answer(name, request, event) as never);
-      }
+      handleEach(channels, Object.keys(operations) as Channel[], answer);
       holdQuitForOfficeFiles({ application, dialogs, openFiles });
       setTimeout(() => void sweepProfiles(), SWEEP_DELAY_MS).unref();
     },

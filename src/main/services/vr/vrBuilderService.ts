@@ -4,7 +4,7 @@ import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
-import type { AppChannels } from '../../bridge/channels.ts';
+import { type AppChannels, handleEach } from '../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../security/rendererBridgePolicy.ts';
 import type { VrBuilderOpened } from '../window/vrBuilderWindow.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
@@ -90,22 +90,20 @@ export function createVrBuilderService({ host, openWindow }: VrBuilderServicePar
         (_, event) => answer(event, (workflow) => openWindow(channels, workflow.onWindowClosed)) as never,
       );
       channels.on(VR_BUILDER.EXPORT_CANCEL, async (_, { sender }) => (await opened)?.cancelExports(sender));
-      for (const name of Object.keys(OPERATIONS) as ProjectChannel[]) {
+      handleEach(channels, Object.keys(OPERATIONS) as ProjectChannel[], (name, sent, event) => {
         const operation = OPERATIONS[name] as (
           workflow: Workflow,
           sent: unknown,
           event: ChannelEvent,
         ) => Promise<object>;
-        const run = async (workflow: Workflow, sent: unknown, event: ChannelEvent) => ({
+        return answer(event, async (workflow) => ({
           success: true,
           ...(await operation(workflow, sent ?? {}, event)),
-        });
-        channels.handle(name, (sent, event) => answer(event, (workflow) => run(workflow, sent, event)) as never);
-      }
-      for (const name of PUBLISH_CHANNELS) {
-        const run = (workflow: Workflow, sent: unknown, event: ChannelEvent) => workflow.publishing[name](sent, event);
-        channels.handle(name, (sent, event) => answer(event, (workflow) => run(workflow, sent, event)) as never);
-      }
+        }));
+      });
+      handleEach(channels, PUBLISH_CHANNELS, (name, sent, event) =>
+        answer(event, (workflow) => workflow.publishing[name](sent, event)),
+      );
     },
   };
 }
