@@ -3,7 +3,7 @@ import { projectRightsOf } from '../project/access/editRights.ts';
 import { trashProject } from '../project/commands/projectCommands.ts';
 import type { ProjectItem } from '../project/projectItems.ts';
 import { type MenuAnchor, PointMenu } from '../ui/index.ts';
-import { useListWindow } from '../ui/windowing.ts';
+import { gridStyle, useListWindow } from '../ui/windowing.ts';
 import { ProjectCard, type ProjectEntryProps } from './ProjectCard.tsx';
 import styles from './ProjectList.module.css';
 import { ProjectRow } from './ProjectRow.tsx';
@@ -71,13 +71,7 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
         className={styles.list}
         data-layout={layout}
         aria-label={label}
-        style={{
-          height: drawn.height,
-          paddingTop: drawn.offset,
-          gridTemplateColumns: `repeat(${drawn.columns}, minmax(0, 1fr))`,
-          gridAutoRows: SHAPES[layout].height,
-          rowGap: SHAPES[layout].gap,
-        }}
+        style={gridStyle(drawn, SHAPES[layout])}
         onKeyDown={onKeyDown}
       >
         {items.slice(drawn.from, drawn.to).map((item, offset) => (

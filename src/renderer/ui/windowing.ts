@@ -1,5 +1,5 @@
 /** Draws only what is near the visible part of a long list, so that thousands of entries scroll like ten. */
-import { type RefObject, useCallback, useLayoutEffect, useState } from 'react';
+import { type CSSProperties, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 export interface GridShape {
   /** Of one entry; the gap is added. */
@@ -94,4 +94,28 @@ export function useListWindow(
     [scroller, list, columns, height, gap],
   );
   return { ...drawn, showEntry };
+}
+
+/** The styles of a CSS grid that draws only the entries of `drawn`. */
+export function gridStyle(drawn: ListWindow, { height, gap }: GridShape): CSSProperties {
+  return {
+    height: drawn.height,
+    paddingTop: drawn.offset,
+    gridTemplateColumns: `repeat(${drawn.columns}, minmax(0, 1fr))`,
+    gridAutoRows: height,
+    rowGap: gap,
+  };
+}
+
+/**
+ * Loads the next part of a list while the user is near its end. `loaded` must change with every part that arrives, because
+ * a short part can leave the end in view.
+ */
+export function useLoadMore(isNearEnd: boolean, loaded: unknown, loadMore: () => void): void {
+  const latest = useRef(loadMore);
+  latest.current = loadMore;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `loaded` repeats the check
+  useEffect(() => {
+    if (isNearEnd) latest.current();
+  }, [isNearEnd, loaded]);
 }

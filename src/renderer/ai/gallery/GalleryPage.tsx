@@ -1,11 +1,11 @@
 import { Images } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { GALLERY_CATEGORIES, type GalleryCategory, type GalleryPublicItem } from '../../../shared/gallery/gallery.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Button, ListState, Message, Select, SkeletonTiles, Tabs } from '../../ui/index.ts';
-import { useListWindow } from '../../ui/windowing.ts';
+import { gridStyle, useListWindow, useLoadMore } from '../../ui/windowing.ts';
 import page from '../history/HistoryPage.module.css';
 import styles from './Gallery.module.css';
 import { GalleryItemDialog } from './GalleryItemDialog.tsx';
@@ -101,26 +101,9 @@ function Cards({ scroller, list, onOpen }: CardsProps) {
   const { items, cursor } = list;
   const grid = useRef<HTMLUListElement>(null);
   const drawn = useListWindow(scroller, grid, SHAPE, items.length);
-  const isNearEnd = drawn.to >= items.length - drawn.columns;
-  const more = useRef(list.more);
-  more.current = list.more;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each page the end may still be near
-  useEffect(() => {
-    if (isNearEnd) more.current();
-  }, [isNearEnd, cursor]);
+  useLoadMore(drawn.to >= items.length - drawn.columns, cursor, list.more);
   return (
-    <ul
-      ref={grid}
-      className={page.list}
-      aria-label={t('title')}
-      style={{
-        height: drawn.height,
-        paddingTop: drawn.offset,
-        gridTemplateColumns: `repeat(${drawn.columns}, minmax(0, 1fr))`,
-        gridAutoRows: SHAPE.height,
-        rowGap: SHAPE.gap,
-      }}
-    >
+    <ul ref={grid} className={page.list} aria-label={t('title')} style={gridStyle(drawn, SHAPE)}>
       {items.slice(drawn.from, drawn.to).map((item) => (
         <li key={item.id} className={styles.card}>
           <button

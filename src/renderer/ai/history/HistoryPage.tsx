@@ -1,5 +1,5 @@
 import { Download, Images, Sparkles, Star, Trash2, X } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
@@ -22,19 +22,18 @@ import {
   SkeletonTiles,
   TextButton,
 } from '../../ui/index.ts';
-import { useListWindow } from '../../ui/windowing.ts';
 import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { allAiTools, toolOfEntry } from '../tools/registry.ts';
 import { favorites, loadFavorites, setFavorites } from './favorites.ts';
 import { HistoryCard, type HistoryCardActions } from './HistoryCard.tsx';
+import { HISTORY_CARD_SHAPE, HistoryCards } from './HistoryCards.tsx';
 import { HistoryDialog } from './HistoryDialog.tsx';
 import styles from './HistoryPage.module.css';
 import { productOfEntry, useHistoryList } from './historyList.ts';
 import { useLegacyHistoryLabelMigration } from './legacyLabels.ts';
 import { saveEntries, saveEntry } from './saveEntries.ts';
 
-const SHAPE = { height: 210, minWidth: 184, gap: 20 };
 const PAGE_SIZE = 50;
 const ALL = 'all';
 
@@ -44,7 +43,7 @@ export default function HistoryPage() {
   const [tool, setTool] = useState<string>(ALL);
   const [month, setMonth] = useState<string>(ALL);
   const [typed, setTyped] = useState('');
-  const search = useSettled(typed);
+  const search = useDebounced(typed);
   const [onlyFavorites, setOnlyFavorites] = useState(false);
   const starred = useStore(favorites);
   // Entries that lose their star stay in the list until it is opened again.
@@ -54,7 +53,6 @@ export default function HistoryPage() {
   const { entries } = list;
   const [months] = useLoaded(() => invokeMain('history:list-months'));
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const grid = useRef<HTMLUListElement>(null);
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const lastSelected = useRef<number | null>(null);
   const [openId, setOpenId] = useState<string | null>(null);
@@ -193,7 +191,9 @@ export default function HistoryPage() {
           if (onlyFavorites) void showFavorites();
           list.reload();
         }}
-        skeleton={<SkeletonTiles count={15} height={SHAPE.height} minWidth={SHAPE.minWidth} />}
+        skeleton={
+          <SkeletonTiles count={15} height={HISTORY_CARD_SHAPE.height} minWidth={HISTORY_CARD_SHAPE.minWidth} />
+        }
         isEmpty={entries.length === 0}
         empty={
           <Nothing
@@ -209,7 +209,6 @@ export default function HistoryPage() {
       >
         <HistoryCards
           scroller={scroller}
-          grid={grid}
           list={list}
           card={(entry, position) => (
             <HistoryCard
@@ -247,58 +246,6 @@ export default function HistoryPage() {
   );
 }
 
-interface HistoryCardsProps {
-  scroller: HTMLElement | null;
-  grid: React.RefObject<HTMLUListElement | null>;
-  list: ReturnType<typeof useHistoryList>;
-  card: (entry: HistoryEntry, position: number) => React.JSX.Element;
-}
-
-/** Draws what is near the window, and reads on before the end is reached. */
-function HistoryCards({ scroller, grid, list, card }: HistoryCardsProps) {
-  const { t } = useTranslation('history');
-  const { entries, hasMore } = list;
-  const drawn = useListWindow(scroller, grid, SHAPE, entries.length);
-  const isNearEnd = drawn.to >= entries.length - 2 * drawn.columns;
-  const more = useRef(list.more);
-  more.current = list.more;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each page the end may still be near
-  useEffect(() => {
-    if (isNearEnd && hasMore) more.current();
-  }, [isNearEnd, hasMore, entries]);
-
-  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
-    const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
-    const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
-    if (Number.isNaN(position) || !step) return;
-    event.preventDefault();
-    const next = Math.min(Math.max(position + step, 0), entries.length - 1);
-    drawn.showEntry(next);
-    // An entry far away is drawn first.
-    requestAnimationFrame(() =>
-      grid.current?.querySelector<HTMLElement>(`[data-entry="${next}"]`)?.focus({ preventScroll: true }),
-    );
-  }
-
-  return (
-    <ul
-      ref={grid}
-      className={styles.list}
-      aria-label={t('title')}
-      onKeyDown={onKeyDown}
-      style={{
-        height: drawn.height,
-        paddingTop: drawn.offset,
-        gridTemplateColumns: `repeat(${drawn.columns}, minmax(0, 1fr))`,
-        gridAutoRows: SHAPE.height,
-        rowGap: SHAPE.gap,
-      }}
-    >
-      {entries.slice(drawn.from, drawn.to).map((entry, offset) => card(entry, drawn.from + offset))}
-    </ul>
-  );
-}
-
 interface NothingProps {
   reason: 'empty' | 'noFavorites' | 'nothingFound';
   clearFilters: () => void;
@@ -327,8 +274,8 @@ function monthName(month: string, language: string): string {
   return new Intl.DateTimeFormat(language, { year: 'numeric', month: 'long' }).format(Date.parse(`${month}-15`));
 }
 
-/** What was typed, once the typing rests: every change asks the server. */
-function useSettled(value: string): string {
+/** Debounces the search text, because each change sends a request to the server. */
+function useDebounced(value: string): string {
   const [settled, setSettled] = useState(value);
   useEffect(() => {
     const timer = setTimeout(() => setSettled(value.trim()), 250);

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from
 import { useStore } from 'zustand';
 import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import type { MenuAnchor } from '../../ui/index.ts';
-import { useListWindow } from '../../ui/windowing.ts';
+import { gridStyle, useListWindow } from '../../ui/windowing.ts';
 import { ItemCard } from './ItemCard.tsx';
 import styles from './ItemList.module.css';
 import { renameItem } from './itemCommands.ts';
@@ -67,13 +67,7 @@ export function ItemList(props: ItemListProps) {
       ref={list}
       className={styles.list}
       aria-label={label}
-      style={{
-        height: drawn.height,
-        paddingTop: drawn.offset,
-        gridTemplateColumns: `repeat(${drawn.columns}, minmax(0, 1fr))`,
-        gridAutoRows: SHAPE.height,
-        gap: SHAPE.gap,
-      }}
+      style={{ ...gridStyle(drawn, SHAPE), columnGap: SHAPE.gap }}
       onKeyDown={onKeyDown}
     >
       {positions.map((position) => {
