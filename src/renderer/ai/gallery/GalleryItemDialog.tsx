@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { GalleryPublicItem } from '../../../shared/gallery/gallery.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { Button, Dialog, Message, Skeleton } from '../../ui/index.ts';
+import { FactRows } from '../history/FactRows.tsx';
 import page from '../history/HistoryPage.module.css';
 import { openTool } from '../kit/page/openTool.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
@@ -21,7 +22,7 @@ export function GalleryItemDialog({ item, onChange, onClose }: GalleryItemDialog
   const { t, i18n } = useTranslation('gallery');
   const useItsTool = galleryToolAction(openTool, item.toolKey);
   const published = item.approvedAt ? new Intl.DateTimeFormat(i18n.language, { dateStyle: 'long' }) : null;
-  const facts = [
+  const facts: [label: string, value: string | null | undefined][] = [
     [t('facts.author'), item.author.name ?? t('anonymous')],
     [t('facts.tool'), item.toolName],
     [t('facts.engine'), [item.engineLabel, item.sizeLabel].filter(Boolean).join(' · ')],
@@ -36,14 +37,7 @@ export function GalleryItemDialog({ item, onChange, onClose }: GalleryItemDialog
         <div className={page.side}>
           <dl className={page.words}>
             {item.description && <dd>{item.description}</dd>}
-            {facts.map(([label, value]) =>
-              value ? (
-                <div key={label}>
-                  <dt>{label}</dt>
-                  <dd>{value}</dd>
-                </div>
-              ) : null,
-            )}
+            <FactRows facts={facts} />
           </dl>
           <div className={page.icons}>
             <LikeButton item={item} onChange={onChange} />

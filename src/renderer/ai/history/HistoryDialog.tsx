@@ -16,6 +16,7 @@ import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
 import { usePicture } from '../kit/viewer/usePicture.ts';
 import { toolOfEntry } from '../tools/registry.ts';
 import { VideoPlayer } from '../videos/VideoPlayer.tsx';
+import { FactRows } from './FactRows.tsx';
 import styles from './HistoryPage.module.css';
 import { pictureIdOf } from './historyEntries.ts';
 import { nameOfEntry, productOfEntry } from './historyList.ts';
@@ -176,14 +177,7 @@ function Facts({ entry }: { entry: HistoryEntry }) {
   ];
   return (
     <dl className={styles.words}>
-      {facts.map(([label, value]) =>
-        value ? (
-          <div key={label}>
-            <dt>{label}</dt>
-            <dd>{value}</dd>
-          </div>
-        ) : null,
-      )}
+      <FactRows facts={facts} />
     </dl>
   );
 }
