@@ -126,7 +126,7 @@ export async function leaveOfficeFile(
   return { success: true, id: fileId };
 }
 
-/** Removes bytes that were uploaded for a file or a version that never came about. */
+/** Deletes uploaded bytes whose file or version was never created. */
 export async function sweepUploads({ database, now }: Cloud): Promise<void> {
   await database.sql(
     `delete from api.objects o where starts_with(key, 'office-files/') and stored_at < $1 and not exists (

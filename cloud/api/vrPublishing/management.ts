@@ -44,7 +44,7 @@ export const managementRoutes: Record<string, RouteHandler> = {
     };
   },
 
-  /** Whether a tour can be published under a slug. Says nothing of whose page is in the way. */
+  /** Whether a tour can be published under a slug. Does not reveal who owns a slug that is taken. */
   async 'POST /api/vr/publish/slug'({ user, body }, cloud) {
     const { organizationId, projectId, ...asked } = requireBody(checkBody, body, 'vr_publish_payload_invalid');
     const { slug, code: failure } = validateSlug(asked.slug);

@@ -59,7 +59,7 @@ export async function findOperation<Uploads>(
   return isLate ? { ...operation, state: 'abandoned' } : operation;
 }
 
-/** A newer publication of a tour takes the place of one that was never finished, wherever that was started. */
+/** A new publication of a tour replaces an unfinished one, even if another computer started that one. */
 export async function createOperation<Uploads>(
   database: Sql,
   user: CloudUser,
@@ -97,7 +97,7 @@ export async function abandon({ sql }: Sql, { id, generation_id: generationId }:
   await sql('delete from api.vr_generations where id = $1 and publication_id is null', [generationId]);
 }
 
-/** Everything or nothing: the new page is shown, the publication is over, and so is its lease. */
+/** In one transaction: shows the new page, ends the publication and releases its lease. */
 export async function complete<Uploads>(
   cloud: Cloud,
   { database, user, lease }: { database: Sql; user: CloudUser; lease: WriteLease },

@@ -128,7 +128,7 @@ export async function showGeneration(database: Sql, publication: Publication, no
   return id;
 }
 
-/** Removes what nobody can see any more, and the details of visitors when their time is over. */
+/** Deletes files that no page shows any more, and contact details of visitors after their retention period. */
 export async function sweep({ database, buckets, now }: Cloud): Promise<void> {
   const before = (ms: number) => new Date(now() - ms);
   await database.sql('delete from api.vr_page_leads where expires_at <= $1', [before(0)]);

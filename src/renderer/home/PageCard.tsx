@@ -14,9 +14,9 @@ export interface DocumentCardProps extends Omit<ComponentProps<'li'>, 'title'> {
   onOpen?: () => void;
   icon: ReactNode;
   updatedAt: string | null;
-  /** Said after the time: where it lies, or who is editing it. */
+  /** Shown after the time, for example who is editing the document. */
   remark?: string | undefined;
-  /** Takes the place of the link while the document gets another name. */
+  /** Replaces the link while the user renames the document. */
   nameField?: ReactNode;
 }
 

@@ -308,7 +308,7 @@ export interface VrPublishedPage {
   id: string;
   /** The id of the tour on this computer. */
   projectId: string;
-  /** Of a team's page: the tour as the team knows it. */
+  /** For pages of a team: the team's id of the tour. */
   sourceProjectId?: string;
   organizationId?: string;
   slug: string;

@@ -8,14 +8,14 @@ import { constants, crc32, createDeflateRaw, type ZlibOptions } from 'node:zlib'
 export interface ZipStreamEntry {
   /** With slashes, and none at its start. */
   name: string;
-  /** Asked when the entry's turn comes, so that one file at a time is open. */
+  /** Called when the entry is written, so that only one file is open at a time. */
   read: () => AsyncIterable<Uint8Array> | Promise<AsyncIterable<Uint8Array>>;
   /** Without it the content is stored as it is. */
   deflate?: ZlibOptions;
   modified?: Date;
 }
 
-/** As good as any other for Base64 of packed pictures, and five times as quick. */
+/** Compresses Base64 text of pictures as well as the default strategy, and five times as fast. */
 export const HUFFMAN_ONLY: ZlibOptions = { strategy: constants.Z_HUFFMAN_ONLY };
 
 interface WrittenEntry {
@@ -84,7 +84,7 @@ async function* measured(content: AsyncIterable<Uint8Array>, entry: WrittenEntry
 }
 
 function packed(content: AsyncIterable<Uint8Array>, options: ZlibOptions): AsyncIterable<Uint8Array> {
-  // Whoever reads the result gets the error of its source.
+  // An error of the source is passed on to the reader of the result.
   return pipeline(
     Readable.from(content, { objectMode: false }),
     createDeflateRaw({ chunkSize: PACKED_PIECE_BYTES, ...options }),

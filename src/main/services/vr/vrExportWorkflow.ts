@@ -30,7 +30,7 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
   const { exportZip } = createVrExportZipService(host);
   const { exportVrproj, importVrproj } = createVrProjectArchiveService(host);
 
-  /** Exports read the copy on this computer. Brings it up to date where the builder doesn't do so already. */
+  /** Exports read the local copy. Updates it first, unless the builder does that already. */
   async function prepareExport(tour: Tour): Promise<string> {
     const target = await teamTargetOf(tour);
     const sessions = target ? team : personal;
@@ -55,7 +55,7 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
       const { project: created } = await team.create({ organizationId }, restored.project.title);
       const { project } = await local.saveConfig({ ...restored.project, id: created.id });
       team.noteDirty(project);
-      // What can't be sent now is sent with the next heartbeat.
+      // If sending fails, the next heartbeat sends it.
       const status = await team.flush(project.id).catch(() => team.status(project.id));
       const stagingCleanupDeferred = await removeOwnCopy();
       return { ...restored, ...status, project, projectId: project.id, stagingCleanupDeferred };

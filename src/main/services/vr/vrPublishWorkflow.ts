@@ -28,7 +28,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     return id.startsWith(TEAM_PROJECT_PREFIX) ? resolveTeam(id) : null;
   }
 
-  /** The team's copy must have every edit: that is what the server publishes from. */
+  /** The server publishes the team's copy, so that copy must have all edits. */
   async function teamSourceOf(projectId: string): Promise<VrTeamSource | null> {
     if (!projectId.startsWith(TEAM_PROJECT_PREFIX)) return null;
     const target = await resolveTeam(projectId);
@@ -36,12 +36,12 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     return { ...target, revision };
   }
 
-  /** From its first publication on, a tour of one's own has a cloud copy, which the builder keeps up to date. */
+  /** The first publication gives a personal tour a cloud copy, which the builder keeps up to date. */
   async function openPersonalSession(projectId: string): Promise<object> {
     const isManaged = projectId.startsWith(TEAM_PROJECT_PREFIX) || personal.has(projectId);
     if (env.VR_PERSONAL_SOURCE_ENABLED !== '1' || isManaged || active.current() !== projectId) return {};
     const opened: OpenedSource | null = await personal.open({ projectId }).catch((error) => {
-      // The tour is published all the same, and its next opening tries again.
+      // The tour is published anyway. The next time it is opened, this is tried again.
       console.warn('[vr] the cloud copy of a published tour could not be opened:', error);
       return null;
     });

@@ -120,7 +120,7 @@ function install(saved: AuthSession): Promise<InstalledSession> {
   return restoreSessionToClientResult(saved).catch((error: unknown) => ({ session: null, error }));
 }
 
-/** Whoever starts without a network goes on as soon as there is one, and results of AI jobs reach their boards. */
+/** After a start without a network, restores the session as soon as the network is back. */
 async function restoreLater(saved: AuthSession, late: Promise<InstalledSession> | null, retryMs: number) {
   let installed = (await late) ?? { session: null, error: null };
   while (!installed.session && !isTerminalSessionRestoreError(installed.error)) {

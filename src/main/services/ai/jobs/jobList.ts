@@ -101,7 +101,7 @@ export function createJobList(
     } catch (error) {
       console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
       if (!isTeam) return row;
-      // Left out without the server's word, the job would pass for one that doesn't exist.
+      // Without an answer from the server, leaving the job out would make it look deleted.
       if (isStrict && !isAnswered(error)) throw error;
       return null;
     }

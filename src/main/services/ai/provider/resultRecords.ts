@@ -249,7 +249,7 @@ export async function persistRenderSuccess(
   await syncLocalJobToSupabase(jobId, 'render:submit success', userId);
 }
 
-/** Only a failed save of the database is thrown: the failure of the request itself is what the user must hear of. */
+/** Throws only if the local database can't be saved. Other errors are logged: the user must see why the request failed. */
 export async function persistRenderFailureHistory(
   failure: { context: RenderContext; failureHistoryId: string; failureMessage: string; logRenderWarning: LogWarning },
   { insertHistoryEntry, syncLocalJobToSupabase }: RenderPersistence,

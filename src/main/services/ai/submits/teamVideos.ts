@@ -15,7 +15,7 @@ interface Adoption {
 
 const NO_SUCH_JOB: readonly unknown[] = ['job_not_found', 'team_ai_job_not_found'];
 
-/** Returns null if the server has no job of this id. Throws if nobody can tell. */
+/** Returns null if the server has no job with this id. Throws if the server can't be reached. */
 export async function adoptTeamVideo(
   payload: VideoPayload,
   { road, account, server }: Adoption,

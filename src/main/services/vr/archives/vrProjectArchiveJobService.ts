@@ -1,7 +1,7 @@
 /**
  * Exports, backups and restores run as jobs. A job has a folder with a manifest that is on the disk before the first
  * effect, so that whatever a crash leaves behind can be undone later: a half-written file in a folder of the user, or the
- * files of a tour that never came to be.
+ * files of a tour whose restore did not finish.
  */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';

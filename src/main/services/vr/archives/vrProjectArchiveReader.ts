@@ -47,7 +47,7 @@ export interface VrProjectArchiveScan {
 type Archive = Pick<VrProjectArchiveScan, 'filePath' | 'identity'>;
 type Visit = (entry: yauzl.Entry, read: () => Promise<Readable>) => Promise<void>;
 
-/** Codes of ours and of the file system; those of libraries say nothing to anybody. */
+/** Error codes of this program and of the file system. Codes of libraries are not useful to users. */
 const TELLING_CODE = /^(?:[a-z]|E[A-Z0-9]+$)/;
 
 export async function scanVrProjectArchive(filePath: string): Promise<VrProjectArchiveScan> {

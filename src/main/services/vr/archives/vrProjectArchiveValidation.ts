@@ -18,7 +18,7 @@ export const MAX_ARCHIVE_ENTRIES = 2048;
 export const MAX_CONFIG_BYTES = 16 * MiB;
 export const MAX_ENTRY_BYTES = GiB;
 export const MAX_TOTAL_UNCOMPRESSED_BYTES = 64 * GiB;
-/** Far beyond what pictures and videos are packed to: more is meant to fill the disk. */
+/** Pictures and videos never compress this well. A higher ratio is a ZIP bomb. */
 const MAX_ASSET_COMPRESSION_RATIO = 200;
 const MAX_NAME_BYTES = 1024;
 

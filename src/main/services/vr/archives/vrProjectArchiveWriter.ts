@@ -1,4 +1,4 @@
-/** Writes a tour with all its files into one archive. Each file is read once: hashed, checked and written on the way. */
+/** Writes a tour with all its files into one archive. Each file is hashed and checked while it is copied. */
 import { createHash } from 'node:crypto';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';

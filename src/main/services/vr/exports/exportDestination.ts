@@ -61,7 +61,7 @@ export async function showExportSaveDialog(
   return { finalPath, overwriteProof: existing };
 }
 
-/** Ask again after every long step. */
+/** Call it again after every long step. */
 export async function assertVrExportDestinationAuthorized(selection: VrExportSaveSelection): Promise<void> {
   const { finalPath, overwriteProof } = selection;
   const existing = await statusOf(finalPath);

@@ -38,7 +38,7 @@ export async function writeExportFile(
     await writing;
     await handle.sync();
   } finally {
-    // The first failure is the one to tell, and no work may outlive its file.
+    // Wait for both before closing the file. Their errors are ignored, because the first error is already being thrown.
     await Promise.allSettled([writing, flushing]);
     await handle.close();
   }

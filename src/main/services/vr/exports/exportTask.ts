@@ -6,7 +6,7 @@ import { sendEvent } from '../../../bridge/channels.ts';
 export interface ExportTask {
   /** Aborted when the user cancels. */
   readonly signal: AbortSignal;
-  /** Names the bytes to come. The user sees no progress before. */
+  /** Sets the total number of bytes. No progress is shown before that. */
   begin(total: number): void;
   /** Throws when the user has cancelled. */
   advance(bytes: number): void;

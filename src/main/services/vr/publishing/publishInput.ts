@@ -2,7 +2,7 @@ import type { VrTeamSource } from '../../../../shared/vr/publishing/publishShape
 import type { SaveOptions } from '../sources/vrSourceSaving.ts';
 
 export interface VrPublishInput {
-  /** The id on this computer. */
+  /** The local project id. */
   readonly projectId: string;
   readonly slug: string;
   readonly months: number;

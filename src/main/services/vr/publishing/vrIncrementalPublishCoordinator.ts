@@ -72,7 +72,7 @@ export function createVrIncrementalPublishCoordinator({
       requireGoingOn(input);
       const prepared = await prepare(input);
       const { operationId, resolvedMapFingerprint, uploadTargetCount: total } = prepared;
-      // Refuses another operation than the one that was noted before.
+      // Throws if the journal already has another operation for this request.
       await journal.markPrepared({ ...record, operationId, resolvedMapFingerprint });
       report({ stage: 'uploading', completed: 0, total, percent: 15 });
       const named = new Set<string>();

@@ -1,6 +1,6 @@
 /**
  * Publishes a tour through the incremental protocol, which uploads only what changed. A publication that was interrupted is
- * finished from what it began with before a new one starts, or given up when the server won't have it any more.
+ * finished with its original files before a new one starts, or abandoned if the server rejects it.
  */
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -91,7 +91,7 @@ export function createVrIncrementalPublishExecution({
     });
   }
 
-  /** Finishes what earlier runs began. The first failure ends it; the others wait for the next time. */
+  /** Finishes the publications that earlier runs started. Stops at the first failure; the next call tries the rest. */
   async function recover(scope: AccountScope, report: Report): Promise<VrIncrementalCompleteResult[]> {
     if (!recoveryEnabled()) return [];
     assertCurrent(scope);
@@ -130,7 +130,7 @@ export function createVrIncrementalPublishExecution({
       assertCurrent(scope);
       return result;
     } catch (error) {
-      // Once the last request may have arrived, the page may be the new one: only the server knows.
+      // After the final request was sent, only the server knows whether the page has changed.
       const isCancelled = signal.aborted && (await journal.loadCompletion(record)) === null;
       if (isCancelled || !isTemporary(error)) await giveUp(record, scope, isCancelled, error);
       throw isCancelled ? codedError('vr_publish_cancelled') : error;
@@ -149,7 +149,7 @@ export function createVrIncrementalPublishExecution({
     return journal.beginLease({ userId, clientRequestId, releaseCapability, expiresAt });
   }
 
-  /** The lease ends by itself where it can't be handed back. The server forgets the files with the next publication. */
+  /** A lease that can't be released expires. The server deletes the files with the next publication. */
   async function giveUp(
     record: IncrementalPublishRequestRecord,
     scope: AccountScope,
@@ -200,7 +200,7 @@ export function createVrIncrementalPublishExecution({
   });
 }
 
-/** Exactly what the publication began with, also when the tour has changed since. */
+/** The tour as it was when the publication started, even if it was edited since. */
 async function rebuildPlan({ record, configBuffer }: IncrementalPublishJournalEntry): Promise<VrPublishContentPlan> {
   const plan = await buildVrPublishContentPlanV2(
     await prepareVrPublishV2PackageFromSnapshot(configBuffer, record.viewerVersion),

@@ -174,7 +174,7 @@ export function createVrIncrementalPublishRecoveryJournal() {
     for (const clientRequestId of folder ? (await storage.readDir(folder)).filter(isUuid).sort() : []) {
       const request = { userId, clientRequestId };
       const entry = await load(request).catch(async (error) => {
-        // Nobody can continue it, and it would stand in the way of every later publication.
+        // An unreadable record can't be continued, and it would block every later publication.
         if (!codeOf(error)?.startsWith('vr_incremental_recovery_')) throw error;
         console.warn('[vr] an unfinished publication can not be read and is given up:', codeOf(error));
         await retire(request);
@@ -185,7 +185,7 @@ export function createVrIncrementalPublishRecoveryJournal() {
     return entries;
   }
 
-  /** It is gone with the rename; the rest is tidying. */
+  /** The rename removes the request from the journal. Deleting the files afterwards may fail. */
   async function retire(request: RequestName): Promise<void> {
     const folder = await requestFolder(request);
     if (!folder) return;
@@ -267,7 +267,7 @@ export function createVrIncrementalPublishRecoveryJournal() {
         return folder === null ? null : readRecord(folder, 'completion');
       }),
 
-    /** The ids of the last request are drawn once: sent again, it is the same request. */
+    /** Creates the ids of the final request once, so that the server recognizes a retry. */
     beginCompletion: (request: RequestName & { operationId: string }): Promise<IncrementalPublishCompletionRecord> =>
       inTurn(async () => {
         const { folder, record } = await requireEntry(request);
@@ -285,7 +285,7 @@ export function createVrIncrementalPublishRecoveryJournal() {
     /** For a request that is finished or given up. */
     retire: (request: RequestName) => inTurn(() => retire(request)),
 
-    /** All of them or a failure: the collection must never remove a file that an unfinished publication needs. */
+    /** Throws if a record is unreadable: the clean-up could otherwise delete files that a publication still needs. */
     listPinnedAssetIds: (): Promise<readonly string[]> =>
       inTurn(async () => {
         if (!(await openFolder(rootDir()))) return [];

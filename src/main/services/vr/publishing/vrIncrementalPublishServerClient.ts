@@ -51,7 +51,7 @@ const MAX_UPLOADED_BYTES = 2_148_405_248;
 const GENERATION_ID = /^vr\/[^/]+\/([0-9a-f-]{36})\/config\.json$/;
 const OWNER_SCOPE = /^_vr-assets\/v1\/([A-Za-z0-9_-]{8,128})\//;
 
-/** With these the server says for certain that it changed nothing. */
+/** With these error codes, the server has changed nothing. */
 const KNOWN_SERVER_ERRORS = [
   'not_authenticated',
   'vr_incremental_publish_account_deletion_fenced',
@@ -160,7 +160,7 @@ export function createVrIncrementalPublishServerClient({
       return readPrepared(answer, attempt, () => uncertainFailure('vr_incremental_prepare_response_uncertain'));
     },
 
-    /** What the server knows of the attempt; null when it never heard of it. */
+    /** The server's record of the attempt; null if it has none. */
     async status(attempt: IncrementalAttempt): Promise<VrIncrementalPublishPrepared | null> {
       const { clientRequestId, contentManifestFingerprint, teamSource, expectedAccountScope } = attempt;
       const body = { ...(teamSource && { teamSource }), clientRequestId, contentManifestFingerprint };

@@ -1,4 +1,4 @@
-/** A tour of a team is published as the team has it. The binding says which tour that is, and at which revision. */
+/** A team's tour is published from the team's copy on the server. The binding has its id and its revision. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { type VrTeamSource, vrTeamSource } from '../../../../shared/vr/publishing/publishShapes.ts';

@@ -148,7 +148,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       };
     },
 
-    /** `teamSource` is the program's own finding; the window can't name one. */
+    /** `teamSource` is found by the main process. It must never come from the window. */
     start: (event: ChannelEvent, sent: unknown, teamSource: unknown): Answer<VrPublishResult> =>
       answer(event, async (scope) => {
         const { mode, ...asked } = readInput(inputs.start, sent);

@@ -97,7 +97,7 @@ export function createVrPublishV2Execution({
     });
   }
 
-  /** Finishes what earlier runs began. The first failure ends it; the others wait for the next time. */
+  /** Finishes the publications that earlier runs started. Stops at the first failure; the next call tries the rest. */
   async function recover(scope: AccountScope, report: OnPublishProgress): Promise<CompletedOperation[]> {
     if (!enabled()) return [];
     assertCurrent(scope);
@@ -120,7 +120,7 @@ export function createVrPublishV2Execution({
     return execute(rebuilt.record, rebuilt.plan, run);
   }
 
-  /** Gives the publication up where it can't succeed any more. Otherwise it stays in the journal for the next try. */
+  /** Abandons the publication if it can't succeed any more. Otherwise it stays in the journal and is retried. */
   async function execute(
     record: VrPublishV2RecoveryRecord,
     plan: VrPublishPackagePlan | null,
@@ -171,7 +171,7 @@ export function createVrPublishV2Execution({
         }
         await uploadAll(answer, { plan, signal: uploads.signal, report, signAgain: prepare });
       } catch (error) {
-        // Whatever the interrupted transfer says: the user ended it.
+        // The transfer fails with an error of its own when the user cancels it.
         throw uploads.signal.aborted ? codedError('vr_publish_cancelled') : error;
       } finally {
         if (active) active.uploads = null;
@@ -304,7 +304,7 @@ export function createVrPublishV2Execution({
     });
   }
 
-  /** Tells the server, which then forgets the files. When it can't be told, the operation ends there by itself. */
+  /** Cancels the operation on the server, which then deletes its files. */
   async function giveUp(
     record: VrPublishV2RecoveryRecord,
     releaseCapability: string | null,
@@ -324,7 +324,7 @@ export function createVrPublishV2Execution({
         await releaseWriteLease({ ...lease, releaseReason: 'failed' });
       }
     } catch (error) {
-      // Without a word from the server, the next run settles it.
+      // Keep the record in the journal, so that the next run tries again.
       if (isTemporary(error)) return;
     }
     await forget(record);

@@ -138,7 +138,7 @@ export function createVrPublishV2RecoveryJournal() {
       const records = [];
       for (const key of [...keys].sort()) {
         const record = await load(userId, key).catch(async (error) => {
-          // Nobody can continue it, and it would stand in the way of every later publication.
+          // An unreadable record can't be continued, and it would block every later publication.
           if (!/^vr_publish_(recovery|team_source)_/.test(codeOf(error) ?? '')) throw error;
           console.warn('[vr] an unfinished publication can not be read and is given up:', codeOf(error));
           await remove(userId, key);

@@ -34,7 +34,7 @@ export function createVrSourceSaving(family: VrSourceFamilyRules, requireCurrent
       requireWritable(session, client.family);
       if (!session.pending) {
         session.pending = await prepareSave(session, options);
-        // First, or after a crash the save that arrived would look like somebody else's.
+        // Write this before sending. Otherwise, after a crash, our own save would look like a change by somebody else.
         await writeBinding(family, session);
       }
       const { project, contentHash: savedContentHash } = session.pending;
