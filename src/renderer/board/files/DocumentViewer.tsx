@@ -1,4 +1,4 @@
-import { ChevronLeft, ChevronRight, Download, ImagePlus, X, ZoomIn, ZoomOut } from 'lucide-react';
+import { ChevronLeft, ChevronRight, Download, ImagePlus, Images, X, ZoomIn, ZoomOut } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
@@ -8,6 +8,7 @@ import { downloadDocument, putPageOnBoard } from './documentActions.ts';
 import { boardDocumentErrorText, documentOf } from './documentNode.ts';
 import { hasPages, openStoredPages } from './documentPages.ts';
 import { closeDocument, type OpenDocument } from './documentViewer.ts';
+import { putAllPagesOnBoard, useIsExtracting } from './extractPages.ts';
 import { type PdfPages, renderPage } from './pdfRenderer.ts';
 
 type Reading = { pages: PdfPages } | { failure: string } | null;
@@ -27,6 +28,7 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
   const [attempt, setAttempt] = useState(0);
   const frame = useRef<HTMLElement>(null);
   const document = documentOf(node);
+  const isExtracting = useIsExtracting(node.id);
   const reading = usePages({ canvas, node }, attempt);
   const pages = reading && 'pages' in reading ? reading.pages : null;
   useEscape(true, closeDocument);
@@ -105,6 +107,11 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
               />
             </div>
             {canvas.isEditable() && <PutOnBoard canvas={canvas} node={node} pages={pages} number={number} />}
+            {canvas.isEditable() && count > 1 && (
+              <Button icon={Images} busy={isExtracting} onClick={() => void putAllPagesOnBoard(canvas, node, pages)}>
+                {t('boardDocument.putAllOnBoard')}
+              </Button>
+            )}
           </>
         )}
         <Button icon={Download} onClick={() => void downloadDocument(canvas, node)}>

@@ -7,7 +7,7 @@ import { createPromiseCache } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { readDocument } from './documentActions.ts';
 import { type DocumentFacts, documentOf, presentationRequestOf } from './documentNode.ts';
-import { openPdf, type PdfPages, pictureOf, renderPage } from './pdfRenderer.ts';
+import { openPdfFile, type PdfPages, pictureOf, renderPage } from './pdfRenderer.ts';
 import { processPPT } from './presentationImport.ts';
 
 const PREVIEW_SIDE = 1_024;
@@ -59,7 +59,7 @@ async function convertStored(canvas: BoardCanvasCore, request: PresentationExtra
 
 async function openConverted(pdf: Blob | null): Promise<PdfPages> {
   if (!pdf) throw codedError('drawing_ppt_conversion_failed');
-  return openPdf(new Uint8Array(await pdf.arrayBuffer()));
+  return openPdfFile(pdf);
 }
 
 async function convert(file: File): Promise<Blob> {

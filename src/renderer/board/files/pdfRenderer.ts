@@ -1,5 +1,6 @@
 /** Draws the pages of PDFs. The library comes with the first one. */
 import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { codedError } from '../../../shared/errors/codedError.ts';
 
 type PdfLibrary = typeof import('pdfjs-dist');
 
@@ -30,7 +31,31 @@ export async function openPdf(data: Uint8Array): Promise<PdfPages> {
   return getDocument({ data, BinaryDataFactory: PdfResources, useWorkerFetch: false }).promise;
 }
 
-/** Reads only the parts of the file that the shown pages need. */
+/** Reads only the parts of the file that the shown pages need, so that a large one is never held whole. */
+export async function openPdfFile(file: Blob): Promise<PdfPages> {
+  const [{ getDocument, PDFDataRangeTransport }, { PdfResources }] = await Promise.all([
+    loadPdfRenderer(),
+    import('./pdfResources.ts'),
+  ]);
+  const range = new PDFDataRangeTransport(file.size, null);
+  const task = getDocument({ range, BinaryDataFactory: PdfResources, useWorkerFetch: false, disableAutoFetch: true });
+  range.requestDataRange = (begin, end) => {
+    readPdfRange(file, begin, end).then(
+      (bytes) => range.onDataRange(begin, bytes),
+      // Without an answer the page would wait forever.
+      () => void task.destroy(),
+    );
+  };
+  return task.promise;
+}
+
+async function readPdfRange(file: Blob, begin: number, end: number): Promise<Uint8Array> {
+  const bytes = new Uint8Array(await file.slice(begin, end).arrayBuffer());
+  if (bytes.length !== Math.min(end, file.size) - begin) throw codedError('board_document_pdf_range_invalid');
+  return bytes;
+}
+
+/** As `openPdfFile`, for a file that is served at an address. */
 export async function openPdfAt(url: string): Promise<PdfPages> {
   const [{ getDocument }, { PdfResources }] = await Promise.all([loadPdfRenderer(), import('./pdfResources.ts')]);
   const reading = { disableAutoFetch: true, disableStream: true, rangeChunkSize: 512 * 1024 };

@@ -218,6 +218,7 @@ const canvas: English<typeof korean> = {
     next: 'Next page',
     opening: 'Opening document',
     putOnBoard: 'Add this page to the board',
+    putAllOnBoard: 'Add all pages',
     placed: 'Page {{number}} was added to the board.',
     download: 'Download',
     ownerStorageFull: 'Couldn’t upload the document because the board owner’s storage is full.',

@@ -211,6 +211,7 @@ const canvas = {
     next: '다음 페이지',
     opening: '문서 여는 중',
     putOnBoard: '이 페이지를 보드에 놓기',
+    putAllOnBoard: '모든 페이지 놓기',
     placed: '{{number}}페이지를 보드에 놓았어요.',
     download: '다운로드',
     ownerStorageFull: '보드 소유자의 저장 공간이 가득 차서 문서를 업로드할 수 없어요.',
