@@ -65,7 +65,7 @@ export function createPublicPages(cloud: Cloud) {
     response.writeHead(range ? 206 : 200, {
       ...SAFE_HEADERS,
       'content-type': file.contentType,
-      // Whatever a file claims to be: opened by itself it must not run on this origin.
+      // Never let an uploaded file run scripts on this origin, whatever its type is.
       'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
       'cache-control': 'private, max-age=86400',
       'accept-ranges': 'bytes',
@@ -127,7 +127,7 @@ export function createPublicPages(cloud: Cloud) {
       if (rest.join('/') === 'api/reset-stats' && method === 'POST') return resetStatistics(visit, second);
       if (rest.join('') === '' && (isRead || method === 'POST')) return showReport(visit, second);
     } else if (second === undefined && first && isRead) {
-      // With its closing slash the page's own addresses are right.
+      // Without the trailing slash, the relative links of the page would break.
       return void response.writeHead(308, { location: `/${encodeURIComponent(first)}/` }).end();
     } else if (second === '' && isRead) return showTour(visit, first);
     else if (second === 'leads' && rest.length === 0 && method === 'POST') return receiveLead(visit, first);

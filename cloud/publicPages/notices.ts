@@ -1,4 +1,4 @@
-/** What visitors read in place of a tour. */
+/** The messages that visitors see instead of a tour. */
 import { htmlPage, type Language } from './html.ts';
 
 export type Notice = 'missing' | 'paused' | 'expired';

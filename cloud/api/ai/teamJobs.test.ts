@@ -141,7 +141,7 @@ test('results of every tool belong to the team, and its history is in the form t
     expect(item).toMatchObject({ actorUserId: member.id, boardId: BOARD, result: { sizeBytes: expect.any(Number) } });
   }
 
-  // Nothing of it is the author's own, and the team sees who made it.
+  // The result belongs to the team, not to its author, and the team sees who made it.
   expect(await sql('select from public.history')).toEqual([]);
   expect(await server.cloud.database.asUser(member.id, ({ sql }) => sql('select from public.jobs'))).toEqual([]);
   expect(await sql('select from organization_usage where user_id = $1', [member.id])).toHaveLength(requests.length);

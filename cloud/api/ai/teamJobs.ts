@@ -16,7 +16,7 @@ export interface JobTeam {
   projectId: string;
 }
 
-/** Null for a personal request. */
+/** Null for requests outside of team boards. */
 export async function requireTeam(
   cloud: Cloud,
   user: CloudUser,
@@ -30,7 +30,7 @@ export async function requireTeam(
   const boardId = textOf(body.boardId);
   if (!isUuid(id.toLowerCase()) || textOf(body.operationId) !== id) throw new Refusal(400, 'team_ai_request_invalid');
   const rights = await readRights(cloud, boardId, user);
-  // The team pays for its pictures, so people from outside make none.
+  // People outside the team can't generate, because the team pays for the pictures.
   if (!rights?.may_edit || rights.authority_kind !== 'team_member') throw new Refusal(403, 'team_ai_access_denied');
   const [board] = await cloud.database.sql<{ project: string }>(
     'select real_project_id as project from public.boards where id = $1',
@@ -44,7 +44,7 @@ export async function requireTeam(
   return team;
 }
 
-/** Only while the account may see the board: whoever left the team learns nothing more of it. */
+/** Fails if the account can't see the board any more, for example after it left the team. */
 export async function readTeamJob(cloud: Cloud, user: CloudUser, id: string): Promise<JobRow> {
   const [row] = await cloud.database.sql<JobRow>(
     'select * from public.jobs where id = $1 and user_id = $2 and organization_id is not null',

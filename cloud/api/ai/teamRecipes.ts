@@ -115,7 +115,7 @@ export function teamTypeOf(feature: string): string {
   return teamFeature(feature).type;
 }
 
-/** Refuses a request that no client could read in the history later. */
+/** Rejects a request if clients could not read its history entry later. */
 export function teamRecipeOf(feature: string, body: LooseRecord, resultAssetId = '0'.repeat(64)): TeamHistoryRecipe {
   try {
     // As JSON, which drops what is undefined.

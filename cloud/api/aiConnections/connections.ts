@@ -33,7 +33,7 @@ export async function listConnections(cloud: Cloud, user: CloudUser): Promise<Ai
   }));
 }
 
-/** Signs the program out wherever it is signed in. Never the one that asks: it would lock its own user out. */
+/** Ends all sessions of the program, except the session that sends this request. */
 export async function endConnection(cloud: Cloud, { user, headers }: SignedIn, name: string): Promise<void> {
   await cloud.database.sql(
     `with ended as (delete from api.ai_connections where user_id = $1 and name = $2 returning session_id)

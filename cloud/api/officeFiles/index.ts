@@ -60,7 +60,7 @@ export const family: RouteFamily = {
       return { body: { success: true, puts: signUploads(cloud, request) } };
     },
 
-    /** An answer can be lost: the same request again is answered as the first one. */
+    /** Idempotent: a retry after a lost response gets the same response. */
     async 'POST /api/office-files/create'({ user, body }, cloud) {
       const request = requireBody(newFile, body, INVALID);
       await requireBoard(cloud, user, request.boardId);

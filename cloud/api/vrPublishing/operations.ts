@@ -1,4 +1,4 @@
-/** Publications under way. A program that lost an answer asks again with the same id and gets the same publication. */
+/** Running publications. A retry with the same id gets the same publication, for example after a lost response. */
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
 import { endWriteLease, provenLease, requireWriteLease, type WriteLease } from '../writeLease/leases.ts';
@@ -44,7 +44,7 @@ export interface NewOperation extends Publication {
   lease: WriteLease;
 }
 
-/** Null for an id that this account never used. What nobody finished in time counts as abandoned. */
+/** Null if the account never used this id. An unfinished publication counts as abandoned after its time limit. */
 export async function findOperation<Uploads>(
   { sql }: Sql,
   user: CloudUser,

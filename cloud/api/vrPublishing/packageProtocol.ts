@@ -131,7 +131,7 @@ export const packageRoutes: Record<string, RouteHandler> = {
     return cloud.database.transaction(async (database) => {
       const operation = await requireOperation(cloud, database, user, request);
       if (operation.state === 'completed') return completed(operation, true);
-      // An expired lease must not keep anybody from giving up.
+      // Cancelling must also work with an expired lease.
       const lease = await provenLease(cloud, user, request.releaseCapability, database);
       await abandon(database, operation);
       await endWriteLease(database, user, lease, 'cancelled');

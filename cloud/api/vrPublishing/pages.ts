@@ -92,7 +92,7 @@ export async function addGeneration(
   );
 }
 
-/** Fails while a single file is missing: then the page stays as it is. */
+/** Fails if any file is missing. The page then stays unchanged. */
 export async function requireFiles(cloud: Cloud, database: Sql, generationId: string, missing: Refusal): Promise<void> {
   const [lost] = await database.sql(
     `select 1 from api.vr_generation_files f where generation_id = $1 and not exists (

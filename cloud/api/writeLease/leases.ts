@@ -54,7 +54,7 @@ export async function requireWriteLease(
   return lease;
 }
 
-/** For writes that hand their lease back with their last request. */
+/** For writes whose last request also releases the lease. */
 export async function endWriteLease(
   database: Sql,
   user: CloudUser,

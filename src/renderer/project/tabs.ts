@@ -79,7 +79,7 @@ export function followTabs(): () => void {
   };
 }
 
-/** Somebody who was removed from a team must not go on looking at its boards, nor at their pages and slides. */
+/** Closes a board that the user can't access any more, together with its pages and slides. */
 async function leaveLost({ id, name }: BoardRecord): Promise<void> {
   addToast({ type: 'warning', title: name, message: i18n.t('common:board.accessEnded'), duration: 0 });
   await closeBoardTab(id);

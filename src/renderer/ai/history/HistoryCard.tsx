@@ -24,7 +24,7 @@ export interface HistoryCardProps {
   entry: HistoryEntry;
   position: number;
   isSelected: boolean;
-  /** While anything is selected, a click selects in place of opening. */
+  /** While entries are selected, a click selects the entry instead of opening it. */
   isSelecting: boolean;
   isFavorite: boolean;
   menuIsOpen: boolean;

@@ -37,7 +37,7 @@ import { saveEntries, saveEntry } from './saveEntries.ts';
 const PAGE_SIZE = 50;
 const ALL = 'all';
 
-/** Everything that the account has made with the AI tools. */
+/** The history: all results that the account has made with AI tools. */
 export default function HistoryPage() {
   const { t, i18n } = useTranslation(['history', 'common', 'aiTools', 'tools']);
   const [tool, setTool] = useState<string>(ALL);

@@ -24,7 +24,7 @@ export async function loadFavorites(): Promise<void> {
   }
 }
 
-/** Shown at once, and taken back if the server does not save it. */
+/** Updates the star at once, and reverts it if the server does not save the change. */
 export async function setFavorites(historyIds: readonly string[], isFavorite: boolean): Promise<void> {
   mark(historyIds, isFavorite);
   try {

@@ -25,7 +25,7 @@ export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
   return true;
 }
 
-/** What is seen of an entry: a model has a picture of its own, and a video its start frame. */
+/** The picture that represents an entry: for a model its preview, for a video its start frame. */
 export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
   const { resultAssetId, previewAssetId, sourceAssetId, resultMime } = entry;
   // Without a preview of their own, entries name the result again.

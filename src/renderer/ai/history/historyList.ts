@@ -138,7 +138,7 @@ export function useHistoryList(choice: HistoryChoice) {
     reload,
     /** After a removal the next page begins with entries that are shown already. */
     more: () => void read(ids ? lastPage.current + 1 : Math.floor(state.entries.length / pageSize)),
-    /** Gone at once; they come back when the server keeps them after all. */
+    /** Removes the entries from the list at once, and restores them if the server fails to delete them. */
     async remove(removed: readonly HistoryEntry[]): Promise<boolean> {
       const keys = removed.map(({ id }) => id);
       setState((before) => ({ ...before, entries: before.entries.filter(({ id }) => !keys.includes(id)) }));

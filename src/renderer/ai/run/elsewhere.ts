@@ -26,7 +26,7 @@ export interface SavedRun extends JobIds {
 }
 
 const RETRY_DELAYS_MS = [2_000, 10_000, 60_000, 600_000];
-/** After this time, the computer that started the run will hardly come back for its result. The history has it. */
+/** After this time, a job that another computer started is acknowledged here. Its result stays in the history. */
 const ABANDONED_AFTER_MS = 7 * 24 * 60 * 60 * 1_000;
 
 const WINDOW: ResultDestination = { name: 'window', place: async () => 'placed' };
@@ -76,7 +76,7 @@ export function createElsewhere(options: ElsewhereOptions) {
     const draft = drafts.of(job.id);
     const run = readSavedRun(await draft.read());
     if (!run) {
-      // Another computer started it, and places it.
+      // Another computer started this run and will place its result.
       if (now() - Date.parse(job.createdAt) > ABANDONED_AFTER_MS) await acknowledge(job, expectedUserId);
       return;
     }
@@ -96,7 +96,7 @@ export function createElsewhere(options: ElsewhereOptions) {
   }
 
   async function acknowledge({ id: jobId, status }: RendererJob, expectedUserId: string): Promise<void> {
-    // No board shows the result, so there is no proof for it. The server keeps it in the history.
+    // The result is on no board, so there is no proof to send. The server keeps it in the history.
     const reason: Pick<LifecycleUpdate, 'discarded'> = status === 'success' ? { discarded: true } : {};
     const answer = await invoke('job:update-lifecycle', { expectedUserId, jobId, ack: true, ...reason });
     if (!answer.success) throw codedError(String(answer.reason ?? answer.error));

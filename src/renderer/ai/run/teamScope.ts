@@ -18,7 +18,7 @@ export function teamScopeOf(boardId: string): TeamAiScope | null {
   return { ownerScope: 'organization', organizationId, projectId, boardId, accountUserId };
 }
 
-/** The team pays for its results, so people from outside can't make any. */
+/** People outside the team can't generate on its boards, because the team pays for the results. */
 export function canGenerateOn(boardId: string): boolean {
   return !namesTeamBoard(boardId) || teamScopeOf(boardId) !== null;
 }

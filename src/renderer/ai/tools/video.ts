@@ -115,7 +115,7 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
         ...(referenceVideo && { reference_video_seconds: referenceVideo.seconds }),
       }),
     },
-    // From this, the history restores the buttons.
+    // The history restores the selected buttons from this field.
     directorBoard: { mode, duration, resolution, aspectRatio: aspect, domain, buttons, wishes },
     // The history shows it. A repeated request must send the same, whatever the language of the screens is by then.
     promptSummary: (wishes.trim() || videoPrompt(settings)).slice(0, LONGEST_SUMMARY).trim(),

@@ -3,7 +3,7 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import type { BoardOpening } from '../../project/session/useOpenBoard.ts';
 import { Button, Message } from '../../ui/index.ts';
 
-/** Why a board does not open, and what can be done about it. */
+/** Explains why a board can't be opened, and offers what the user can do. */
 export function OpeningFailure({ failure }: { failure: Extract<BoardOpening, { status: 'failed' }> }) {
   const { t } = useTranslation(['common', 'project']);
   const reason = failure.reason === 'account-changed' ? 'unreachable' : failure.reason;

@@ -36,7 +36,7 @@ export function DocumentWindow({
 function useSavingBeforeClose(): void {
   const { t } = useTranslation();
   useEffect(() => {
-    // The main window takes this one along when it closes, and somebody has to go there first.
+    // Save on blur: closing the main window also closes this one, and the user has to leave this window for that.
     const save = () => void windowClose.flush().catch(() => {}); // The document shows that it isn't saved.
     addEventListener('blur', save);
     return () => removeEventListener('blur', save);

@@ -16,7 +16,7 @@ export async function readReviewOpenCounts(
   return resultOf(answer, 'home_review_open_counts_failed');
 }
 
-/** Both days count. */
+/** The first and the last day are included. */
 export async function readUpcomingPlanning(
   { userId }: AccountScope,
   boardIds: string[],

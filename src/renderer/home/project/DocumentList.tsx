@@ -21,11 +21,11 @@ export interface DocumentListProps<Document extends Row> {
   onRetry: () => void;
   texts: { failed: string; empty: string; menuOf: (name: string) => string; newNameOf: (name: string) => string };
   titleOf: (document: Document) => string;
-  /** Its link, icon and remark. `children` stand before the button of its menu. */
+  /** The link, icon and remark of its card. `children` are shown before the menu button. */
   cardOf: (document: Document) => Pick<DocumentCardProps, 'link' | 'onOpen' | 'icon' | 'remark'> & {
     children?: ReactNode;
   };
-  /** `ask` lets the user write a new name, or choose a project. Absent if there is nothing to do with them. */
+  /** `ask` lets the user enter a new name or choose a project. Leave it out if the rows have no menu. */
   menuOf?: ((document: Document, ask: { name: () => void; project: () => void }) => MenuGroup[]) | undefined;
   onRename: (document: Document, name: string) => void;
   onCopy: (document: Document, target: CopyTarget) => void;

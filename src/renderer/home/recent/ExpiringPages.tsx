@@ -6,7 +6,7 @@ import { SectionHome } from '../SectionHome.tsx';
 import styles from './ExpiringPages.module.css';
 import { readExpiringPages } from './expiringPages.ts';
 
-/** Nothing while no page is about to expire, and when that can't be told. */
+/** Renders nothing if no page expires soon, or if the pages can't be loaded. */
 export function ExpiringPages() {
   const { t } = useTranslation();
   const [loaded] = useLoaded(readExpiringPages);

@@ -15,7 +15,7 @@ export interface ExpiringPage {
 const DAY_MS = 24 * 60 * 60 * 1000;
 const WARNING_DAYS = 7;
 
-/** The one that ends first comes first. */
+/** Sorted by expiry date. */
 export function expiringPagesOf(pages: readonly VrPublishedPage[], now = Date.now()): ExpiringPage[] {
   return pages
     .filter((page) => isActivePublishRow(page, now))

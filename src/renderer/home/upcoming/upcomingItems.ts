@@ -16,7 +16,7 @@ export interface UpcomingItem extends ItemSummary {
   state: ItemState;
 }
 
-/** Without what is over. Late tasks come first, then the others in the order of their days. */
+/** Leaves out past items. Overdue tasks come first, then the others by date. */
 export function upcomingItems(boards: readonly UpcomingPlanning[], today: string): UpcomingItem[] {
   return boards
     .flatMap(({ boardId, calendarEvents, ganttTasks }) => [

@@ -10,7 +10,7 @@ import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
 /** As many as the server is asked about at once. */
 const MOST_PROJECTS = 200;
 
-/** What is planned in one project, or in all of them. Null while it is not known, and when it cannot be read. */
+/** The plans of one project, or of all. Null while they are loading, and if they can't be read. */
 export function useUpcoming(boardId: string | null = null): readonly UpcomingItem[] | null {
   const [loaded] = useLoaded(async () => {
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;

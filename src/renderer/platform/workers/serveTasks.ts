@@ -43,7 +43,7 @@ export function serveTasks<Tasks extends WorkerTasks>(tasks: TaskTable<Tasks>, p
       });
       if (!controller.signal.aborted) post({ kind: 'done', id, answer }, moved);
     } catch (error) {
-      // A rejected promise is no error of the worker: without an answer, the window would wait forever.
+      // A rejected promise does not fire the worker's error event. Without an answer, the window would wait forever.
       post({ kind: 'failed', id, code: codeOf(error) ?? null, message: messageOf(error) });
     } finally {
       running.delete(id);

@@ -30,7 +30,7 @@ interface Flight {
 }
 
 export interface WorkerClientOptions {
-  /** An idle worker gives its memory back after this time. */
+  /** An idle worker is terminated after this time, to free its memory. */
   idleMs?: number;
 }
 

@@ -10,7 +10,7 @@ import { copyInviteLink, createInviteLink, revokeInviteLink, useInviteLinks } fr
 interface InviteLinkSectionProps {
   target: LinkInviteTarget;
   role?: 'admin' | 'editor';
-  /** Runs before a link is created; false gives up. */
+  /** Runs before a link is created. Return false to cancel. */
   prepare?: () => Promise<boolean>;
 }
 

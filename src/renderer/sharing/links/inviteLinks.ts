@@ -1,4 +1,4 @@
-/** Invitations by link: what the people do who send them. */
+/** Creates, lists and revokes invite links. */
 import { useCallback, useEffect, useState } from 'react';
 import type { LinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -24,7 +24,7 @@ export function useInviteLinks(target: LinkInviteTarget): InviteLinks {
   return { ...state, reload };
 }
 
-/** Returns the link, or null after a failure that the user has been told of. */
+/** Returns the link. Returns null after a failure, which is already shown to the user. */
 export async function createInviteLink(
   target: LinkInviteTarget,
   invitee: { email: string; role?: 'admin' | 'editor' },

@@ -16,7 +16,7 @@ export function useOpenedLink(): string | null {
 
 export async function closeOpenedLink(token: string): Promise<void> {
   openedLink.setState({ token: null });
-  // A newer link stays.
+  // Keep a newer link that was opened in the meantime.
   await invokeMain('link-invite:clear-pending', { token });
   await readOpenedLink();
 }

@@ -8,7 +8,7 @@ interface AuthorAvatarProps extends Omit<AvatarProps, 'picture'> {
   comment: BoardReviewComment | undefined;
 }
 
-/** Who wrote a comment, with the picture of that account. */
+/** The profile picture of the author of a comment. */
 export function AuthorAvatar({ review, comment, ...avatar }: AuthorAvatarProps) {
   const author = useStore(review.authors, (authors) => authors.get(comment?.authorUserId ?? ''));
   return <Avatar {...avatar} picture={author?.picture ?? null} />;

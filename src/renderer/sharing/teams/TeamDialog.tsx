@@ -60,7 +60,7 @@ function TeamSettings({ organizationId, user }: { organizationId: string; user: 
   const { status, membership } = useStore(teams.store);
   const team = membership.organizations.find((one) => one.organizationId === organizationId);
   useEffect(() => {
-    // No notice tells what colleagues have generated since the last time.
+    // There is no event when colleagues generate something, so reload the usage.
     teams.read().catch(() => {}); // The store shows the failure.
   }, []);
   return (

@@ -24,7 +24,7 @@ export function VrBuilderApp() {
 function Builder() {
   const { t } = useTranslation('vrBuilder');
   const id = useTour().project?.id;
-  /** Coming back from a tour leads to the list that it is in. */
+  /** After a tour is closed, the list that contains it is shown. */
   const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
 

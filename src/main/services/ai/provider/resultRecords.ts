@@ -249,7 +249,7 @@ export async function persistRenderSuccess(
   await syncLocalJobToSupabase(jobId, 'render:submit success', userId);
 }
 
-/** Throws only if the local database can't be saved. Other errors are logged: the user must see why the request failed. */
+/** Throws only if the local database can't be saved. All other errors are logged. */
 export async function persistRenderFailureHistory(
   failure: { context: RenderContext; failureHistoryId: string; failureMessage: string; logRenderWarning: LogWarning },
   { insertHistoryEntry, syncLocalJobToSupabase }: RenderPersistence,

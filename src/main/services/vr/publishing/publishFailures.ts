@@ -1,6 +1,6 @@
 /**
- * Decides whether to retry an unfinished publication. One that can never succeed must be abandoned: it would block every
- * later publication of the account.
+ * Decides whether to retry an unfinished publication. One that can never succeed must be abandoned, because it would
+ * block every later publication of the account.
  */
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../shared/errors/uncertainFailure.ts';

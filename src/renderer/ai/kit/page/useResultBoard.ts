@@ -7,7 +7,7 @@ import { leaveBoard } from '../../../project/tabs.ts';
 export type ResultBoard =
   { status: 'none' | 'opening' | 'failed'; session: null } | { status: 'open'; session: BoardSession };
 
-/** The page and its picker can show the same board. It closes with the last of them. */
+/** The page and its picker can use the same board. It is closed when the last one releases it. */
 const holders = new Map<string, number>();
 
 function hold(boardId: string): () => void {
@@ -15,7 +15,7 @@ function hold(boardId: string): () => void {
   return () => {
     const left = (holders.get(boardId) ?? 1) - 1;
     holders.set(boardId, left);
-    // The next holder may already be there in a moment, for example when React mounts the page again.
+    // Wait before closing: React may unmount and mount the page again at once.
     if (!left) setTimeout(() => holders.get(boardId) || leaveBoard(boardId));
   };
 }

@@ -71,7 +71,7 @@ interface OptionSelectProps {
   onChange: (value: string) => void;
 }
 
-/** A single option is no choice, so it is only named. */
+/** A single option is shown as text instead of a control. */
 function OptionSelect({ label, options, value, format = (each) => each, onChange }: OptionSelectProps) {
   if (!options.length) return null;
   if (options.length === 1) {

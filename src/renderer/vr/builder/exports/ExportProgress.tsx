@@ -4,7 +4,7 @@ import { Progress } from '../../../ui/Progress.tsx';
 import styles from './ExportProgress.module.css';
 import { cancelExport, exporting } from './exporting.ts';
 
-/** Stands over the list and over the open tour alike. */
+/** Shown above the list and above an open tour. */
 export function ExportProgress() {
   const { t } = useTranslation('vrExports');
   const running = useStore(exporting, (state) => state.running);

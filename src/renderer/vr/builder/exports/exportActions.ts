@@ -6,7 +6,7 @@ import { exporting, exportTour } from './exporting.ts';
 
 /** The ways in which a tour leaves the program as a file; the list and the open tour offer the same. */
 export function exportActions(target: OpenTarget, name: string): MenuAction[] {
-  // One at a time, so that one progress bar says it all.
+  // Only one at a time, because there is one progress bar.
   const disabled = exporting.getState().running !== null;
   return [
     { label: i18n.t('vrExports:zip'), icon: Download, disabled, run: () => void exportTour('zip', target, name) },

@@ -9,7 +9,7 @@ export function InterruptedPublication() {
   const { t } = useTranslation('vrPublishing');
   const [isShown, setShown] = useState(false);
   useEffect(() => {
-    // Without an answer, the publish dialog asks again.
+    // If this fails, the publish dialog asks again.
     void hasInterruptedPublication().then(setShown, () => undefined);
   }, []);
   const close = () => setShown(false);
