@@ -50,7 +50,7 @@ export function listFiles(
   return shown.sort((first, second) => {
     if (order === 'name') return compare(first.name, second.name);
     if (order === 'size') return second.sizeBytes - first.sizeBytes;
-    return second.createdAt.localeCompare(first.createdAt);
+    return second.createdAt.localeCompare(first.createdAt) || compare(first.name, second.name);
   });
 }
 
