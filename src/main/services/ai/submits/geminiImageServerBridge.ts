@@ -24,7 +24,7 @@ import {
   providerVariantOf,
   refuseForRoute,
 } from './imageEditPayload.ts';
-import { factsOf, failedSubmit, type JobRoad, submitJob } from './jobSubmit.ts';
+import { factsOf, failedSubmit, type JobTransport, submitJob } from './jobSubmit.ts';
 import type { SubmitHost } from './submitHost.ts';
 import { closeTeamJobRow, openTeamJobRow } from './teamJobRow.ts';
 
@@ -67,7 +67,7 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
       return refusedFor(error, `prepared_${kind}_asset_not_server_readable`);
     }
     const payload = buildServerPayload(inputs);
-    const submitted = await submitJob(roadOf(isGpt), payload, account, server);
+    const submitted = await submitJob(transportOf(isGpt), payload, account, server);
     // A job that may exist works with these pictures.
     if (submitted.kind !== 'failed' || submitted.serverJob !== 'unknown') await releaseReferences(inputs);
     account.assertCurrent();
@@ -107,7 +107,7 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
     }
   }
 
-  function roadOf(isGpt: boolean): JobRoad<ImageEditPayload> {
+  function transportOf(isGpt: boolean): JobTransport<ImageEditPayload> {
     const submit = isGpt ? server.submitGptImage25Job : server.submitGeminiImageJob;
     return {
       name: NAME,

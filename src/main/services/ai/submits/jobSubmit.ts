@@ -21,7 +21,7 @@ export interface JobPayload extends Partial<TeamFields> {
   expectedAccountScope: AccountScope;
 }
 
-export interface JobRoad<Payload extends JobPayload> {
+export interface JobTransport<Payload extends JobPayload> {
   /** In the log. */
   name: string;
   submit(payload: Payload): Promise<LooseRecord | null>;
@@ -56,34 +56,34 @@ export interface JobStatusReads {
 const REFUSED_STATUSES: readonly unknown[] = [400, 401, 402, 403, 422];
 
 export async function submitJob<Payload extends JobPayload>(
-  road: JobRoad<Payload>,
+  transport: JobTransport<Payload>,
   payload: Payload,
   account: RequestAccount,
   reads: JobStatusReads = { getJobStatus, getTeamTextToImageJobStatus },
 ): Promise<Submitted> {
   let error: unknown;
   try {
-    return { kind: 'accepted', answer: await submitOnce(road, payload, account) };
+    return { kind: 'accepted', answer: await submitOnce(transport, payload, account) };
   } catch (failure) {
     account.assertCurrent();
     error = failure;
   }
-  const second = payload.ownerScope ? NOT_SENT : await submitReplaced(road, payload, account, error);
+  const second = payload.ownerScope ? NOT_SENT : await submitReplaced(transport, payload, account, error);
   if (second.answer) return { kind: 'accepted', answer: second.answer };
-  console.warn(`[${road.name}] server facade failure:`, { jobId: payload.jobId, ...factsOf(error) });
+  console.warn(`[${transport.name}] server facade failure:`, { jobId: payload.jobId, ...factsOf(error) });
 
-  const found = await findAcceptedJob(road, payload, account, reads);
+  const found = await findAcceptedJob(transport, payload, account, reads);
   if (typeof found === 'string') {
     const isSurelyRefused = !second.isSent && found === 'none' && isRefusal(error);
     return { kind: 'failed', error, serverJob: found, isSurelyRefused };
   }
   const { jobId, status, serverBacked } = found;
-  console.warn(`[${road.name}] recovered accepted server job after submit error:`, {
+  console.warn(`[${transport.name}] recovered accepted server job after submit error:`, {
     jobId,
     status,
     submitError: codeOf(error) ?? messageOf(error),
   });
-  startWatching(road, payload, found, 'recover accepted job');
+  startWatching(transport, payload, found, 'recover accepted job');
   const { ownerScope, organizationId, projectId, boardId } = payload;
   const team = ownerScope && { ownerScope, organizationId, projectId, boardId };
   const answer = { success: true, jobId, status, serverBacked, recoveredAfterSubmitError: true, ...team } as const;
@@ -117,41 +117,41 @@ export function factsOf(error: unknown) {
 }
 
 async function submitOnce<Payload extends JobPayload>(
-  road: JobRoad<Payload>,
+  transport: JobTransport<Payload>,
   payload: Payload,
   account: RequestAccount,
 ): Promise<AiSubmitResult> {
   account.assertCurrent();
-  const answer = await road.submit(payload);
+  const answer = await transport.submit(payload);
   account.assertCurrent();
   if (!answer) throw codedError('invalid_server_response', { message: 'The answer to the submit is empty.' });
-  if (road.bindsTeamAnswer) requireOwnJob(payload, answer);
+  if (transport.bindsTeamAnswer) requireOwnJob(payload, answer);
   if (answer.success !== true) {
     const error = textOf(answer.error) || textOf(answer.code) || 'submit_not_accepted';
     return { ...answer, success: false, error, serverBacked: true };
   }
-  startWatching(road, payload, answer, 'initial submit');
+  startWatching(transport, payload, answer, 'initial submit');
   return acceptedSubmit(payload, answer);
 }
 
 const NOT_SENT = { answer: null, isSent: false };
 
 async function submitReplaced<Payload extends JobPayload>(
-  road: JobRoad<Payload>,
+  transport: JobTransport<Payload>,
   payload: Payload,
   account: RequestAccount,
   error: unknown,
 ): Promise<{ answer: AiSubmitResult | null; isSent: boolean }> {
   let isSent = false;
   try {
-    const replaced = await road.replaceUnreadable?.(payload, error);
+    const replaced = await transport.replaceUnreadable?.(payload, error);
     account.assertCurrent();
     if (!replaced) return NOT_SENT;
     isSent = true;
-    return { answer: await submitOnce(road, replaced, account), isSent };
+    return { answer: await submitOnce(transport, replaced, account), isSent };
   } catch (failure) {
     account.assertCurrent();
-    console.warn(`[${road.name}] server source fallback failed:`, factsOf(failure));
+    console.warn(`[${transport.name}] server source fallback failed:`, factsOf(failure));
     return { answer: null, isSent };
   }
 }
@@ -181,16 +181,16 @@ async function findAcceptedJob(
 
 /** The job is the server's already: without a watch, the job list still finds it. */
 function startWatching<Payload extends JobPayload>(
-  road: JobRoad<Payload>,
+  transport: JobTransport<Payload>,
   payload: Payload,
   answer: object,
   context: string,
 ): void {
   try {
-    road.watch(payload, { ...answer });
+    transport.watch(payload, { ...answer });
   } catch (error) {
     const { jobId } = payload;
-    console.warn(`[${road.name}] server watcher start failed:`, { context, jobId, message: messageOf(error) });
+    console.warn(`[${transport.name}] server watcher start failed:`, { context, jobId, message: messageOf(error) });
   }
 }
 

@@ -4,7 +4,7 @@ import type { AiSubmitResult, MagicEraseRequest, RefusedSubmit } from '../../../
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
-import { factsOf, failedSubmit, type JobPayload, type JobRoad, submitJob } from './jobSubmit.ts';
+import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import { isMaskReadFailure, isPreparedSourceReadFailure } from './sourceReadFailure.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -47,7 +47,7 @@ export function createMagicEraseSubmit({ session, server, watchers, assets }: Su
         return refused(missing, 'Magic Erase needs both a source image and a mask.');
       }
       const payload = buildPayload(request, pictures, account);
-      const submitted = await submitJob(roadOf(request, account), payload, account, server);
+      const submitted = await submitJob(transportOf(request, account), payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'magic_erase_submit_failed';
       return failedSubmit(submitted, { error, message: 'Magic Erase failed.' });
@@ -73,7 +73,7 @@ export function createMagicEraseSubmit({ session, server, watchers, assets }: Su
     };
   }
 
-  function roadOf(request: MagicEraseRequest, account: RequestAccount): JobRoad<MagicErasePayload> {
+  function transportOf(request: MagicEraseRequest, account: RequestAccount): JobTransport<MagicErasePayload> {
     const saveAnew = (picture: { base64?: string; mime?: string }, log: string) =>
       prepareServerAsset(assets, account, { ...picture, log: `[magic-erase:${log}:fallback:submit] asset` });
     return {

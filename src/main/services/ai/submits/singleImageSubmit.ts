@@ -6,7 +6,7 @@ import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { uprightSizeOf } from '../images/pictures.ts';
 import { pictureBytes, prepareServerAsset } from '../images/serverReadableAssets.ts';
-import { factsOf, failedSubmit, type JobPayload, type JobRoad, submitJob } from './jobSubmit.ts';
+import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import { isSourceReadFailure } from './sourceReadFailure.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -27,8 +27,8 @@ interface SingleImageJob<Request> {
   sourceProduct: string;
   failure: string;
   teamSourceRequired: string;
-  submit: JobRoad<SingleImagePayload>['submit'];
-  watch: JobRoad<SingleImagePayload>['watch'];
+  submit: JobTransport<SingleImagePayload>['submit'];
+  watch: JobTransport<SingleImagePayload>['watch'];
   pixels(request: Request): string | undefined;
   options(request: Request): Partial<SingleImagePayload> | Promise<Partial<SingleImagePayload>>;
 }
@@ -105,7 +105,7 @@ function createSingleImageSubmit<Request extends SourceRequest>(
         expectedAccountScope: account.scope,
         sourceAssetId,
       };
-      const submitted = await submitJob(roadOf(request, account), payload, account, server);
+      const submitted = await submitJob(transportOf(request, account), payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || job.failure;
       return failedSubmit(submitted, { error, message: `${job.product} failed.` });
@@ -117,7 +117,7 @@ function createSingleImageSubmit<Request extends SourceRequest>(
     return prepareServerAsset(assets, account, { assetId, base64: job.pixels(request), mime, team, log });
   }
 
-  function roadOf(request: Request, account: RequestAccount): JobRoad<SingleImagePayload> {
+  function transportOf(request: Request, account: RequestAccount): JobTransport<SingleImagePayload> {
     return {
       name: job.name,
       submit: job.submit,

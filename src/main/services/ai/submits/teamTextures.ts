@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { TextureAnswer, TextureRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { type JobPayload, type JobRoad, type JobStatusReads, statusOf } from './jobSubmit.ts';
+import { type JobPayload, type JobStatusReads, type JobTransport, statusOf } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import { isTeamRequest, teamFieldsOf } from './teamRequest.ts';
 
@@ -15,7 +15,7 @@ export function hasValidDraft(request: TextureRequest, feature: string): boolean
 }
 
 interface Adoption {
-  road: Pick<JobRoad<JobPayload>, 'name' | 'watch'>;
+  transport: Pick<JobTransport<JobPayload>, 'name' | 'watch'>;
   feature: string;
   account: RequestAccount;
   server: Pick<JobStatusReads, 'getTeamTextToImageJobStatus'>;
@@ -24,7 +24,7 @@ interface Adoption {
 /** Follows the job that the server already has of this request. Returns null if it has none. */
 export async function adoptTeamTexture(
   request: TextureRequest,
-  { road, feature, account, server }: Adoption,
+  { transport, feature, account, server }: Adoption,
 ): Promise<TextureAnswer | null> {
   if (!isTeamRequest(request)) return null;
   let found: LooseRecord;
@@ -42,10 +42,16 @@ export async function adoptTeamTexture(
   }
   const payload = { ...request, ...found, ...teamFieldsOf(request), jobType: feature };
   try {
-    road.watch({ ...payload, ownerUserId: account.userId, expectedAccountScope: account.scope } as JobPayload, found);
+    transport.watch(
+      { ...payload, ownerUserId: account.userId, expectedAccountScope: account.scope } as JobPayload,
+      found,
+    );
   } catch (error) {
     // The job list finds the job as well.
-    console.warn(`[${road.name}] server watcher start failed:`, { jobId: request.jobId, message: messageOf(error) });
+    console.warn(`[${transport.name}] server watcher start failed:`, {
+      jobId: request.jobId,
+      message: messageOf(error),
+    });
   }
   const { materialAnalysis = null } = recordOf(found.texture);
   const answer = { success: true, jobId: request.jobId, status: textOf(found.status), serverBacked: true } as const;

@@ -3,12 +3,12 @@ import { buildTeamVideoRecipe } from '../../../../shared/ai/teamVideoRecipe.ts';
 import type { VideoAnswer } from '../../../../shared/channels/ai.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { type JobRoad, type JobStatusReads, statusOf } from './jobSubmit.ts';
+import { type JobStatusReads, type JobTransport, statusOf } from './jobSubmit.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import type { VideoPayload } from './videoSubmit.ts';
 
 interface Adoption {
-  road: Pick<JobRoad<VideoPayload>, 'watch'>;
+  transport: Pick<JobTransport<VideoPayload>, 'watch'>;
   account: RequestAccount;
   server: Pick<JobStatusReads, 'getTeamTextToImageJobStatus'>;
 }
@@ -18,7 +18,7 @@ const NO_SUCH_JOB: readonly unknown[] = ['job_not_found', 'team_ai_job_not_found
 /** Returns null if the server has no job with this id. Throws if the server can't be reached. */
 export async function adoptTeamVideo(
   payload: VideoPayload,
-  { road, account, server }: Adoption,
+  { transport, account, server }: Adoption,
 ): Promise<VideoAnswer | null> {
   let found: LooseRecord;
   try {
@@ -36,7 +36,7 @@ export async function adoptTeamVideo(
   const { sourceAssetId, endAssetId = null, sourceNodeId = null } = payload;
   // Throws for a receipt that nobody could place later.
   buildTeamVideoRecipe({ video: found.video, sourceAssetId, endAssetId, sourceNodeId }, found);
-  road.watch({ ...payload, ...found }, found);
+  transport.watch({ ...payload, ...found }, found);
   const { jobId, status } = found;
   return {
     ...{ success: true, jobId: textOf(jobId), status: textOf(status) },

@@ -3,7 +3,7 @@ import { PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
 import type { AiSubmitResult, TextToImageRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { GeminiImageServerBridge } from './geminiImageServerBridge.ts';
-import { failedSubmit, isRefusal, type JobRoad, submitJob } from './jobSubmit.ts';
+import { failedSubmit, isRefusal, type JobTransport, submitJob } from './jobSubmit.ts';
 import { buildNanoBananaTextToImageContext } from './nanoBananaContext.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
@@ -20,7 +20,7 @@ export function createTextToImageSubmit(
   { session, server, watchers, lifecycle }: SubmitHost,
   bridge: Pick<GeminiImageServerBridge, 'handleGeminiImageServerSubmit'>,
 ) {
-  const road: JobRoad<TextToImagePayload> = {
+  const transport: JobTransport<TextToImagePayload> = {
     name: 'text-to-image:submit',
     submit: server.submitTextToImageJob,
     watch: watchers.watchServerTextToImageJob,
@@ -42,7 +42,7 @@ export function createTextToImageSubmit(
       if (payload.ownerScope && !openTeamJobRow(lifecycle, payload, 'team_text_to_image')) {
         return refused('team_ai_local_receipt_failed', 'Could not save the Team job before submitting.');
       }
-      const submitted = await submitJob(road, payload, account, server);
+      const submitted = await submitJob(transport, payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       const { error } = submitted;
       if (payload.ownerScope && (isRefusal(error) || codeOf(error) === 'team_ai_runtime_disabled')) {

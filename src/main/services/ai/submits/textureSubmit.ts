@@ -109,9 +109,9 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
       }
       const isAllowed = hasValidScope(request, account.userId) && hasValidDraft(request, tool.teamFeature);
       if (!isAllowed) return { ...TEAM_SCOPE_REFUSAL, serverBacked: true };
-      const road = { name: tool.name, submit: tool.submit, watch: watchers.watchServerTextureJob };
+      const transport = { name: tool.name, submit: tool.submit, watch: watchers.watchServerTextureJob };
       // Asked first: the pictures of a repeated request need not be uploaded again.
-      const accepted = await adoptTeamTexture(request, { road, feature: tool.teamFeature, account, server });
+      const accepted = await adoptTeamTexture(request, { transport, feature: tool.teamFeature, account, server });
       if (accepted) return accepted;
       const { sourceAssetId: assetId, sourceMime: mime, teamScope } = request;
       const team = teamScope && { boardId: teamScope.boardId, missingAsset: 'team_texture_source_required' };
@@ -164,7 +164,7 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
         historyType: tool.variant.historyType,
         texturePipeline: (!tool.prepares && textOf(request.texturePipeline)) || tool.variant.pipeline,
       };
-      const submitted = await submitJob(road, payload, account, server);
+      const submitted = await submitJob(transport, payload, account, server);
       if (submitted.kind === 'failed') {
         const error = messageOf(submitted.error) || tool.failure;
         return failedSubmit(submitted, { error, message: `${tool.product} failed.` });

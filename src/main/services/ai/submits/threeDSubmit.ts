@@ -56,8 +56,8 @@ export function createThreeDSubmit({ session, server, watchers, assets }: Submit
         dimensions: request.dimensions ?? request.sourceDimensions ?? null,
         options: optionsOf(request.options),
       };
-      const road = { name: NAME, submit: server.submitThreeDJob, watch: watchers.watchServerThreeDJob };
-      const submitted = await submitJob(road, payload, account, server);
+      const transport = { name: NAME, submit: server.submitThreeDJob, watch: watchers.watchServerThreeDJob };
+      const submitted = await submitJob(transport, payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       const error = messageOf(submitted.error) || 'threed_submit_failed';
       return failedSubmit(submitted, { error, message: '3D generation failed.' });

@@ -5,7 +5,7 @@ import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { filledTextsOf, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { isUuid, sha256Hex } from '../../../../shared/records/shapes.ts';
 import { prepareServerAsset } from '../images/serverReadableAssets.ts';
-import { factsOf, failedSubmit, type JobPayload, type JobRoad, submitJob } from './jobSubmit.ts';
+import { factsOf, failedSubmit, type JobPayload, type JobTransport, submitJob } from './jobSubmit.ts';
 import { type RequestAccount, withAccountOf } from './requestAccount.ts';
 import type { SubmitHost } from './submitHost.ts';
 import { hasValidScope, isTeamRequest, TEAM_SCOPE_REFUSAL, teamFieldsOf } from './teamRequest.ts';
@@ -29,7 +29,7 @@ const NAME = 'video:submit';
 const FAILURE = { error: 'video_submit_failed', message: 'Video generation failed.' };
 
 export function createVideoSubmit({ session, server, watchers, assets }: SubmitHost) {
-  const road: JobRoad<VideoPayload> = {
+  const transport: JobTransport<VideoPayload> = {
     name: NAME,
     submit: server.submitVideoJob,
     watch: watchers.watchServerVideoJob,
@@ -47,7 +47,7 @@ export function createVideoSubmit({ session, server, watchers, assets }: SubmitH
       try {
         const options = isTeam ? normalizeTeamVideoOptions(request.modelId, request.options) : request.options;
         const asked = { ...payloadOf(request, account), options: { ...options } };
-        const adopted = isTeam ? await adoptTeamVideo(asked, { road, account, server }) : null;
+        const adopted = isTeam ? await adoptTeamVideo(asked, { transport, account, server }) : null;
         if (adopted) return adopted;
         payload = { ...asked, ...(await prepareFrames(request, account)) };
       } catch (error) {
@@ -56,7 +56,7 @@ export function createVideoSubmit({ session, server, watchers, assets }: SubmitH
         const message = messageOf(error) || FAILURE.message;
         return refused(codeOf(error) ?? message, message);
       }
-      const submitted = await submitJob(road, payload, account, server);
+      const submitted = await submitJob(transport, payload, account, server);
       if (submitted.kind !== 'failed') return submitted.answer;
       return failedSubmit(submitted, { ...FAILURE, error: messageOf(submitted.error) || FAILURE.error });
     });
