@@ -128,7 +128,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
         onRetry={() => void syncSupabaseProjects()}
         skeleton={layout.value === 'grid' ? <SkeletonTiles {...CARD_SHAPE} /> : <SkeletonRows />}
         isEmpty={items.length === 0}
-        empty={<Nothing place={place}>{create}</Nothing>}
+        empty={<EmptyState place={place}>{create}</EmptyState>}
       >
         <ProjectList items={items} layout={layout.value} label={title} scroller={scroller} />
       </ListState>
@@ -136,7 +136,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   );
 }
 
-function Nothing({ place, children }: { place: ListPlace; children: ReactNode }) {
+function EmptyState({ place, children }: { place: ListPlace; children: ReactNode }) {
   const { t } = useTranslation();
   if (place.kind === 'starred') {
     return <Message icon={Star} title={t('boardList.emptyStarred')} detail={t('boardList.emptyStarredDetail')} />;

@@ -196,7 +196,7 @@ export default function HistoryPage() {
         }
         isEmpty={entries.length === 0}
         empty={
-          <Nothing
+          <EmptyState
             reason={!isFiltered ? 'empty' : onlyFavorites && starred.ids.length === 0 ? 'noFavorites' : 'nothingFound'}
             clearFilters={() => {
               setTool(ALL);
@@ -246,12 +246,12 @@ export default function HistoryPage() {
   );
 }
 
-interface NothingProps {
+interface EmptyStateProps {
   reason: 'empty' | 'noFavorites' | 'nothingFound';
   clearFilters: () => void;
 }
 
-function Nothing({ reason, clearFilters }: NothingProps) {
+function EmptyState({ reason, clearFilters }: EmptyStateProps) {
   const { t } = useTranslation(['history', 'common']);
   if (reason === 'nothingFound') {
     return (

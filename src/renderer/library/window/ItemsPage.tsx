@@ -94,7 +94,7 @@ export function ItemsPage(props: ItemsPageProps) {
         onRetry={() => void itemList.reload()}
         skeleton={<SkeletonTiles {...CARD_SHAPE} />}
         isEmpty={total === 0}
-        empty={<Nothing place={place} isNarrowed={isNarrowed} onShowAll={onShowAll} add={add} />}
+        empty={<EmptyState place={place} isNarrowed={isNarrowed} onShowAll={onShowAll} add={add} />}
       >
         <ItemList
           label={title}
@@ -138,7 +138,7 @@ export function ItemsPage(props: ItemsPageProps) {
   );
 }
 
-function Nothing({
+function EmptyState({
   place,
   isNarrowed,
   onShowAll,
