@@ -52,7 +52,7 @@ export function migrateUserData(paths: AppIdentityPaths): MigrationOutcome {
   }
   if (pathKind(legacy) === 'other') throw new Error(`[appIdentity] legacy userData path is not a directory: ${legacy}`);
   if (holdsData(target)) return TARGET_NON_EMPTY;
-  return alone(paths, () => (holdsData(target) ? TARGET_NON_EMPTY : copyIntoPlace(paths)));
+  return runExclusively(paths, () => (holdsData(target) ? TARGET_NON_EMPTY : copyIntoPlace(paths)));
 }
 
 export function assertManagedPath(appDataPath: string, path: string, label: string): void {
@@ -81,7 +81,7 @@ function holdsData(folder: string): boolean {
  * start waits here and then finds the work done. A database's lock serves because the system frees it when its holder
  * dies.
  */
-function alone<Result>({ appDataPath }: AppIdentityPaths, work: () => Result): Result {
+function runExclusively<Result>({ appDataPath }: AppIdentityPaths, work: () => Result): Result {
   const lockPath = files.join(appDataPath, `${APP_USER_DATA_DIR}${LOCK_SUFFIX}`);
   const lock = new DatabaseSync(lockPath, { timeout: LOCK_PATIENCE_MS });
   let result: Result;

@@ -80,7 +80,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   async function publish(record: Journaled, state: LeaseState): Promise<Journaled> {
     const next = check(record);
     if (next.state !== state) throw codedError(codes.invalid);
-    return alone(next.userId, next.writeId, async () => {
+    return runExclusively(next.userId, next.writeId, async () => {
       const stored = await loadStates(next.userId, next.writeId, { create: true });
       assertLineage([...stored, next]);
       const [current] = stored;
@@ -163,7 +163,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
     if (!shared) throw codedError(codes.conflict);
   }
 
-  function alone<Result>(userId: string, writeId: string, task: () => Promise<Result>): Promise<Result> {
+  function runExclusively<Result>(userId: string, writeId: string, task: () => Promise<Result>): Promise<Result> {
     return writes.run(JSON.stringify([files.pathKey(base), userId, writeId]), task);
   }
 
@@ -185,7 +185,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
     },
 
     async remove(userId: string, writeId: string) {
-      return alone(userId, writeId, async () => {
+      return runExclusively(userId, writeId, async () => {
         const stored = await loadStates(userId, writeId);
         // The most advanced one last: a crash in between must not take the write back to an earlier state.
         for (const { state } of stored.toReversed()) await storage.removeFile(statePath(userId, writeId, state));

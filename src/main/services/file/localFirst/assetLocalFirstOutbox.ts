@@ -41,7 +41,7 @@ export function createAssetLocalFirstOutbox({
   const folder = createOutboxFolder(storage, place, maxEntries);
   const { check, scan, publish } = folder;
 
-  function alone<Result>(userId: string, task: () => Promise<Result>): Promise<Result> {
+  function runExclusively<Result>(userId: string, task: () => Promise<Result>): Promise<Result> {
     return operations.run(folder.keyOf(userId), task);
   }
 
@@ -53,7 +53,7 @@ export function createAssetLocalFirstOutbox({
 
   /** Replaces exactly the revision that the caller holds. */
   function replace(previous: OutboxRecord, next: OutboxRecord): Promise<OutboxRecord> {
-    return alone(previous.userId, async () => {
+    return runExclusively(previous.userId, async () => {
       const { records } = await requireWritable(previous.userId);
       const stored = records.find(({ operationId }) => operationId === previous.operationId);
       if (stored && isSame(stored, next)) return stored;
@@ -84,7 +84,7 @@ export function createAssetLocalFirstOutbox({
       if (record.revision !== 1 || record.state !== 'prepared') {
         throw codedError('asset_local_first_outbox_create_invalid');
       }
-      return alone(record.userId, async () => {
+      return runExclusively(record.userId, async () => {
         await folder.createFor(record.userId);
         const scanned = await scan(record.userId);
         const stored = scanned.records.find(({ operationId }) => operationId === record.operationId);
@@ -113,7 +113,7 @@ export function createAssetLocalFirstOutbox({
 
     /** False: nothing was stored. */
     async remove(record: OutboxRecord): Promise<boolean> {
-      return alone(record.userId, async () => {
+      return runExclusively(record.userId, async () => {
         const { records } = await requireWritable(record.userId);
         const stored = records.find(({ operationId }) => operationId === record.operationId);
         if (!stored) return false;
@@ -123,13 +123,13 @@ export function createAssetLocalFirstOutbox({
     },
 
     async list(userId: string): Promise<OutboxScan> {
-      return alone(userId, () => scan(userId));
+      return runExclusively(userId, () => scan(userId));
     },
 
     /** Whether a picture of any account of this computer is still to be uploaded or taken over by its board. */
     async namesAsset(assetId: string): Promise<boolean> {
       for (const userId of await folder.accounts()) {
-        const { records } = await alone(userId, () => scan(userId));
+        const { records } = await runExclusively(userId, () => scan(userId));
         if (records.some((record) => record.assetId === assetId)) return true;
       }
       return false;

@@ -183,13 +183,13 @@ export function createAssetLocalFirstUploadCoordinator({
 
     const transfer = transfers.ofRoute(route).find((live) => live.operationId === operationId);
     if (transfer?.transferId !== transferId) throw codedError('asset_local_first_operation_not_found');
-    await transfers.inTurn(operationId, () => {});
+    await transfers.runQueued(operationId, () => {});
     if (!['succeeded_unacked', 'failed_unacked'].includes(transfer.status)) {
       throw codedError('asset_local_first_result_not_ready');
     }
     // The success is told before the write lease is handed back.
     await transfer.step;
-    await transfers.inTurn(operationId, () => {});
+    await transfers.runQueued(operationId, () => {});
     if (transfer.status === 'failed_unacked' && decision === 'rejected') {
       transfers.forget(transfer);
       return { ok: true, duplicate: false, decision, cleanupScheduled: false, retainedForRetry: true };

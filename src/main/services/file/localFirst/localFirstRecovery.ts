@@ -100,7 +100,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
 
   /** Changes the record behind every change that is already on its way; a live transfer goes on with the new one. */
   function change<Result>(request: RecoveryRequest, apply: (record: OutboxRecord) => Promise<Result>): Promise<Result> {
-    return transfers.inTurn(request.operationId, async () => {
+    return transfers.runQueued(request.operationId, async () => {
       const record = await currentRecord(request);
       keep(record);
       return apply(record);
@@ -224,7 +224,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     const live = transfers.get(request.operationId);
     if (live?.record?.terminal) {
       await live.step;
-      await transfers.inTurn(live.operationId, () => {});
+      await transfers.runQueued(live.operationId, () => {});
       if (transfers.isLive(live)) await remote.cleanUp(live).finally(() => transfers.forget(live));
     } else if (!live?.step) {
       const transfer = await change(request, async (record) => transferFor(record, request.expectedAccountScope, null));
@@ -240,7 +240,7 @@ export function createLocalFirstRecovery(parts: RecoveryParts) {
     { operationId, userId }: Pick<OutboxRecord, 'operationId' | 'userId'>,
     scope: AccountScope,
   ): Promise<OutboxRecord | null> {
-    const transfer = await transfers.inTurn(operationId, async () => {
+    const transfer = await transfers.runQueued(operationId, async () => {
       const live = transfers.get(operationId);
       const { records } = await outbox.list(userId);
       const stored = records.find((record) => record.operationId === operationId);

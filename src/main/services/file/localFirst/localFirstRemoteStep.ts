@@ -66,7 +66,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
   }
 
   async function upload(transfer: Transfer, begun: () => void): Promise<void> {
-    await transfers.inTurn(transfer.operationId, () => {});
+    await transfers.runQueued(transfer.operationId, () => {});
     if (!transfers.isLive(transfer)) return;
     if (transfer.isRemoved) return finishRemoved(transfer);
     try {
@@ -108,7 +108,7 @@ export function createRemoteStep(parts: RemoteStepParts) {
 
   async function beginAnew(transfer: Transfer): Promise<void> {
     await transfers.write(transfer, () => ({ state: 'failed', errorCode: 'asset_local_first_remote_failed' }));
-    await transfers.inTurn(transfer.operationId, async () => {
+    await transfers.runQueued(transfer.operationId, async () => {
       transfer.record = await parts.outbox.resetFailedForRetry(recordOf(transfer), newUploadIds(parts.randomUUID));
     });
     await transfers.write(transfer, () => ({ state: 'uploading' }));

@@ -98,7 +98,7 @@ export function createLocalFirstTransfers(outbox: Pick<AssetLocalFirstOutbox, 'u
     },
 
     /** Runs when every earlier change of the operation's record is done. */
-    inTurn: <Result>(operationId: string, task: () => Result | Promise<Result>) => changes.run(operationId, task),
+    runQueued: <Result>(operationId: string, task: () => Result | Promise<Result>) => changes.run(operationId, task),
 
     write(transfer: Transfer, patch: (record: AssetLocalFirstOutboxRecord) => OutboxPatch): Promise<void> {
       return changes.run(transfer.operationId, async () => {

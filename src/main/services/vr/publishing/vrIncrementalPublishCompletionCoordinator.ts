@@ -8,7 +8,7 @@ import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.
 import {
   type CoordinatorParts,
   createVrIncrementalPublishCoordinator,
-  requireGoingOn,
+  throwIfCancelled,
   type VrIncrementalCoordinatorInput,
 } from './vrIncrementalPublishCoordinator.ts';
 import type { VrIncrementalCompleteResult } from './vrIncrementalPublishServerClient.ts';
@@ -29,7 +29,7 @@ export function createVrIncrementalPublishCompletionCoordinator(parts: Coordinat
       else {
         const { operationId, targetCount: total } = await uploads.run(input, report);
         report({ stage: 'finalizing', completed: total, total, percent: 95 });
-        requireGoingOn(input);
+        throwIfCancelled(input);
         completion = await journal.beginCompletion({ ...record, operationId });
       }
       const { operationId, verificationRequestId, finalizeRequestId } = completion;

@@ -55,7 +55,7 @@ export function createVrIncrementalPublishCoordinator({
     };
     const known = await serverClient.status(attempt);
     if (!known && record.state === 'prepared') throw codedError('vr_incremental_coordinator_server_lineage_missing');
-    requireGoingOn(input);
+    throwIfCancelled(input);
     if (known) return known;
     const request = { ...attempt, months, projectId, releaseCapability };
     const checkScope = () => assertCurrent(expectedAccountScope);
@@ -69,7 +69,7 @@ export function createVrIncrementalPublishCoordinator({
       report: (progress: VrPublishProgress) => void,
     ): Promise<{ operationId: string; targetCount: number }> {
       const { record, contentPlan, releaseCapability, expectedAccountScope, signal } = input;
-      requireGoingOn(input);
+      throwIfCancelled(input);
       const prepared = await prepare(input);
       const { operationId, resolvedMapFingerprint, uploadTargetCount: total } = prepared;
       // Throws if the journal already has another operation for this request.
@@ -77,7 +77,7 @@ export function createVrIncrementalPublishCoordinator({
       report({ stage: 'uploading', completed: 0, total, percent: 15 });
       const named = new Set<string>();
       for (let ordinal = 0; ordinal < total; ordinal += 1) {
-        requireGoingOn(input);
+        throwIfCancelled(input);
         const right = { releaseCapability, expectedAccountScope };
         const sign = () => serverClient.presign(prepared, ordinal, right);
         const checkScope = () => assertCurrent(expectedAccountScope);
@@ -90,13 +90,13 @@ export function createVrIncrementalPublishCoordinator({
         const percent = Math.min(90, 15 + Math.round((completed / total) * 75));
         report({ stage: 'uploading', completed, total, percent });
       }
-      requireGoingOn(input);
+      throwIfCancelled(input);
       return { operationId, targetCount: total };
     },
   });
 }
 
-export function requireGoingOn({ signal }: { signal: AbortSignal }): void {
+export function throwIfCancelled({ signal }: { signal: AbortSignal }): void {
   if (signal.aborted) throw codedError('vr_publish_cancelled');
 }
 

@@ -57,7 +57,7 @@ export function createVrIncrementalPublishExecution({
   const recoveryEnabled = () => env[RECOVERY_FLAG] === '1';
   const listPending = (scope: AccountScope) => journal.list(scope.userId ?? '');
 
-  async function alone<Result>(
+  async function runExclusively<Result>(
     projectId: string,
     scope: AccountScope,
     work: (signal: AbortSignal) => Promise<Result>,
@@ -81,7 +81,7 @@ export function createVrIncrementalPublishExecution({
     // An interrupted publication of this tour, too: the page must end up with what the tour is now.
     await recover(scope, report);
     if (!ingressEnabled()) throw codedError('vr_incremental_execution_ingress_disabled');
-    return alone(input.projectId, scope, async (signal) => {
+    return runExclusively(input.projectId, scope, async (signal) => {
       report({ stage: 'preparing', completed: 0, total: 0, percent: 0 });
       const plan = await buildVrPublishContentPlanV2(await prepareVrPublishV2Package(input.projectId));
       if (signal.aborted) throw codedError('vr_publish_cancelled');
@@ -99,7 +99,7 @@ export function createVrIncrementalPublishExecution({
     for (const entry of await listPending(scope)) {
       const { projectId } = entry.record;
       if (ACTIVE.has(projectId)) continue;
-      const result = await alone(projectId, scope, async (signal) => {
+      const result = await runExclusively(projectId, scope, async (signal) => {
         report({ stage: 'recovering', completed: 0, total: 0, percent: 0 });
         return execute(entry.record, () => rebuildPlan(entry), { scope, report, signal });
       });

@@ -96,7 +96,7 @@ const queue = createKeyedQueue();
 
 export function createVrIncrementalPublishRecoveryJournal() {
   const files = createDurableFiles(storage);
-  const inTurn = <Result>(task: () => Promise<Result>) => queue.run('', task);
+  const runQueued = <Result>(task: () => Promise<Result>) => queue.run('', task);
   const rootDir = () => storage.join(vrRootDir(), ROOT_NAME);
 
   async function openFolder(folder: string, create = false): Promise<boolean> {
@@ -196,13 +196,13 @@ export function createVrIncrementalPublishRecoveryJournal() {
   }
 
   return Object.freeze({
-    list: (userId: string) => inTurn(() => list(userId)),
+    list: (userId: string) => runQueued(() => list(userId)),
 
     initialize: (
       request: Pick<IncrementalPublishRequestRecord, 'userId' | 'projectId' | 'teamSource' | 'slug' | 'months'>,
       plan: VrPublishContentPlan,
     ): Promise<IncrementalPublishRequestRecord> =>
-      inTurn(async () => {
+      runQueued(async () => {
         const { userId, projectId, teamSource, slug, months } = request;
         const { manifest, manifestBuffer, configBuffer } = plan;
         const clientRequestId = randomUUID();
@@ -240,14 +240,14 @@ export function createVrIncrementalPublishRecoveryJournal() {
       }),
 
     beginLease: (lease: Omit<IncrementalPublishLeaseRecord, 'version'>): Promise<IncrementalPublishLeaseRecord> =>
-      inTurn(async () => {
+      runQueued(async () => {
         const { folder } = await requireEntry(lease);
         const { userId, clientRequestId, releaseCapability, expiresAt } = lease;
         return writeRecord(folder, 'lease', { version: 1, userId, clientRequestId, releaseCapability, expiresAt });
       }),
 
     loadLease: (request: RequestName): Promise<IncrementalPublishLeaseRecord | null> =>
-      inTurn(async () => {
+      runQueued(async () => {
         const folder = await requestFolder(request);
         return folder === null ? null : readRecord(folder, 'lease');
       }),
@@ -255,21 +255,21 @@ export function createVrIncrementalPublishRecoveryJournal() {
     markPrepared: (
       request: RequestName & { operationId: string; resolvedMapFingerprint: string },
     ): Promise<IncrementalPublishRequestRecord> =>
-      inTurn(async () => {
+      runQueued(async () => {
         const { folder, record } = await requireEntry(request);
         const { operationId, resolvedMapFingerprint } = request;
         return writeRecord(folder, 'prepared', { ...record, state: 'prepared', operationId, resolvedMapFingerprint });
       }),
 
     loadCompletion: (request: RequestName): Promise<IncrementalPublishCompletionRecord | null> =>
-      inTurn(async () => {
+      runQueued(async () => {
         const folder = await requestFolder(request);
         return folder === null ? null : readRecord(folder, 'completion');
       }),
 
     /** Creates the ids of the final request once, so that the server recognizes a retry. */
     beginCompletion: (request: RequestName & { operationId: string }): Promise<IncrementalPublishCompletionRecord> =>
-      inTurn(async () => {
+      runQueued(async () => {
         const { folder, record } = await requireEntry(request);
         const { userId, clientRequestId, operationId } = request;
         if (record.operationId !== operationId) throw journalError('lineage_conflict');
@@ -283,11 +283,11 @@ export function createVrIncrementalPublishRecoveryJournal() {
       }),
 
     /** For a request that is finished or given up. */
-    retire: (request: RequestName) => inTurn(() => retire(request)),
+    retire: (request: RequestName) => runQueued(() => retire(request)),
 
     /** Throws if a record is unreadable: the clean-up could otherwise delete files that a publication still needs. */
     listPinnedAssetIds: (): Promise<readonly string[]> =>
-      inTurn(async () => {
+      runQueued(async () => {
         if (!(await openFolder(rootDir()))) return [];
         const userIds = await storage.readDir(rootDir());
         if (!userIds.every(isUuid)) throw journalError('pin_entry_invalid');

@@ -93,7 +93,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
   }
 
   /** One start or one recovery at a time in the whole program. */
-  async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
+  async function runExclusively<Result>(work: () => Promise<Result>): Promise<Result> {
     if (isBusy) throw codedError('vr_publish_already_running');
     isBusy = true;
     try {
@@ -155,13 +155,13 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
         const source = normalizeTeamSource(teamSource ?? undefined, asked.projectId);
         requireFreeName(asked.slug);
         const input: VrPublishInput = Object.freeze({ ...asked, ...(source && { teamSource: source }) });
-        return alone(() => publish(input, mode, scope, relay(event)));
+        return runExclusively(() => publish(input, mode, scope, relay(event)));
       }),
 
     /** Finishes what was interrupted, through either protocol. */
     recover: (event: ChannelEvent): Answer<{ results: VrPublishResult[] }> =>
       answer(event, (scope) =>
-        alone(async () => {
+        runExclusively(async () => {
           const report = relay(event, 'recovering');
           const failures: unknown[] = [];
           const results = [];

@@ -67,7 +67,7 @@ export function createVrPublishV2Execution({
   const enabled = () => env[CUTOVER_FLAG] === '1';
   const forget = ({ userId, idempotencyKey }: VrPublishV2RecoveryRecord) => journal.remove(userId, idempotencyKey);
 
-  async function alone<Result>(projectId: string, work: () => Promise<Result>): Promise<Result> {
+  async function runExclusively<Result>(projectId: string, work: () => Promise<Result>): Promise<Result> {
     if (ACTIVE.has(projectId)) throw codedError('vr_publish_already_running');
     ACTIVE.set(projectId, { uploads: null });
     try {
@@ -81,7 +81,7 @@ export function createVrPublishV2Execution({
     if (!enabled()) throw codedError('vr_publish_desktop_cutover_disabled');
     if (ACTIVE.has(input.projectId)) throw codedError('vr_publish_already_running');
     await recover(scope, report);
-    return alone(input.projectId, async () => {
+    return runExclusively(input.projectId, async () => {
       const plan = await prepareVrPublishV2Package(input.projectId);
       const intent: VrPublishV2RecoveryRecord = {
         ...{ version: 2, viewerVersion: CURRENT_VIEWER_VERSION, state: 'intent' },
@@ -104,7 +104,7 @@ export function createVrPublishV2Execution({
     const results: CompletedOperation[] = [];
     for (const record of await journal.list(scope.userId ?? '')) {
       if (ACTIVE.has(record.projectId)) continue;
-      results.push(await alone(record.projectId, () => resume(record, { scope, report })));
+      results.push(await runExclusively(record.projectId, () => resume(record, { scope, report })));
     }
     return results;
   }

@@ -46,10 +46,10 @@ export function createSlideSession(
   let isPageDirty = false;
   let isPreviewOld = false;
   let changesAtWork = 0;
-  const saveSoon = createDebouncedRun(() => void inTurn(savePage), SAVE_TIMES);
-  const previewSoon = createDebouncedRun(() => void inTurn(() => savePage({ withPreview: true })), PREVIEW_TIMES);
+  const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
+  const previewSoon = createDebouncedRun(() => void runQueued(() => savePage({ withPreview: true })), PREVIEW_TIMES);
 
-  const inTurn = <Result>(task: () => Promise<Result>): Promise<Result> => queue.run(place.id, task);
+  const runQueued = <Result>(task: () => Promise<Result>): Promise<Result> => queue.run(place.id, task);
   const current = (): PublicDrawingDocument => {
     const { document } = get();
     if (!document) throw new Error('No document is open.');
@@ -70,7 +70,7 @@ export function createSlideSession(
     set({ status: 'loading' });
     try {
       await claim();
-      await inTurn(() => load(pageId));
+      await runQueued(() => load(pageId));
       void readServerStatus();
       if (isPreviewOld && get().access === 'editing') previewSoon.schedule();
     } catch (error) {
@@ -116,7 +116,7 @@ export function createSlideSession(
   /** Somebody else's version has come: what is unsaved here is saved first, and asked about if it cannot be. */
   async function reload(): Promise<void> {
     await flush();
-    if (get().saveState !== 'conflict') await inTurn(() => load(get().document?.activePageId)).catch(showFailure);
+    if (get().saveState !== 'conflict') await runQueued(() => load(get().document?.activePageId)).catch(showFailure);
   }
 
   function showFailure(error: unknown): void {
@@ -187,7 +187,7 @@ export function createSlideSession(
   async function flush(options?: { withPreview: boolean }): Promise<boolean> {
     source?.settle();
     saveSoon.cancel();
-    await inTurn(() => savePage(options));
+    await runQueued(() => savePage(options));
     return !isPageDirty;
   }
 
@@ -208,7 +208,7 @@ export function createSlideSession(
 
   /** Changes the document around the open page: its name, and how titles and numbers look. */
   function updateDocument(fields: HeadFields): Promise<void> {
-    return inTurn(async () => {
+    return runQueued(async () => {
       take(
         await saveWithRevisionRetry(({ revision, activePageId }) => ({
           operation: 'update-document',
@@ -229,7 +229,7 @@ export function createSlideSession(
     set({ isChanging: true });
     try {
       if (!(await flush())) throw new Error(get().error ?? 'drawing_document_unsaved');
-      return await inTurn(change);
+      return await runQueued(change);
     } finally {
       changesAtWork -= 1;
       set({ isChanging: changesAtWork > 0 });
@@ -265,12 +265,13 @@ export function createSlideSession(
     },
     async claimAgain(): Promise<void> {
       await readServerStatus();
-      if (await claim().catch(() => false)) await inTurn(() => load(get().document?.activePageId)).catch(showFailure);
+      if (await claim().catch(() => false))
+        await runQueued(() => load(get().document?.activePageId)).catch(showFailure);
     },
     async openPage(pageId: string): Promise<void> {
       if (!(await flush({ withPreview: true }))) return;
       set({ isMasterOpen: false });
-      await inTurn(() => load(pageId)).catch(showFailure);
+      await runQueued(() => load(pageId)).catch(showFailure);
     },
     async openMaster(isOpen: boolean): Promise<void> {
       if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
@@ -311,8 +312,8 @@ export function createSlideSession(
     },
     /** After somebody else has changed the same page. */
     async settleConflict(keep: 'mine' | 'theirs'): Promise<void> {
-      if (keep === 'theirs') return inTurn(() => load(get().document?.activePageId)).catch(showFailure);
-      await inTurn(async () => {
+      if (keep === 'theirs') return runQueued(() => load(get().document?.activePageId)).catch(showFailure);
+      await runQueued(async () => {
         const { document } = await ask('drawing-document:load', { ...place, pageId: current().activePageId });
         set({ document, saveState: 'unsaved' });
         isPageDirty = true;
@@ -321,7 +322,7 @@ export function createSlideSession(
     },
     async importPicture(buffer: Uint8Array): Promise<{ id: string; width: number; height: number }> {
       await flush();
-      return inTurn(async () => {
+      return runQueued(async () => {
         const { activePageId: pageId, revision: expectedRevision } = current();
         const request = { ...place, pageId, expectedRevision, buffer };
         const answer = await ask('drawing-document:import-overlay-media', request);

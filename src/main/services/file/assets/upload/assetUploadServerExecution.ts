@@ -88,7 +88,7 @@ export function createAssetUploadServerExecution({
     const clock = createUploadClock(parts.nowMs);
     clock.start('queueAdmission');
     return whileActive(async (hold) => {
-      const admitted = await inTurn(request.scope, async () => {
+      const admitted = await runQueued(request.scope, async () => {
         run.assertScopeCurrent(request.scope);
         hold(request.scope.userId, request.assetId);
         const leftover = await finishLeftovers(request);
@@ -137,7 +137,7 @@ export function createAssetUploadServerExecution({
   async function settle(input: AssetUploadSettleInput): Promise<AssetUploadSettlement> {
     requireEnabled();
     const request = await readSettleInput(input);
-    return inTurn(request.scope, async () => {
+    return runQueued(request.scope, async () => {
       run.assertScopeCurrent(request.scope);
       const { records, isRunning } = await recovery.list(request.scope);
       const record = records.find(({ writeId }) => writeId === request.recoveryIdentity.writeId);
@@ -152,7 +152,7 @@ export function createAssetUploadServerExecution({
   async function recover(given: AccountScope): Promise<readonly RecoveredUpload[]> {
     const scope = readUploadScope(given);
     return passes.run(scopeKey(scope), () =>
-      inTurn(scope, async () => Object.freeze(await recovery.recoverAll(await recovery.list(scope), scope))),
+      runQueued(scope, async () => Object.freeze(await recovery.recoverAll(await recovery.list(scope), scope))),
     );
   }
 
@@ -163,7 +163,7 @@ export function createAssetUploadServerExecution({
   return Object.freeze({ enabled, recover, settle, upload });
 }
 
-function inTurn<Result>(scope: UploadScope, task: () => Promise<Result>): Promise<Result> {
+function runQueued<Result>(scope: UploadScope, task: () => Promise<Result>): Promise<Result> {
   return admissions.run(scopeKey(scope), task);
 }
 
