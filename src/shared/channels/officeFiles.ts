@@ -92,12 +92,12 @@ type HomeList = {
   before?: { id: string; updatedAt: string } | null;
   limit?: number;
 };
-type Laid = { embedded: true; title: string; kind: OfficeFileKind };
+type Embedded = { embedded: true; title: string; kind: OfficeFileKind };
 
 export type OfficeImportAnswer = Answer<{ file: OfficeFileRecord; converted?: ConvertedSheet }>;
 export type OfficeOpenAnswer = Answer<
-  | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing; olderCopies?: string } & Partial<Laid>)
-  | ({ alreadyOpen: true; editing: OfficeEditing } & Partial<Laid>)
+  | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing; olderCopies?: string } & Partial<Embedded>)
+  | ({ alreadyOpen: true; editing: OfficeEditing } & Partial<Embedded>)
 >;
 
 export interface OfficeFilesCalls {

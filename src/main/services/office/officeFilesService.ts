@@ -75,9 +75,9 @@ export function createOfficeFilesService({
   });
 
   function requireEmbed(fileId: unknown, sender: Page) {
-    const laid = openFiles.embedOf(textOf(fileId), sender);
-    if (!laid) throw codedError('office_file_not_open');
-    return laid;
+    const embedded = openFiles.embedOf(textOf(fileId), sender);
+    if (!embedded) throw codedError('office_file_not_open');
+    return embedded;
   }
 
   /** Before any dialog: the address to read from expires while one is open. */
