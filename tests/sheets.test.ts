@@ -163,6 +163,13 @@ test('shows a member who is editing, and hands the sheet over', async () => {
   await mina.keyboard.type('120');
   await mina.keyboard.press('Enter');
   await jun.getByText('미나 님이 편집하고 있어요').waitFor(PATIENCE);
+  // Also for somebody who opens the sheet only now, the cells are locked.
+  await jun.reload();
+  await openEditor(jun);
+  await jun.getByText('미나 님이 편집하고 있어요').waitFor(PATIENCE);
+  await clickCell(jun, 0, 3);
+  await jun.keyboard.type('locked');
+  await jun.keyboard.press('Enter');
   await mina.getByText('저장됨').waitFor(PATIENCE);
   await button(mina, '편집 마치기').click();
 
@@ -174,4 +181,5 @@ test('shows a member who is editing, and hands the sheet over', async () => {
   const latest = `select snapshot -> 'sheets' -> 'sheet1' -> 'cellData' -> '1' -> '0' ->> 'v' as value
     from api.sheets order by created_at desc limit 1`;
   await expect.poll(async () => await cloud.sql(latest), PATIENCE).toEqual([{ value: '240' }]);
+  expect(await cloud.sql("select id from api.sheets where snapshot::text like '%locked%'")).toEqual([]);
 });

@@ -1,8 +1,15 @@
 /** The spreadsheet editor, in the form that the sheet screen needs. This module is large, so load it lazily. */
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
-import { UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
+import { UniverSheetsCorePreset, WorkbookEditablePermission } from '@univerjs/preset-sheets-core';
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
-import { createUniver, IUniverInstanceService, type IWorkbookData, LocaleType, mergeLocales } from '@univerjs/presets';
+import {
+  createUniver,
+  IPermissionService,
+  IUniverInstanceService,
+  type IWorkbookData,
+  LocaleType,
+  mergeLocales,
+} from '@univerjs/presets';
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
@@ -75,6 +82,14 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   });
   const units = univer.__getInjector().get(IUniverInstanceService);
   let hasChanged = false;
+  let isEditable = true;
+  const editablePoint = new WorkbookEditablePermission(UNIT).id;
+
+  // The editor reads its own rights a moment after a workbook is shown, and would unlock one that somebody else is editing.
+  const permissions = univer.__getInjector().get(IPermissionService);
+  permissions.permissionPointUpdate$.subscribe(({ id, value }) => {
+    if (id === editablePoint && value !== isEditable) permissions.updatePermissionPoint(id, isEditable);
+  });
 
   function snapshot(): WorkbookSnapshot {
     const saved = api.getActiveWorkbook()?.save() as unknown as WorkbookSnapshot;
@@ -105,8 +120,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       units.focusUnit(UNIT);
     },
 
-    setEditable(isEditable: boolean): void {
-      api.getActiveWorkbook()?.setEditable(isEditable);
+    setEditable(editable: boolean): void {
+      isEditable = editable;
+      api.getActiveWorkbook()?.setEditable(editable);
     },
 
     setDark: (isNowDark: boolean) => api.toggleDarkMode(isNowDark),
