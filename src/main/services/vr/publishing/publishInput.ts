@@ -1,5 +1,8 @@
+import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import type { VrTeamSource } from '../../../../shared/vr/publishing/publishShapes.ts';
 import type { SaveOptions } from '../sources/vrSourceSaving.ts';
+
+export type OnPublishProgress = (progress: Partial<VrPublishProgress>) => void;
 
 export interface VrPublishInput {
   /** The local project id. */

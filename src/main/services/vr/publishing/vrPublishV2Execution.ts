@@ -4,31 +4,24 @@
  * publication or gives it up, and the page is the old one or the new one.
  */
 import { randomUUID } from 'node:crypto';
-import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.ts';
-import { SUPPORTED_VIEWER_VERSIONS } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { textOf } from '../../../../shared/vr/values.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
 import { isTemporary } from './publishFailures.ts';
-import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
+import type { OnPublishProgress, SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
-import {
-  CURRENT_VIEWER_VERSION,
-  prepareVrPublishV2Package,
-  prepareVrPublishV2PackageFromSnapshot,
-  type VrPublishPackagePlan,
-} from './vrPublishV2Package.ts';
+import { CURRENT_VIEWER_VERSION, prepareVrPublishV2Package, type VrPublishPackagePlan } from './vrPublishV2Package.ts';
 import { createVrPublishV2RecoveryJournal, type VrPublishV2RecoveryRecord } from './vrPublishV2RecoveryJournal.ts';
+import { resolveRecoveryPackage } from './vrPublishV2RecoveryPackage.ts';
 import {
   type CompletedOperation,
   createVrPublishV2ServerClient,
   type VrPublishOperationStatus,
   type VrPublishPrepareAnswer,
 } from './vrPublishV2ServerClient.ts';
-
-export type OnPublishProgress = (progress: Partial<VrPublishProgress>) => void;
+import { uploadPackage } from './vrPublishV2Uploads.ts';
 
 export interface VrPublishV2ExecutionOptions {
   syncPersonalSource: SyncPersonalSource;
@@ -44,13 +37,8 @@ interface ActiveRun {
   /** While files are uploaded, the only time at which a publication can be cancelled. */
   uploads: AbortController | null;
 }
-type Prepared = Extract<VrPublishPrepareAnswer, { status: 'prepared' }>;
 
 export const CUTOVER_FLAG = 'VR_PUBLISH_V2_DESKTOP_ENABLED';
-const UPLOAD_CONCURRENCY = 3;
-/** Signed addresses live for ten minutes. */
-const ADDRESS_LIFE_MS = 8 * 60 * 1000;
-const LEGACY_INTENT_VIEWER_VERSION = 'vr-viewer-v2';
 const OPERATION = 'vr_publish';
 
 /** By local project id: one publication of a tour at a time. */
@@ -169,7 +157,7 @@ export function createVrPublishV2Execution({
           await syncPersonalSource({ projectId, right: { writeId, releaseCapability }, signal: uploads.signal });
           assertCurrent(scope);
         }
-        await uploadAll(answer, { plan, signal: uploads.signal, report, signAgain: prepare });
+        await uploadPackage(client, answer, { plan, signal: uploads.signal, report, signAgain: prepare });
       } catch (error) {
         // The transfer fails with an error of its own when the user cancels it.
         throw uploads.signal.aborted ? codedError('vr_publish_cancelled') : error;
@@ -228,61 +216,6 @@ export function createVrPublishV2Execution({
       expectedAccountScope: scope,
     };
     return repeatWhenUncertain(() => client.prepare(request), { checkScope: () => assertCurrent(scope) });
-  }
-
-  async function uploadAll(
-    first: Prepared,
-    {
-      plan,
-      signal,
-      report,
-      signAgain,
-    }: {
-      plan: VrPublishPackagePlan;
-      signal: AbortSignal;
-      report: OnPublishProgress;
-      signAgain: () => Promise<VrPublishPrepareAnswer>;
-    },
-  ): Promise<void> {
-    const paths = first.uploads.map(({ path }) => path);
-    const failed = new AbortController();
-    const either = AbortSignal.any([signal, failed.signal]);
-    let signed = { at: Date.now(), answer: Promise.resolve<VrPublishPrepareAnswer>(first) };
-    let next = 0;
-    let completed = 0;
-
-    async function authorityFor(path: string) {
-      // A large tour on a slow connection takes longer than the addresses live.
-      if (Date.now() - signed.at > ADDRESS_LIFE_MS) signed = { at: Date.now(), answer: signAgain() };
-      const answer = await signed.answer;
-      const found = answer.status === 'prepared' && answer.uploads.find((upload) => upload.path === path);
-      if (!found) throw codedError('vr_publish_operation_state_invalid');
-      return found;
-    }
-
-    async function work(): Promise<void> {
-      for (;;) {
-        either.throwIfAborted();
-        const path = paths[next++];
-        if (path === undefined) return;
-        const source = plan.sources.get(path);
-        if (!source) throw codedError('vr_publish_upload_source_missing');
-        await client.upload(await authorityFor(path), source, either);
-        completed += 1;
-        const percent = Math.round((completed / paths.length) * 90);
-        report({ stage: 'uploading', percent, completed, total: paths.length });
-      }
-    }
-
-    const workers = Array.from({ length: Math.min(UPLOAD_CONCURRENCY, paths.length) }, () =>
-      work().catch((error) => {
-        failed.abort(error);
-        throw error;
-      }),
-    );
-    // The others stop, too, before anything else happens to the publication.
-    await Promise.allSettled(workers);
-    if (failed.signal.aborted) throw failed.signal.reason;
   }
 
   async function finalizeStatusFirst(
@@ -364,30 +297,4 @@ function completedOf(answer: Exclude<VrPublishOperationStatus, { status: 'prepar
 
 function teamSourceOf(record: VrPublishV2RecoveryRecord) {
   return record.version === 2 ? record.teamSource : undefined;
-}
-
-/** The same package as before. Records of earlier releases don't say for which viewer it was made, so it is tried. */
-async function resolveRecoveryPackage(
-  record: VrPublishV2RecoveryRecord,
-): Promise<{ record: VrPublishV2RecoveryRecord; plan: VrPublishPackagePlan }> {
-  const { manifestFingerprint, userId, idempotencyKey } = record;
-  const snapshot = await createVrPublishV2RecoveryJournal().readSnapshot(userId, idempotencyKey);
-  const legacy = manifestFingerprint ? SUPPORTED_VIEWER_VERSIONS.slice(0, -1) : [LEGACY_INTENT_VIEWER_VERSION];
-  const candidates = record.version === 2 ? [record.viewerVersion] : legacy;
-  const matches = [];
-  let failure: unknown;
-  for (const viewerVersion of candidates) {
-    const plan = await prepareVrPublishV2PackageFromSnapshot(snapshot, viewerVersion).catch((error) => {
-      failure ??= error;
-      return null;
-    });
-    const isSame = !manifestFingerprint || plan?.manifestFingerprint === manifestFingerprint;
-    if (plan && isSame) matches.push({ plan, record: { ...record, version: 2, viewerVersion } as const });
-  }
-  const [match] = matches;
-  if (matches.length > 1) throw codedError('vr_publish_recovery_viewer_version_ambiguous');
-  if (match) return match;
-  throw failure && candidates.length === 1
-    ? failure
-    : codedError('vr_publish_recovery_manifest_changed', { cause: failure });
 }

@@ -1,0 +1,50 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { VrPublishPackageSource } from './publishSources.ts';
+import { uploadPackage } from './vrPublishV2Uploads.ts';
+
+const PATHS = ['config.json', 'a.jpg', 'b.jpg', 'c.jpg', 'd.jpg'];
+const SOURCE: VrPublishPackageSource = { kind: 'buffer', buffer: new Uint8Array(1), size: 1 };
+const plan = { sources: new Map(PATHS.map((path) => [path, SOURCE])) };
+
+const HEADERS = {
+  'cache-control': '',
+  'content-length': '1',
+  'content-type': 'image/jpeg',
+  'if-none-match': '*',
+  'x-amz-checksum-sha256': '',
+};
+const signedAt = (time: string) => ({
+  status: 'prepared' as const,
+  uploads: PATHS.map((path) => ({ path, url: `https://store.test/${path}?signed=${time}`, headers: HEADERS })),
+});
+
+afterEach(() => vi.useRealTimers());
+
+test('signs the addresses again before they expire', async () => {
+  vi.useFakeTimers();
+  const urls: string[] = [];
+  const signAgain = vi.fn(async () => signedAt('later'));
+  const upload = async ({ url }: { url: string }) => {
+    urls.push(url);
+    if (urls.length === 3) vi.advanceTimersByTime(9 * 60 * 1000);
+    return { uploaded: true as const, existing: false };
+  };
+  const report = vi.fn();
+  await uploadPackage({ upload }, signedAt('first'), { plan, signal: new AbortController().signal, report, signAgain });
+  expect(urls.map((url) => url.split('=')[1])).toEqual(['first', 'first', 'first', 'later', 'later']);
+  expect(signAgain).toHaveBeenCalledOnce();
+  expect(report).toHaveBeenLastCalledWith({ stage: 'uploading', percent: 90, completed: 5, total: 5 });
+});
+
+test('stops the other transfers after a failure, and waits for them', async () => {
+  let stopped = 0;
+  const upload = async ({ url }: { url: string }, _source: VrPublishPackageSource, signal: AbortSignal) => {
+    if (url.includes('a.jpg')) throw new Error('the store is full');
+    await new Promise((resolve) => signal.addEventListener('abort', resolve));
+    stopped += 1;
+    throw signal.reason;
+  };
+  const options = { plan, signal: new AbortController().signal, report: vi.fn(), signAgain: vi.fn() };
+  await expect(uploadPackage({ upload }, signedAt('first'), options)).rejects.toThrow('the store is full');
+  expect(stopped).toBe(2);
+});
