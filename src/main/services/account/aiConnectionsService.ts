@@ -48,7 +48,7 @@ export function createAiConnectionsHandlers({
     list: (payload: AiConnectionsCalls['ai-connections:list']['argument']) =>
       request(payload?.userId, { method: 'GET' }),
 
-    /** A late click on the page of an earlier account must never reach the account that is signed in now. */
+    /** Rejects requests of a page that was opened for another account. */
     async revoke(payload: AiConnectionsCalls['ai-connections:revoke']['argument']): Promise<AiConnectionsAnswer> {
       if (typeof payload?.userId !== 'string') return ACCOUNT_CHANGED;
       if (typeof payload.name !== 'string') return { success: false, error: 'ai_connections_payload_invalid' };

@@ -99,7 +99,7 @@ export function createDrawingMultiPageImportOperations(
     },
   };
 
-  /** For an import that was canceled before its first page. */
+  /** Cleans up after an import that was canceled before its first page. */
   async function removePictures(manifest: DrawingManifest, removed: readonly DrawingOverlayMediaEntry[]) {
     if (removed.length === 0) return { head: manifest, cleanupError: null };
     const head = nextManifest(manifest, {

@@ -51,7 +51,7 @@ export interface OfficeFileSessionParts {
   sessionId?: string;
   onState: (state: OfficeFileState) => void;
   readPreview?: ReadPreview;
-  /** False once somebody else is signed in. Otherwise the next user would save the file. */
+  /** Returns false when another account is signed in, so that its user never saves this file. */
   isAccountCurrent?: () => boolean;
 }
 
@@ -250,7 +250,7 @@ export function createOfficeFileSession({
   };
 }
 
-/** The newest version on the server, checked against its record. */
+/** Downloads the newest version and checks its bytes against the server's record. */
 export async function downloadCurrent({
   api,
   fetchImpl,

@@ -9,7 +9,7 @@ import { type OfficeApi, officeError, recordOfFile } from './officeFileApi.ts';
 import { type ReadPreview, readOfficeFilePreview } from './officeFilePreview.ts';
 
 const ALREADY_STORED = 412;
-/** The server may have done what we asked, although no answer came. */
+/** After these errors, the server may have carried out the request although its response was lost. */
 const UNCERTAIN: readonly (string | null)[] = ['office_file_timeout', 'office_file_transport_failed'];
 
 export interface VersionUpload {

@@ -197,7 +197,7 @@ export function createOpenOfficeFiles({
 
     isLaidOver: (fileId: string) => Boolean(open.get(fileId)?.embed),
 
-    /** Null when the file is closed now; otherwise why it is not. */
+    /** Returns null if the file is closed, otherwise the reason why it is still open. */
     async closeForDelete(fileId: string, page: Page): Promise<string | null> {
       const file = open.get(fileId);
       if (!file) return null;

@@ -1,4 +1,4 @@
-/** What windows learn of the edit leases of sheets. */
+/** The edit leases of sheets, in the form that windows receive. */
 import type { SheetEditLease } from '../../../shared/channels/sheets.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { codeOrNull, shownEmail, shownName } from '../pages/heldLeases.ts';

@@ -1,4 +1,4 @@
-/** What windows send about sheets, and what the server answers. */
+/** Validates requests of windows and responses of the server about sheets. */
 import type { PendingSheet, SheetListEntry, SheetRecord } from '../../../shared/channels/sheets.ts';
 import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
 import { isRecord, type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';

@@ -53,7 +53,7 @@ function contentOf(result: unknown): LooseRecord {
   return isRecord(data) ? data : recordOf(result);
 }
 
-/** A place nearer to the top of the answer wins. */
+/** The match that is nearest to the top level of the response wins. */
 export function pickFalRequestMetadata(result: unknown) {
   const answer = recordOf(result);
   const places = [answer, answer.data, answer.meta, answer.metadata, answer.request].filter(isRecord);

@@ -8,7 +8,7 @@ export const RENDER_TRANSIENT_PROVIDER_MESSAGE =
 const TRANSIENT_WORDS =
   /"code":503|code 503|status 503|unavailable|deadline_exceeded|deadline exceeded|deadline expired|timeout|fetch failed/;
 
-/** Everything that an error says, in one text. */
+/** Joins all messages of an error, including its causes, into one text. */
 export function getRenderProviderErrorSummary(error: unknown): string {
   const { name, code, status, statusText, message, cause } = Object(error) as Record<string, unknown>;
   const from = Object(cause) as Record<string, unknown>;

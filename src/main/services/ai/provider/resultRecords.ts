@@ -50,7 +50,7 @@ interface JobUpdate {
 
 export interface RenderPersistence {
   insertHistoryEntry: (entry: HistoryEntryDraft) => Promise<unknown>;
-  /** Answers its failures and never throws. */
+  /** Returns failures instead of throwing them. */
   syncLocalJobToSupabase: (jobId: string, label: string, userId: string) => Promise<unknown>;
 }
 

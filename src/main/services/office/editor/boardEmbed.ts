@@ -1,4 +1,4 @@
-/** The board's side of an editor that is laid over a board window: keeps it in its place, and closes it with its question. */
+/** The board's side of an embedded editor: positions it over the board window, and asks about unsaved text on close. */
 import type { AppWindow, Off, Page, Rect } from '../../../../desktop/contract.ts';
 import type { AreaRect, OfficeEmbedCommand } from '../../../../shared/channels/officeFiles.ts';
 import { type BoardMessage, EDITOR_COMMANDS, readBounds, readEditorMessage } from './embedMessages.ts';
@@ -157,7 +157,7 @@ export function createBoardEmbed({
 
   return {
     ready: ready.promise,
-    /** The page under the document: no other may place, command or close it. */
+    /** The page that embeds the document. Other pages must not move, control or close it. */
     get ownerPage(): Page | null {
       return ownerGone || ownerWindow.destroyed ? null : ownerWindow.page;
     },
@@ -166,7 +166,7 @@ export function createBoardEmbed({
       return detached;
     },
     setRect,
-    /** As the document's own close button does it, with the question about unsaved text. False: the user kept it open. */
+    /** Closes the document and asks about unsaved text. Returns false if the user kept it open. */
     close,
     command(name: OfficeEmbedCommand): boolean {
       if (!EDITOR_COMMANDS.includes(name) || !attached || gone || detached || closing) return false;

@@ -1,4 +1,4 @@
-/** What a board window and the editor that is laid over it say to each other. Whatever fails these readers is ignored. */
+/** The messages between a board window and an embedded editor. Invalid messages are ignored. */
 import type { Rect } from '../../../../desktop/contract.ts';
 import type { AreaRect, OfficeEmbedCommand } from '../../../../shared/channels/officeFiles.ts';
 import { isRecord } from '../../../../shared/records/looseValues.ts';
@@ -53,7 +53,7 @@ export function readEditorMessage(message: unknown): EditorMessage | null {
   return type === 'close-result' && typeof ok === 'boolean' ? { type, ok } : null;
 }
 
-/** The area of the page that the editor covers. Null hides the editor; undefined is no area at all. */
+/** The area of the page that the editor covers. Null hides the editor. Returns undefined for an invalid value. */
 export function readAreaRect(value: unknown): AreaRect | null | undefined {
   if (value === null) return null;
   if (!isRecord(value)) return undefined;

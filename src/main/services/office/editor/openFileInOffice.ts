@@ -34,7 +34,7 @@ export type OpenedEditor =
       ok: true;
       kind: EditorKind;
       editing: OfficeEditing;
-      /** Settles when the editing is over. With a button, `finish` says so. */
+      /** Settles when the editor has closed. If the program can't detect that, `finish` settles it. */
       exited: Promise<void>;
       finish: () => void;
       /** Null for programs that keep their own profile. */
@@ -82,7 +82,7 @@ function openBundle(
   return { ok: true, kind, editing: 'editor', exited, finish: () => {}, profileDir, embed };
 }
 
-/** It goes on when this program quits: the user may have unsaved text in it. */
+/** The editor keeps running when this program quits, because the user may have unsaved text. */
 function start(
   spawn: typeof spawnProcess,
   program: string,

@@ -70,7 +70,7 @@ export async function judgeProfile(options: JudgeOptions): Promise<CleanupResult
   }
 }
 
-/** Only a lock can go by waiting: it goes with the exiting processes. */
+/** Only a lock is worth waiting for: it disappears when the editor's processes have exited. */
 export async function removeProfileAfterExit({
   app,
   profileDir,
@@ -182,7 +182,7 @@ function describe(result: CleanupResult): string {
   return `kept reason=${reason}${error ? ` error=${codeOf(error) ?? ''} ${messageOf(error).slice(0, MAX_MESSAGE)}` : ''}`;
 }
 
-/** Never fails: the log is a convenience. */
+/** Never throws, because the log is optional. */
 export async function logCleanup(lines: readonly string[]): Promise<void> {
   const file = path.join(PATHS.LOG_DIR(), 'office-profile-cleanup.log');
   const text = lines.map((line) => `${new Date().toISOString()} ${line}\n`).join('');

@@ -1,4 +1,4 @@
-/** How a new office file comes onto a board. Every way ends in `create`, which checks the content and uploads version 1. */
+/** Adds office files to a board. All functions end in `create`, which checks the content and uploads version 1. */
 import { randomBytes } from 'node:crypto';
 import type { Dialogs } from '../../../../desktop/contract.ts';
 import type {
@@ -26,7 +26,7 @@ import { uploadVersion } from '../officeFileUpload.ts';
 import { type NotePictures, noteBlocksForHwpx, notePictures } from './noteBlocks.ts';
 import { inspectOfficeFile } from './officeKind.ts';
 
-/** Null for names that are no older spreadsheet. */
+/** Null if the name is not that of an older spreadsheet. */
 export type ConvertLegacySheet = (sheet: {
   name: string;
   bytes: Uint8Array;
