@@ -76,7 +76,7 @@ export function areaPromptText(area: LooseRecord, fallbackTitle = 'Area'): strin
 
 export type PersonMotionKey = 'carMotion' | 'car' | 'seated' | 'walking' | 'child' | 'motion' | 'standing';
 
-/** The first that fits: a "child seat" is seated. Words that must be the whole label stand behind "=". */
+/** The first match wins: a "child seat" is seated. A word after "=" must match the whole label. */
 const MOTION_WORDS: readonly (readonly [PersonMotionKey, readonly string[]])[] = [
   ['carMotion', ['carmotion', 'motioncar']],
   ['car', ['=car', 'vehicle']],

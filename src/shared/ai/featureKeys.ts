@@ -16,10 +16,10 @@ const KNOWN_WORDS = [
   ...['detailedit', 'detaileditor', 'imageeditor', 'imgedit', 'imageedit', 'imagestylizer'],
   ...['concepttoimage', 'concept2img', 'conceptgenerator', 'texttoimage', 'txt2img', 'materialvisualizer'],
 ];
-/** These two count only as they are written. */
+/** For these two, hyphens and spaces count. */
 const EXACT_WORDS = ['img2style', 'style-render'];
 
-/** Unlike `normalizeImageEditFeature`, null for words that name no feature. */
+/** Like `normalizeImageEditFeature`, but returns null for unknown words. */
 export function recognizedImageEditFeature(value: unknown): ImageEditFeature | null {
   const text = textOf(value).toLowerCase();
   return KNOWN_WORDS.includes(compactTextOf(text)) || EXACT_WORDS.includes(text)
@@ -95,7 +95,7 @@ export interface SourceGroup<Entry> {
   entries: Entry[];
 }
 
-/** What was tried on one picture stands together; the group with the newest result comes first. */
+/** Groups results by their source picture. The group with the newest result comes first. */
 export function groupHistoryBySource<Entry extends GroupedEntry>(entries: readonly Entry[]): SourceGroup<Entry>[] {
   const timeOf = ({ createdAt }: Entry) => Date.parse(createdAt ?? '') || 0;
   const keyOf = ({ id, sourceAssetId }: Entry) => (sourceAssetId ? `source:${sourceAssetId}` : `entry:${id}`);

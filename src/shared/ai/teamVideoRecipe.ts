@@ -49,7 +49,7 @@ export function teamVideoModelLabel(modelId: unknown): string {
   return Object.values(VIDEO_MODEL_ALLOWLIST).find(({ id }) => id === modelId)?.label ?? '';
 }
 
-/** Throws unless the receipt belongs to the job and says the same in all its fields. */
+/** Throws unless the receipt belongs to the job and all its fields match the request. */
 export function buildTeamVideoRecipe(context: TeamVideoContext, status: LooseRecord): TeamVideoRecipe {
   const { video, sourceAssetId, endAssetId, sourceNodeId } = context;
   const asked = recordOf(video);

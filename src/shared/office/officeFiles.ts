@@ -24,7 +24,7 @@ export function isOfficeFileKind(value: unknown): value is OfficeFileKind {
   return OFFICE_FILE_KINDS.some((kind) => kind === value);
 }
 
-/** Without what no file name may hold. Can be empty. */
+/** Removes characters that file names must not contain. The result can be empty. */
 export function cleanTitle(name: string): string {
   return cutText(name.replace(FORBIDDEN_IN_TITLES, '').trim(), MAX_TITLE);
 }

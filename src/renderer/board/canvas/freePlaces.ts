@@ -7,7 +7,7 @@ import type { Scene } from './scene.ts';
 
 export const GAP = 40;
 const COLUMN = 3;
-/** Seen side by side at the usual size of a window. */
+/** How many results fit side by side in a window of the usual size. */
 export const ROW = 3;
 const MOST_ATTEMPTS = 60;
 /** The least space to other nodes. */
@@ -37,7 +37,7 @@ export function freeInView(canvas: BoardCanvasCore, { width, height }: Size): Re
   }));
 }
 
-/** Free spots cover no other node and cross no frame. Results of a source are not put into frames of other pictures. */
+/** A free place overlaps no node and no frame border. Results are not put into frames of other pictures. */
 export function firstFree({ items, frames }: Scene, spotOf: (attempt: number) => Rect, source?: Rect): Rect {
   const nodes = items.filter(({ node }) => node.type !== 'frameNode');
   const middle = source && { x: source.x + source.width / 2, y: source.y + source.height / 2 };
@@ -49,7 +49,7 @@ export function firstFree({ items, frames }: Scene, spotOf: (attempt: number) =>
   return spots.find(isFree) ?? nearestFreePlace(spotOf(MOST_ATTEMPTS), items, GAP);
 }
 
-/** Zooms out if necessary: to show only the result would take the source out of view. */
+/** Zooms out if necessary, so that the source and the result are both visible. */
 export function showTogether({ viewport }: BoardCanvasCore, source: Rect, result: Rect): void {
   const both = unionOf([source, result]);
   if (!both || contains(viewport.visible(), both)) return;

@@ -20,7 +20,7 @@ async function readStyles(): Promise<string> {
   return [await typefaceStyles(), ...texts].join('\n');
 }
 
-/** Only the typeface, for documents with rules of their own. */
+/** Only the fonts, for documents that have their own styles. */
 export async function typefaceStyles(): Promise<string> {
   const faces = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules].filter(isFontFace));
   const face = faces.find(({ style }) => style.getPropertyValue('font-family').includes(TYPEFACE));

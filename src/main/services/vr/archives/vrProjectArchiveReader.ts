@@ -108,7 +108,7 @@ export async function extractVrProjectArchiveAssets(
   await promoteVrProjectArchiveImport(job);
 }
 
-/** Visits the files one after another. Every pass checks every entry: the directory may have changed since the last. */
+/** Visits the files in order. Each pass checks all entries again, because the archive may have changed. */
 async function visitArchiveEntries({ filePath, identity }: Archive, visit: Visit): Promise<void> {
   const changed = () => codedError('vrproj_archive_changed');
   const handle = await openSameFile(filePath, identity, changed);

@@ -1,4 +1,4 @@
-/** Cards on boards that stand for pages and sheets. */
+/** Cards on boards that represent pages and sheets. */
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { buildNodeId } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS, type BoardNodeType } from '../../../../shared/board/nodes/nodeKinds.ts';
@@ -28,12 +28,12 @@ export function createDocumentCards(kind: { type: 'noteNode' | 'sheetNode'; idFi
   });
 }
 
-/** For cards that hold something else than an id and a title. */
+/** For cards that store other data than an id and a title. */
 export function createCards<Document extends CardDocument>(
   type: BoardNodeType,
   create: (document: Document, place: { position: Point; boardId: string }) => BoardNode | null,
 ) {
-  /** Cards that somebody wants on the next board that opens. */
+  /** Cards that are added to the next board that opens. */
   const wanted = new Map<string, Document[]>();
 
   function place(canvas: BoardCanvasCore, document: Document, about?: Point): void {

@@ -57,7 +57,7 @@ export function useWaitingCards<Document extends CardDocument>(cards: WaitingCar
       const ids = placed;
       placed = [];
       cards.markPlaced(boardId, ids).catch(() => {
-        // They are listed again, and found to have their cards.
+        // The next check lists them again and finds their cards.
       });
     }
 

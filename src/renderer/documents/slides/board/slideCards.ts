@@ -73,7 +73,7 @@ export function placeSlides(
   if (node) addNode(canvas, node);
 }
 
-/** Cards that somebody wants on the next board that opens. */
+/** Cards that are added to the next board that opens. */
 const wanted = new Map<string, PlacedSlides[]>();
 
 export function placeSlidesOnBoard(boardId: string, row: PlacedSlides): void {
