@@ -8,6 +8,8 @@ import { addToast } from '../../ui/index.ts';
 type Value<Name extends keyof FileLibraryCalls> =
   FileLibraryCalls[Name]['answer'] extends LibraryAnswer<infer Answer> ? Answer : never;
 
+let scope: LibraryScope | null = null;
+
 /** Throws an error with the code of the refusal. */
 export async function callFileLibrary<Name extends keyof FileLibraryCalls>(
   channel: Name,
@@ -15,11 +17,13 @@ export async function callFileLibrary<Name extends keyof FileLibraryCalls>(
 ): Promise<Value<Name>> {
   if (!hasDesktopBridge()) throw codedError('file_library_unavailable');
   const answer = (await invokeMain<keyof FileLibraryCalls>(channel, argument as never)) as LibraryAnswer<Value<Name>>;
-  if (!answer?.ok) throw codedError(answer?.code ?? 'file_library_request_failed');
+  if (!answer?.ok) {
+    // The same user may have signed in again; the next call asks for the new sign-in.
+    if (answer?.code === 'file_library_account_changed') scope = null;
+    throw codedError(answer?.code ?? 'file_library_request_failed');
+  }
   return answer.value;
 }
-
-let scope: LibraryScope | null = null;
 
 export function holdScope(next: LibraryScope): void {
   scope = next;
