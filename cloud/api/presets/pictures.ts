@@ -38,7 +38,10 @@ async function imagine(prompt: string): Promise<Uint8Array> {
   const size = { ...SIZE, height: SIZE.height + CAPTION };
   const drawn = await studio.ask('draw', { kind: 'imagine', prompt, size, seed: 7, references: [] });
   const { default: sharp } = await import('sharp');
-  return sharp(drawn.result.bytes).extract({ left: 0, top: 0, ...SIZE }).png().toBuffer();
+  return sharp(drawn.result.bytes)
+    .extract({ left: 0, top: 0, ...SIZE })
+    .png()
+    .toBuffer();
 }
 
 function keep(cloud: Cloud, name: string, draw: () => Promise<Uint8Array>): Promise<string> {
