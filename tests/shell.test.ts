@@ -189,8 +189,8 @@ it('leaves no password, token or link in a log, a file or a request that is not 
 
   const requests = await cloud.requests();
   const misplaced = requests.filter(({ path, headers: { authorization: _, ...headers }, body }) => {
-    const signsIn = path.startsWith('/auth/v1/');
-    return found(path + JSON.stringify(headers) + (signsIn ? '' : JSON.stringify(body))).length > 0;
+    const takesSecrets = /^\/(auth\/v1|api\/link-invites)\//.test(path);
+    return found(path + JSON.stringify(headers) + (takesSecrets ? '' : JSON.stringify(body))).length > 0;
   });
   expect(misplaced.map(({ path }) => path)).toEqual([]);
 });

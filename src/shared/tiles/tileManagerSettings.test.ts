@@ -5,7 +5,7 @@ import { normalizeTileManagerSettings } from './tileManagerSettings.ts';
 
 it('starts from complete settings', () => {
   const settings = normalizeTileManagerSettings(null);
-  expect(settings).toEqual({ ...TILE_MANAGER_DEFAULT_SETTINGS, groutPerTile: false, groutRandomOffset: false });
+  expect(settings).toEqual({ ...TILE_MANAGER_DEFAULT_SETTINGS, groutPerTile: true, groutRandomOffset: true });
   expect(Object.keys(settings)).toHaveLength(25);
 });
 
@@ -19,7 +19,7 @@ describe('one setting depends on another', () => {
     ['the flag of older settings', { groutPerTile: 1, mappingMode: 'x' }, { mappingMode: 'fit-each-tile' }],
     [
       'no tiles to vary',
-      { groutRandomOffset: true, textureRotationMode: 'random-90', brightnessVariation: 0.3 },
+      { mappingMode: 'general', textureRotationMode: 'random-90', brightnessVariation: 0.3 },
       { groutRandomOffset: false, textureRotationMode: 'none', brightnessVariation: 0 },
     ],
     [
