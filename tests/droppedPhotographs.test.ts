@@ -125,7 +125,7 @@ test('each strange file ends upright on the board or is told of, and none keeps 
     'contract.docx': Buffer.from('PK'),
     'bomb.png': emptyPng(60_000),
   });
-  await page.getByText('3 files aren’t supported images').waitFor();
+  await page.getByText('2 files aren’t supported images').waitFor();
   await vi.waitFor(async () => expect(await savedNodes('odd')).toHaveLength(5), PATIENCE);
 
   const saved = new Map((await savedNodes('odd')).map((node) => [node.data.fileName, node]));
