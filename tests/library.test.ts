@@ -8,7 +8,15 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, signUp } from './support/program.ts';
-import { button, dropFiles, makeSharedFolder, openCloud, openProgram, signOut } from './support/screens.ts';
+import {
+  button,
+  dropFiles,
+  makeSharedFolder,
+  openCloud,
+  openProgram,
+  signOut,
+  writeOnBoard,
+} from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
 const PATIENCE = { timeout: 240_000 };
@@ -88,6 +96,7 @@ test('what is kept on one board goes on another, for everybody who has it open',
   await board.keyboard.press('Escape');
 
   await button(board, '라이브러리').click();
+  await board.getByRole('menuitem', { name: /^라이브러리/ }).click();
   const library = await second.page('library');
   // The page itself looks out for it: the notice stays only for a moment.
   await Promise.all([
@@ -115,9 +124,17 @@ test('what is kept on one board goes on another, for everybody who has it open',
   await expect.poll(() => item(library, '평면도').count(), PATIENCE).toBe(0);
 
   // The next account on this computer sees nothing of it, and the window does not wait for anybody.
+  const clipboard = () => board.evaluate(() => navigator.clipboard.readText());
+  await board.bringToFront();
+  await board.locator('[data-board-canvas]').focus();
+  await writeOnBoard(board, '비밀', 900, 250);
+  await board.keyboard.press('Control+a');
+  await board.keyboard.press('Control+c');
+  expect(await clipboard()).toContain('비밀');
   const closed = library.waitForEvent('close');
   await signOut(second);
   await closed;
+  expect(await clipboard()).toBe('');
   await second.invoke('auth:signin', { email: 'jun@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 0 });
   await signOut(second);
