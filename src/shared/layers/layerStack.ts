@@ -1,0 +1,166 @@
+/**
+ * Edits of a picture as layers over it. A `LayerStack` is the record of the layer store, which all computers of an account
+ * (or all members of a team board) share. A `LayerStackSnapshot` is saved in the node of the picture, so that the board
+ * shows its layers without the store.
+ */
+import { z } from 'zod';
+import type { BoardNode } from '../board/model.ts';
+import { sha256Hex, wholeNumber } from '../records/shapes.ts';
+import { LAYER_ADJUST_LIMIT } from './layerAdjust.ts';
+
+export const MAX_LAYERS = 20;
+/** The longest side of a frame in pixels. */
+export const MAX_FRAME_SIDE = 20_000;
+export const MAX_LAYER_NAME_LENGTH = 80;
+const MAX_SUMMARY_LENGTH = 400;
+const MAX_OWNER_LENGTH = 128;
+
+export const SIZE_RULES = ['scale_up', 'same', 'result_full'] as const;
+export const SIZE_CHOICES = ['fit', 'full'] as const;
+export const LAYER_ENGINES = ['gpt', 'gemini'] as const;
+/** "merged" layers replace those that they were made of. */
+export const LAYER_KINDS = ['result', 'merged'] as const;
+
+export const LAYER_STACK_SCHEMA = 'tarvexbrd.layer-stack.v1';
+export const PENDING_LAYER_SCHEMA = 'tarvexbrd.pending-layer.v1';
+
+const storeId = z.string().regex(/^[A-Za-z0-9_-]{8,128}$/);
+const side = wholeNumber(1, MAX_FRAME_SIDE);
+const frame = z.strictObject({ width: side, height: side });
+const base = z.strictObject({ sourceAssetId: sha256Hex, width: side, height: side });
+const adjustValue = z.int().min(-LAYER_ADJUST_LIMIT).max(LAYER_ADJUST_LIMIT).optional();
+const adjust = z.strictObject({ brightness: adjustValue, contrast: adjustValue, temperature: adjustValue });
+
+const align = z.strictObject({
+  sx: z.number().min(0.8).max(1.2),
+  sy: z.number().min(0.8).max(1.2),
+  tx: z.number().min(-0.2).max(0.2),
+  ty: z.number().min(-0.2).max(0.2),
+});
+
+const layer = z
+  .strictObject({
+    layerId: storeId,
+    createdAt: z.iso.datetime(),
+    /** What the user named it. Without a name, screens show its number. */
+    name: z.string().max(MAX_LAYER_NAME_LENGTH).nullable(),
+    /** What the result was asked for. */
+    promptSummary: z.string().max(MAX_SUMMARY_LENGTH),
+    resultAssetId: sha256Hex,
+    /** Null shows the whole result. */
+    maskAssetId: sha256Hex.nullable(),
+    align,
+    sizeRule: z.enum(SIZE_RULES),
+    opacity: z.number().min(0).max(1),
+    adjust: adjust.optional(),
+    /** The node that the result was requested for, which shows the layer at once. */
+    nodeId: z.string().max(256).nullable(),
+    mergedLayerIds: z.array(storeId).max(MAX_LAYERS).optional(),
+  })
+  .refine(({ maskAssetId, sizeRule }) => maskAssetId !== null || sizeRule === 'result_full');
+
+const view = z.strictObject({
+  /** The picture with its visible layers. Without any, it is the source itself. */
+  assetId: sha256Hex.nullable(),
+  /** The layer that was added last. Names the version in the layer store. */
+  versionLayerId: storeId,
+  visibleLayerIds: z.array(storeId).max(MAX_LAYERS),
+  mimeType: z.enum(['image/png', 'image/jpeg', 'image/webp']).optional(),
+});
+
+const layerStackSnapshot = z.strictObject({
+  schema: z.literal(LAYER_STACK_SCHEMA),
+  stackId: storeId,
+  ownerUserId: z.string().min(1).max(MAX_OWNER_LENGTH),
+  base,
+  frame,
+  /** From the bottom to the top. */
+  layers: z.array(layer).min(1).max(MAX_LAYERS),
+  view,
+});
+
+const version = z.looseObject({
+  versionLayerId: storeId,
+  visibleLayerIds: z.array(storeId).max(MAX_LAYERS),
+  viewAssetId: sha256Hex,
+});
+
+const layerStack = z.looseObject({
+  stackId: storeId,
+  sourceAssetId: sha256Hex,
+  ownerUserId: z.string(),
+  isDefault: z.boolean(),
+  base: frame,
+  frame,
+  revision: wholeNumber(1),
+  layers: z.array(z.looseObject({ layer, kind: z.enum(LAYER_KINDS), revision: wholeNumber(1) })).max(MAX_LAYERS),
+  version: version.nullish(),
+});
+
+const pendingLayer = z.strictObject({
+  schema: z.literal(PENDING_LAYER_SCHEMA),
+  stackId: storeId,
+  parentNodeId: z.string().min(1).max(256).nullable(),
+  base,
+  frame,
+  engine: z.enum(LAYER_ENGINES),
+  /** The picture that the AI received. */
+  inputAssetId: sha256Hex,
+  intent: z.strictObject({
+    /** White where the user wants changes. See `LayerAnalyzeRequest`. */
+    maskAssetId: sha256Hex.nullable(),
+  }),
+  visibleLayerIds: z.array(storeId).max(MAX_LAYERS),
+  promptSummary: z.string().max(MAX_SUMMARY_LENGTH),
+  sizeChoice: z.enum(SIZE_CHOICES).optional(),
+  whole: z.literal(true).optional(),
+  open: z.literal(true).optional(),
+});
+
+export type Layer = z.infer<typeof layer>;
+export type LayerAlign = z.infer<typeof align>;
+export type LayerKind = (typeof LAYER_KINDS)[number];
+export type LayerEngine = (typeof LAYER_ENGINES)[number];
+export type SizeRule = (typeof SIZE_RULES)[number];
+export type SizeChoice = (typeof SIZE_CHOICES)[number];
+export type LayerStackView = z.infer<typeof view>;
+export type LayerStackSnapshot = z.infer<typeof layerStackSnapshot>;
+export type LayerStackVersion = z.infer<typeof version>;
+export type LayerStack = z.infer<typeof layerStack>;
+export type PendingLayer = z.infer<typeof pendingLayer>;
+
+export function isValidLayer(value: unknown): value is Layer {
+  return layer.safeParse(value).success;
+}
+
+export function isValidLayerStack(value: unknown): value is LayerStack {
+  const parsed = layerStack.safeParse(value);
+  return parsed.success && hasDistinctIds(parsed.data.layers.map(({ layer: { layerId } }) => layerId));
+}
+
+export function isValidLayerStackView(value: unknown, layerIds: ReadonlySet<string>): value is LayerStackView {
+  const parsed = view.safeParse(value);
+  if (!parsed.success) return false;
+  const { versionLayerId, visibleLayerIds } = parsed.data;
+  return hasDistinctIds(visibleLayerIds) && [versionLayerId, ...visibleLayerIds].every((id) => layerIds.has(id));
+}
+
+export function isValidLayerStackSnapshot(value: unknown): value is LayerStackSnapshot {
+  const parsed = layerStackSnapshot.safeParse(value);
+  if (!parsed.success) return false;
+  const ids = parsed.data.layers.map(({ layerId }) => layerId);
+  return hasDistinctIds(ids) && isValidLayerStackView(parsed.data.view, new Set(ids));
+}
+
+/** The layers of a picture on a board. Null if it has none. */
+export function layersOf({ type, data }: Pick<BoardNode, 'type' | 'data'>): LayerStackSnapshot | null {
+  return type === 'mediaNode' && isValidLayerStackSnapshot(data.layerStack) ? data.layerStack : null;
+}
+
+export function isValidPendingLayer(value: unknown): value is PendingLayer {
+  return pendingLayer.safeParse(value).success;
+}
+
+function hasDistinctIds(ids: readonly string[]): boolean {
+  return new Set(ids).size === ids.length;
+}
