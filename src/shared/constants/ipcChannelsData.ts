@@ -143,6 +143,7 @@ export const ipcChannelsData = {
   },
   BG_REMOVER: {
     LOAD_MODEL: 'bg-remover:load-model',
+    MODEL_PROGRESS: 'bg-remover:model-progress',
   },
   BOARD: {
     CREATE: 'board:create',
@@ -457,6 +458,8 @@ export const ipcChannelsData = {
     MATERIALIZE_REFERENCE: 'online-library:materialize-reference',
     DOWNLOAD_FILE: 'online-library:download-file',
     ADD_TO_CANVAS: 'online-library:add-to-canvas',
+    CACHE_REFRESHED: 'online-library:cache-refreshed',
+    CACHE_REFRESH_FAILED: 'online-library:cache-refresh-failed',
   },
   PRESET_LIBRARY: {
     LIST_FOR_PAGE: 'preset-library:list-for-page',
