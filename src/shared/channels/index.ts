@@ -4,7 +4,7 @@ import type { AiConnectionsCalls } from './aiConnections.ts';
 import type { AppCalls, AppEvents } from './app.ts';
 import type { AssetCalls, AssetEvents } from './asset.ts';
 import type { AuthCalls, AuthEvents } from './auth.ts';
-import type { BgRemoverCalls } from './bgRemover.ts';
+import type { BgRemoverCalls, BgRemoverEvents } from './bgRemover.ts';
 import type { BoardCalls } from './board.ts';
 import type {
   BoardCollaborationCalls,
@@ -128,6 +128,7 @@ export interface Events
   extends AppEvents,
     AssetEvents,
     AuthEvents,
+    BgRemoverEvents,
     BoardCollaborationEvents,
     BoardLiveReviewEvents,
     BoardReviewEvents,

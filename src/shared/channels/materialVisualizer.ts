@@ -1,19 +1,50 @@
-import type { Unbuilt } from './form.ts';
+import type {
+  AnalysisHit,
+  AnalysisRequest,
+  AnalysisSave,
+  AnalysisSaved,
+  CacheAnswer,
+  CacheCleared,
+  CacheMiss,
+  GeometryCacheRecord,
+  GeometryRequest,
+  GeometrySave,
+  GeometrySaved,
+  MaskDraftHit,
+  MaskDraftRequest,
+  MaskDraftSave,
+  MaskDraftSaved,
+} from '../vision/caches.ts';
+import type { MaskImageBytes, ModelCacheResult, ModelFileBytes, VisionFailure } from '../vision/modelFiles.ts';
+import type { Call } from './form.ts';
+
+type ModelStatus = Call<undefined, ModelCacheResult | VisionFailure>;
+/** `force` downloads files again that are already here. */
+type PrepareModel = Call<{ force?: boolean } | undefined, ModelCacheResult | VisionFailure>;
+type ReadModelFile = Call<undefined, ModelFileBytes | VisionFailure>;
 
 export interface MaterialVisualizerCalls {
-  'material-visualizer:mlsd-model-status': Unbuilt;
-  'material-visualizer:mlsd-prepare-model': Unbuilt;
-  'material-visualizer:mlsd-read-model-file': Unbuilt;
-  'material-visualizer:sam2-model-status': Unbuilt;
-  'material-visualizer:sam2-prepare-model': Unbuilt;
-  'material-visualizer:sam2-read-model-file': Unbuilt;
-  'material-visualizer:moge2-model-status': Unbuilt;
-  'material-visualizer:moge2-prepare-model': Unbuilt;
-  'material-visualizer:moge2-read-model-file': Unbuilt;
-  'material-visualizer:fetch-mask-image-bytes': Unbuilt;
-  'material-visualizer:analysis-cache-load': Unbuilt;
-  'material-visualizer:analysis-cache-save': Unbuilt;
-  'material-visualizer:analysis-cache-clear': Unbuilt;
-  'material-visualizer:moge2-geometry-cache-load': Unbuilt;
-  'material-visualizer:moge2-geometry-cache-save': Unbuilt;
+  'material-visualizer:mlsd-model-status': ModelStatus;
+  'material-visualizer:mlsd-prepare-model': PrepareModel;
+  'material-visualizer:mlsd-read-model-file': ReadModelFile;
+  'material-visualizer:sam2-model-status': ModelStatus;
+  'material-visualizer:sam2-prepare-model': PrepareModel;
+  'material-visualizer:sam2-read-model-file': Call<{ key: 'encoder' | 'decoder' }, ModelFileBytes | VisionFailure>;
+  'material-visualizer:moge2-model-status': ModelStatus;
+  'material-visualizer:moge2-prepare-model': PrepareModel;
+  'material-visualizer:moge2-read-model-file': ReadModelFile;
+  'material-visualizer:fetch-mask-image-bytes': Call<{ url: string }, MaskImageBytes | VisionFailure>;
+  /** The scene analysis of a picture or, with `cacheDomain`, the selection in it. */
+  'material-visualizer:analysis-cache-load': Call<
+    AnalysisRequest | MaskDraftRequest,
+    CacheAnswer<AnalysisHit | MaskDraftHit | CacheMiss>
+  >;
+  'material-visualizer:analysis-cache-save': Call<
+    AnalysisSave | MaskDraftSave,
+    CacheAnswer<AnalysisSaved | MaskDraftSaved>
+  >;
+  'material-visualizer:analysis-cache-clear': Call<AnalysisRequest | MaskDraftRequest, CacheAnswer<CacheCleared>>;
+  /** Null if no usable geometry is stored. */
+  'material-visualizer:moge2-geometry-cache-load': Call<GeometryRequest, GeometryCacheRecord | VisionFailure | null>;
+  'material-visualizer:moge2-geometry-cache-save': Call<GeometrySave, CacheAnswer<GeometrySaved>>;
 }

@@ -1,0 +1,198 @@
+/** What the program remembers of a picture on this computer, by a key that the page chooses. */
+import type { Point } from '../board/model.ts';
+import type { PromptBox, PromptKind, PromptPoint, SurfaceType } from './masks.ts';
+import type { VisionFailure } from './modelFiles.ts';
+import type { PlaneId, RoomCage } from './roomCage.ts';
+
+/** Where the picture lies in the square that the model sees, in pixels of that square. */
+export interface ModelInputRect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  modelSize: number;
+  scale: number;
+}
+
+/** The selection of one surface, with what the user did to get it. */
+export interface MaskDraft {
+  alphaWidth: number;
+  alphaHeight: number;
+  alphaBytes: Uint8Array<ArrayBuffer>;
+  preprocessMeta?: { naturalWidth: number; naturalHeight: number; drawRect?: ModelInputRect | null };
+  prompt: { points: readonly PromptPoint[]; box: (PromptBox & { kind?: PromptKind }) | null };
+  perspective?: MaskDraftPerspective | null;
+  surfaceType?: SurfaceType | null;
+  stats?: { activePixels: number } | null;
+}
+
+export interface MaskDraftPerspective {
+  cage?: { points: RoomCage };
+  cageOrigin?: 'user' | 'auto';
+  activePlaneIds?: readonly PlaneId[];
+  planeId?: PlaneId;
+  /** Four points, which may lie outside the picture. */
+  planePoints?: readonly Point[];
+}
+
+export interface CacheMiss {
+  ok: true;
+  assetKey: string;
+  cacheHit: false;
+  reason: string;
+}
+
+export type MaskDraftHit = Required<Omit<MaskDraft, 'stats'>> & {
+  ok: true;
+  assetKey: string;
+  cacheHit: true;
+  savedAt: string | null;
+  stats: { activePixels: number } | null;
+};
+
+export interface MaskDraftRequest {
+  cacheDomain: 'mask-draft';
+  assetKey: string;
+}
+
+/** With `promotionSourceSavedAt`, a newer stored draft is kept. */
+export type MaskDraftSave = MaskDraftRequest & MaskDraft & { promotionSourceSavedAt?: string | null };
+
+export type MaskDraftSaved =
+  | { ok: true; assetKey: string; savedAt: string | null; skipped: true; reason: string }
+  | {
+      ok: true;
+      assetKey: string;
+      byteLength: number;
+      cacheDir: string;
+      generationDir: string;
+      savedAt: string;
+      skipped: false;
+      width: number;
+      height: number;
+    };
+
+/** A surface found by the scene analysis. Positions are on a scale of 0 to 1000 of the picture's width and height. */
+export interface AnalysisElement {
+  id: string;
+  label: string;
+  surface: string;
+  material?: string;
+  displayLabel?: string;
+  /** ymin, xmin, ymax, xmax */
+  box_2d: readonly [number, number, number, number];
+  pin_position: Point;
+  sam_prompt: string;
+  sam_hint?: string;
+  /** The segmentation found no usable area for this surface, so no mask is expected. */
+  maskUnavailable?: boolean;
+}
+
+export type LoadedAnalysisElement = AnalysisElement & { coord: Point; x: number; y: number } & (
+    | {
+        isMaskAvailable: true;
+        maskBytes: Uint8Array<ArrayBuffer>;
+        maskFile: string;
+        maskUrl: string;
+        maskFinalUrl: string;
+        maskMimeType: 'image/png';
+      }
+    | { isMaskAvailable: false; maskUrl: null }
+  );
+
+export interface AnalysisRequest {
+  cacheDomain?: undefined;
+  assetKey: string;
+}
+
+export interface AnalysisSave extends AnalysisRequest {
+  elements: readonly AnalysisElement[];
+  /** PNG files by element. */
+  masks?: readonly { id: string; bytes: Uint8Array }[];
+  promotionSourceSavedAt?: string | null;
+}
+
+export interface AnalysisHit {
+  ok: true;
+  assetKey: string;
+  cacheDir: string;
+  cacheHit: true;
+  cacheState: 'complete_empty' | 'complete_with_masks';
+  elements: readonly LoadedAnalysisElement[];
+  savedAt: string | null;
+}
+
+export interface AnalysisSaved {
+  ok: true;
+  assetKey: string;
+  cacheDir: string;
+  cacheState: 'complete_empty' | 'complete_with_masks' | 'incomplete';
+  count: number;
+  /** False for an incomplete result, which is never loaded. */
+  durable: boolean;
+  reason: string | null;
+  savedAt: string | null;
+  /** Only when a newer stored result was kept, together with its elements. */
+  skipped?: true;
+  elements?: readonly LoadedAnalysisElement[];
+}
+
+export interface CacheCleared {
+  ok: true;
+  assetKey: string;
+  cleared: boolean;
+}
+
+/** Three values a pixel for points and normals, one for the mask. */
+export interface GeometryMaps {
+  width: number;
+  height: number;
+  points: Float32Array<ArrayBuffer>;
+  normal: Float32Array<ArrayBuffer>;
+  mask: Uint8Array<ArrayBuffer>;
+}
+
+export interface GeometryRequest {
+  assetKey: string;
+  /** 16 hexadecimal digits. Geometry of other pixels is not returned. */
+  expectedSourceImageHash?: string | null;
+}
+
+export interface GeometrySave {
+  assetKey: string;
+  /** Stored as JSON. */
+  geometry: Readonly<Record<string, unknown>>;
+  maps: GeometryMaps;
+  sourceImageHash?: string | null;
+  writeMode?: 'if-absent';
+  promotionSourceSavedAt?: string | null;
+}
+
+export interface GeometryCacheRecord {
+  version: 2;
+  assetKey: string;
+  savedAt: string | null;
+  width: number;
+  height: number;
+  geometry: Readonly<Record<string, unknown>> | null;
+  intrinsicsPx: unknown;
+  roomAxis: unknown;
+  sourceImageHash: string | null;
+  maps: GeometryMaps;
+}
+
+export type GeometrySaved =
+  | { ok: true; assetKey: string; cacheDir: string; skipped: true; reason: 'existing-cache' }
+  | {
+      ok: true;
+      assetKey: string;
+      cacheDir: string;
+      generationDir: string;
+      height: number;
+      mapsByteLength: number;
+      savedAt: string;
+      skipped: false;
+      width: number;
+    };
+
+export type CacheAnswer<Answer> = Answer | VisionFailure;

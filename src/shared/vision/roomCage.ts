@@ -1,0 +1,24 @@
+/**
+ * The room in a photograph as a box seen from inside: its back wall, and the near ends of the side walls, the floor
+ * and the ceiling.
+ */
+import type { Point } from '../board/model.ts';
+
+export const CAGE_POINT_KEYS = [
+  'leftTop',
+  'backTopLeft',
+  'backTopRight',
+  'rightTop',
+  'rightBottom',
+  'backBottomRight',
+  'backBottomLeft',
+  'leftBottom',
+] as const;
+export type CagePointKey = (typeof CAGE_POINT_KEYS)[number];
+
+/** Points are shares of the picture's width and height. */
+export type RoomCage = Readonly<Record<CagePointKey, Point>>;
+
+/** "front" is the back wall, which faces the camera. */
+export const PLANE_IDS = ['front', 'right', 'left', 'floor', 'ceiling'] as const;
+export type PlaneId = (typeof PLANE_IDS)[number];
