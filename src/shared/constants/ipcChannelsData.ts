@@ -144,7 +144,6 @@ export const ipcChannelsData = {
   BG_REMOVER: {
     LOAD_MODEL: 'bg-remover:load-model',
     MODEL_PROGRESS: 'bg-remover:model-progress',
-    MODEL_PROGRESS: 'bg-remover:model-progress',
   },
   BOARD: {
     CREATE: 'board:create',
