@@ -247,3 +247,23 @@ begin
   insert into api.waiting_notes (page_id) values (v_id);
   return jsonb_build_object('success', true, 'id', v_id);
 end $$;
+
+-- For photos that a phone has uploaded to the account. Sending one again leaves it once.
+create function internal.leave_photo(p_account uuid, p_board_id text, p_canvas_id text, p_photo jsonb) returns jsonb
+language plpgsql set search_path = public as $$
+declare
+  v_asset_id text := p_photo ->> 'assetId';
+begin
+  if not internal.may_edit_board(p_board_id, p_account)
+    or not exists (select from board_canvases where id = p_canvas_id and board_id = p_board_id and deleted_at is null) then
+    return internal.refusal('board_not_found');
+  elsif not exists (select from api.asset_objects where owner_user_id = p_account and asset_id = v_asset_id) then
+    return internal.refusal('asset_not_found');
+  end if;
+  insert into api.waiting_photos (id, board_id, canvas_id, asset_id, mime_type, width, height, file_name, photo_date)
+  values ((p_photo ->> 'id')::uuid, p_board_id, p_canvas_id, v_asset_id, p_photo ->> 'mimeType', (p_photo ->> 'width')::integer,
+    (p_photo ->> 'height')::integer, p_photo ->> 'fileName', p_photo ->> 'photoDate')
+  on conflict (id) do nothing;
+  perform internal.put_pictures_on_board(p_board_id, p_account, array[v_asset_id]);
+  return jsonb_build_object('success', true, 'id', p_photo ->> 'id');
+end $$;

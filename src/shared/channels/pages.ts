@@ -112,6 +112,11 @@ export interface PagesCalls {
   'pages:note-card-mark-placed': Call<Placed & { pageIds: readonly string[] }, PageAnswer<{ placed: number }>>;
   'pages:mobile-photo-pending': Call<OfBoard & { canvasId: string }, PageAnswer<{ photos: readonly PendingPhoto[] }>>;
   'pages:mobile-photo-mark-placed': Call<Placed & { photoIds: readonly string[] }, PageAnswer<{ placed: number }>>;
+  /** Leaves an uploaded photo for a board. Whoever opens the board next places it. */
+  'pages:mobile-photo-send': Call<
+    OfBoard & { canvasId: string; expectedUserId: string; photo: PendingPhoto },
+    PageAnswer<{ id: string }>
+  >;
   /** The account's own company, for new estimates; null until it is saved. */
   'pages:get-business-profile': Call<undefined, ProfileAnswer<EstimateBusinessProfile | null>>;
   'pages:save-business-profile': Call<{ supplier: EstimateBusinessProfile }, ProfileAnswer<EstimateBusinessProfile>>;

@@ -490,6 +490,7 @@ export const ipcChannelsData = {
     NOTE_CARD_MARK_PLACED: 'pages:note-card-mark-placed',
     MOBILE_PHOTO_PENDING: 'pages:mobile-photo-pending',
     MOBILE_PHOTO_MARK_PLACED: 'pages:mobile-photo-mark-placed',
+    MOBILE_PHOTO_SEND: 'pages:mobile-photo-send',
     GET_BUSINESS_PROFILE: 'pages:get-business-profile',
     SAVE_BUSINESS_PROFILE: 'pages:save-business-profile',
   },

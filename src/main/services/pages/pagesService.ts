@@ -50,6 +50,10 @@ const OPERATIONS: Operations = {
     success: true,
     placed: await photos.markPlaced(boardId, photoIds, cardRemoved),
   }),
+  'pages:mobile-photo-send': async ({ photos }, { boardId, canvasId, expectedUserId, photo }) => ({
+    success: true,
+    id: await photos.send({ boardId, canvasId, expectedUserId, photo }),
+  }),
   'pages:get-business-profile': ({ profile }) => profile.getBusinessProfile(),
   'pages:save-business-profile': ({ profile }, { supplier }) => profile.saveBusinessProfile(supplier),
 };

@@ -8,7 +8,9 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
+import { type RequestJson, requestJson as sendJson } from '../ai/server/paidAiServerClient.ts';
 
+const WAITING_ITEMS_ROUTE = '/api/board-items/waiting';
 const BOARD_ID = /^[A-Za-z0-9_-]{1,128}$/;
 const CANVAS_ID = /^[A-Za-z0-9_-]{8,80}$/;
 const NOTE_ID = /^page_[A-Za-z0-9-]{8,64}$/;
@@ -53,14 +55,36 @@ const PHOTOS = {
 export interface PlacementParts {
   openAccount?: typeof getUserScopedDataContext;
   isScopeCurrent?: typeof authSessionProvider.isAccountScopeCurrent;
+  requestJson?: RequestJson;
+}
+
+interface PhotoToSend {
+  boardId: unknown;
+  canvasId: unknown;
+  /** Of the page that sends it. */
+  expectedUserId: unknown;
+  photo: unknown;
 }
 
 export const createNoteCardPlacements = (parts?: PlacementParts) => createPlacements(NOTES, parts);
 
-export function createMobilePhotoPlacements(parts?: PlacementParts) {
+export function createMobilePhotoPlacements(parts: PlacementParts = {}) {
   const { pending, markPlaced } = createPlacements(PHOTOS, parts);
+  const { openAccount = getUserScopedDataContext, requestJson = sendJson } = parts;
   return {
     markPlaced,
+    /** Leaves a photo of the account for a board, and returns its id. */
+    async send({ boardId, canvasId, expectedUserId, photo }: PhotoToSend): Promise<string> {
+      const read = PHOTOS.read(recordOf(photo));
+      if (!matches(BOARD_ID, boardId) || !matches(CANVAS_ID, canvasId) || !read) throw codedError(PHOTOS.invalid);
+      const account = await openAccount();
+      if (account.error !== undefined) throw codedError(account.error);
+      const { userId, expectedAccountScope } = account;
+      if (userId !== expectedUserId) throw codedError('project_write_account_changed');
+      const body = { kind: 'photo', boardId, canvasId, ...read };
+      await requestJson(WAITING_ITEMS_ROUTE, { method: 'POST', body, expectedAccountScope });
+      return read.id;
+    },
     async pending(boardId: unknown, canvasId: unknown) {
       if (!matches(CANVAS_ID, canvasId)) throw codedError(PHOTOS.invalid);
       return pending(boardId, { p_canvas_id: canvasId });
