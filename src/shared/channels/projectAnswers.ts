@@ -1,6 +1,4 @@
 /** How the project store answers: what was asked for, or a refusal with its code. */
-import type { LooseRecord } from '../records/looseValues.ts';
-import type { Call } from './form.ts';
 
 /** Where an answer comes from, or what stood in its way. */
 export type ProjectAnswerSource =
@@ -61,6 +59,3 @@ export interface OfKnownAccount {
 export interface OfAccountScope extends OfKnownAccount {
   expectedAccountScope: { userId: string | null; generation: number };
 }
-
-/** For channels of services that are still being built: they refine the type when they stand. */
-export type OpenCall = Call<LooseRecord | undefined, LooseRecord>;

@@ -1,12 +1,112 @@
-import type { OpenCall } from './projectAnswers.ts';
+import type { Call } from './form.ts';
+import type { OfAccountScope, OfKnownAccount } from './projectAnswers.ts';
+
+/** Guests open a "view" link to look at a board, and an "edit" link to work on it. */
+export type PublicBoardLinkKind = 'view' | 'edit';
+
+/** How long a link is valid, and by how much it can be extended. */
+export const PUBLIC_BOARD_LINK_DAYS = [1, 7, 30] as const;
+export type PublicBoardLinkDays = (typeof PUBLIC_BOARD_LINK_DAYS)[number];
+
+export const MAX_PUBLIC_BOARD_LINK_GUESTS = 20;
+export const MAX_PUBLIC_BOARD_LINK_LABEL = 40;
+export const PUBLIC_BOARD_LINK_PASSWORD = { min: 6, max: 32 } as const;
+
+export interface PublicBoardLink {
+  id: string;
+  kind: PublicBoardLinkKind;
+  label: string;
+  url: string;
+  expiresAt: string;
+  expired: boolean;
+  /** Null for a link without a limit of its own. */
+  maxGuests: number | null;
+  passwordSet: boolean;
+  createdAt: string;
+}
+
+/** The links of one board of a project. */
+export interface PublicBoardLinkCanvas {
+  canvasId: string;
+  name: string;
+  /** The state of the single view link that is switched on and off, and has no settings. */
+  enabled: boolean;
+  url: string | null;
+  links: readonly PublicBoardLink[];
+}
+
+export interface PublicBoardLinkState {
+  success: true;
+  scope: 'personal' | 'team';
+  edit: { allowed: true; reason: null } | { allowed: false; reason: 'disabled' | 'sharing_required' };
+  canvases: readonly PublicBoardLinkCanvas[];
+}
+
+export interface PublicBoardLinkSwitchReceipt {
+  success: true;
+  enabled: boolean;
+  url: string | null;
+}
+
+/** A board with links that are valid now. */
+export interface PublicBoardLinkBoardEntry {
+  boardId: string;
+  canvasId: string;
+  name: string;
+  viewLinks: number;
+  editLinks: number;
+}
+
+export interface PublicBoardLinkFailure {
+  success: false;
+  error: string;
+}
+
+/** The guests who are on a board now. Links without guests are left out. */
+export interface GuestLinkPresence {
+  success: true;
+  presenceKnown: boolean;
+  links: readonly { linkId: string; count: number; names: readonly string[] }[];
+}
+
+export interface GuestPresenceFailure {
+  success: false;
+  source: 'guest-link-presence' | 'account-mismatch';
+  error: string;
+}
+
+type LinkCall<Input, Result> = Call<OfAccountScope & Input, Result | PublicBoardLinkFailure>;
+interface OfBoard {
+  boardId: string;
+}
+interface OfCanvas extends OfBoard {
+  canvasId: string;
+}
+interface OfLink extends OfBoard {
+  linkId: string;
+}
 
 export interface PublicBoardLinkCalls {
-  'public-board-link:state': OpenCall;
-  'public-board-link:list': OpenCall;
-  'public-board-link:enable': OpenCall;
-  'public-board-link:disable': OpenCall;
-  'public-board-link:create': OpenCall;
-  'public-board-link:update': OpenCall;
-  'public-board-link:revoke': OpenCall;
-  'public-board-link:guest-presence': OpenCall;
+  'public-board-link:state': LinkCall<OfBoard, PublicBoardLinkState>;
+  'public-board-link:list': LinkCall<object, { success: true; boards: readonly PublicBoardLinkBoardEntry[] }>;
+  'public-board-link:enable': LinkCall<OfCanvas, PublicBoardLinkSwitchReceipt>;
+  'public-board-link:disable': LinkCall<OfCanvas, PublicBoardLinkSwitchReceipt>;
+  'public-board-link:create': LinkCall<
+    OfCanvas & {
+      kind: PublicBoardLinkKind;
+      label?: string;
+      days?: PublicBoardLinkDays;
+      /** For edit links only. */
+      maxGuests?: number;
+      password?: string;
+    },
+    { success: true; link: PublicBoardLink }
+  >;
+  /** Needs at least one change. A `password` of null removes the link's password. */
+  'public-board-link:update': LinkCall<
+    OfLink & { label?: string; extendDays?: PublicBoardLinkDays; maxGuests?: number; password?: string | null },
+    { success: true; link: PublicBoardLink }
+  >;
+  'public-board-link:revoke': LinkCall<OfLink, { success: true }>;
+  'public-board-link:guest-presence': Call<OfKnownAccount & OfBoard, GuestLinkPresence | GuestPresenceFailure>;
 }

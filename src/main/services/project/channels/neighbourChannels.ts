@@ -30,10 +30,11 @@ export function registerNeighbourChannels(channels: AppChannels): void {
     const area = name.slice(0, name.indexOf(':')).replaceAll('-', '_');
     const fence = fenceOf(route, area);
     const unavailable = Object.freeze({ ok: false, success: false, error: `${area}_unavailable` });
-    channels.handle(name, async (input: unknown, { sender }): Promise<LooseRecord> => {
+    // Each service gives its channels the answers that `Calls` promises; this loop passes on all kinds of them.
+    channels.handle(name, async (input: unknown, { sender }): Promise<never> => {
       const payload = recordOf(input);
       const answer = fence(payload) ?? (await askService(name, { route, area, fence, payload, sender }));
-      return { ...(answer ?? ANSWERS_WITHOUT_SERVICE[name]?.(payload) ?? unavailable) };
+      return { ...(answer ?? ANSWERS_WITHOUT_SERVICE[name]?.(payload) ?? unavailable) } as never;
     });
   }
   channels.handle('board-collaboration:has-unconfirmed-changes', () => ({

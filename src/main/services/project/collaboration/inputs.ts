@@ -1,6 +1,7 @@
 /** Validates what windows send. Each field has its own error code; the first invalid field decides. */
 import { z } from 'zod';
 import type { Page } from '../../../../desktop/contract.ts';
+import { boundedId, presenceShapes } from '../../../../shared/board/collaboration/presence/presenceShapes.ts';
 import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import type {
   CollaborationAwarenessInput,
@@ -11,7 +12,6 @@ import type {
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid } from '../../../../shared/records/shapes.ts';
-import { boundedId, presenceShapes } from './presence/presenceShapes.ts';
 
 export const MAX_COLLABORATION_UPDATE_BYTES = 16 * 1024 * 1024;
 const MAX_SESSION_KEY_LENGTH = 512;

@@ -1,7 +1,10 @@
 import { createEncoder, toUint8Array, writeVarString, writeVarUint } from 'lib0/encoding';
 import { expect, it } from 'vitest';
+import {
+  guestParticipantUserId,
+  normalizeRemoteAwarenessStates,
+} from '../../../../shared/board/collaboration/presence/participants.ts';
 import { normalizeAwarenessInput, normalizeConnectInput } from './inputs.ts';
-import { guestParticipantUserId, normalizeRemoteAwarenessStates } from './presence/participants.ts';
 import { appendClientHelloToAuthMessage, encodeDesktopClientHello } from './transport/clientHello.ts';
 
 const USER = '3F2C8A52-8D5E-4B1A-9C3D-0123456789AB';

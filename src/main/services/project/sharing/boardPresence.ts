@@ -1,13 +1,13 @@
-/** Who is in a board at this moment. Only the collaboration service knows, and it is asked when somebody looks. */
+/** Which other people are in the listed boards now. */
 import { z } from 'zod';
 import type { BoardPresenceSummary, PresenceFailure } from '../../../../shared/channels/boardShare.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
-import { askCollaborationServer, askingAccount, type RequestSurroundings } from './collaborationRequests.ts';
+import type { RequestSurroundings } from './collaborationRequests.ts';
+import { readPresence } from './presenceReads.ts';
 import { trimmedText } from './shareRules.ts';
 
 const PRESENCE_ROUTE = '/api/collaboration/presence';
-const REQUEST_TIMEOUT_MS = 10_000;
 const MAX_BOARDS = 100;
 const MAX_SHOWN_USERS = 3;
 
@@ -27,27 +27,20 @@ const summary = z.union([
 ]);
 
 export async function readBoardPresenceSummary(
-  input: LooseRecord,
+  { boardIds: asked, expectedUserId }: LooseRecord,
   surroundings?: RequestSurroundings,
 ): Promise<BoardPresenceSummary | PresenceFailure> {
-  const { data: asked } = question.safeParse(input.boardIds);
-  if (!asked) return failure('request_invalid');
-  const account = askingAccount(input.expectedUserId, surroundings);
-  if (!account) return failure('auth_unavailable');
-  const boardIds = [...new Set(asked)];
-  if (!boardIds.length) return { success: true, presenceKnown: true, boards: [] };
-  const { accessToken } = account;
-  const request = { path: PRESENCE_ROUTE, accessToken, body: { boardIds }, timeoutMs: REQUEST_TIMEOUT_MS };
-  const answer = await askCollaborationServer(request, surroundings);
-  if (answer.kind === 'unconfigured') return failure('server_unconfigured');
-  if (answer.kind === 'timeout') return failure('timeout');
-  if (answer.kind === 'failed') return failure('transport_failed');
-  if (!account.isStillSignedIn()) return failure('account_changed');
-  if (!answer.ok) return failure(`http_${answer.status}`);
-  const { data } = summary.safeParse(answer.body);
-  const named = data?.boards.map(({ boardId }) => boardId) ?? [];
-  const isOfQuestion = new Set(named).size === named.length && named.every((id) => boardIds.includes(id));
-  return data && isOfQuestion ? { success: true, ...data } : failure('receipt_invalid');
+  const { data: named } = question.safeParse(asked);
+  if (!named) return failure('request_invalid');
+  const boardIds = [...new Set(named)];
+  const answer = summary.refine(({ boards }) => {
+    const answered = new Set(boards.map(({ boardId }) => boardId));
+    return answered.size === boards.length && answered.isSubsetOf(new Set(boardIds));
+  });
+  const body = boardIds.length ? { boardIds } : null;
+  const read = await readPresence({ path: PRESENCE_ROUTE, expectedUserId, body, answer }, surroundings);
+  if ('failure' in read) return failure(read.failure);
+  return { success: true, ...(read.data ?? { presenceKnown: true, boards: [] }) };
 }
 
 function failure(reason: string): PresenceFailure {

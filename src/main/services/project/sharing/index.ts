@@ -21,6 +21,7 @@ async function inviteNotices(): Promise<InviteNotices> {
 }
 
 const inviteLinks = async () => (await import('./linkInviteClient.ts')).linkInviteClient;
+const guestLinks = async () => (await import('./publicBoardLinkClient.ts')).publicBoardLinkClient;
 
 const accountChannels = {
   'board-share:list-inbox': async (client, actor) =>
@@ -84,6 +85,16 @@ const pageChannels: ProjectNeighbours['pageChannels'] = {
   'link-invite:revoke': async (input) => (await inviteLinks()).revoke(input),
   'link-invite:inspect': async (input) => (await inviteLinks()).inspect(input),
   'link-invite:accept': async (input) => (await inviteLinks()).accept(input),
+
+  'public-board-link:state': async (input) => (await guestLinks()).state(input),
+  'public-board-link:list': async (input) => (await guestLinks()).list(input),
+  'public-board-link:enable': async (input) => (await guestLinks()).enable(input),
+  'public-board-link:disable': async (input) => (await guestLinks()).disable(input),
+  'public-board-link:create': async (input) => (await guestLinks()).create(input),
+  'public-board-link:update': async (input) => (await guestLinks()).update(input),
+  'public-board-link:revoke': async (input) => (await guestLinks()).revoke(input),
+  'public-board-link:guest-presence': async (input) =>
+    (await import('./guestLinkPresence.ts')).readGuestLinkPresence(input),
 };
 
 export const sharingNeighbours: Partial<ProjectNeighbours> = {

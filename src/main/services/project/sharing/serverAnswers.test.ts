@@ -3,6 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { createTestSessions } from '../testClient.ts';
 import { readBoardPresenceSummary } from './boardPresence.ts';
 import type { RequestSurroundings } from './collaborationRequests.ts';
+import { readGuestLinkPresence } from './guestLinkPresence.ts';
 import { getBoardSharePreparationStatus } from './sharePreparation.ts';
 import { getBoardSoloMigrationEligibility, requestBoardSoloMigration, requestBoardSoloSettle } from './soloBoards.ts';
 
@@ -10,6 +11,7 @@ const USER = '3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
 const scope = { boardId: 'b', projectId: 'p', boardRevision: 3 };
 const receipt = { success: true, ...scope, expectedBoardRevision: 3, documentReady: false, resumable: true };
 const solo = { success: true, status: 'already_solo', boardId: 'b', sharingMode: 'solo', sharingStateVersion: 1 };
+const onLink = { linkId: USER, count: 3, names: ['김'.repeat(20)] };
 const here = { boardId: 'b', count: 1, userIds: [USER] };
 const never = () => new Promise<Response>(() => {});
 const json = (body: unknown, status = 200) => Response.json(body, { status });
@@ -20,6 +22,7 @@ const operations = {
   migration: requestBoardSoloMigration,
   settling: requestBoardSoloSettle,
   presence: readBoardPresenceSummary,
+  guests: readGuestLinkPresence,
 };
 
 function ask(
@@ -71,6 +74,14 @@ it.each([
   ['presence', () => json({ presenceKnown: true, boards: [here, here] }), { error: 'board_presence_receipt_invalid' }],
   ['presence', () => json({ presenceKnown: false, boards: [here] }), { presenceKnown: false, boards: [] }],
   ['presence', () => json({}, 404), { error: 'board_presence_http_404' }],
+  ['guests', () => json({ presenceKnown: true, links: [onLink] }), { success: true, links: [onLink] }],
+  ['guests', () => json({ presenceKnown: false, links: [onLink] }), { presenceKnown: false, links: [] }],
+  [
+    'guests',
+    () => json({ presenceKnown: true, links: [{ ...onLink, count: 21 }] }),
+    { error: 'guest_presence_receipt_invalid' },
+  ],
+  ['guests', never, { source: 'guest-link-presence', error: 'guest_presence_timeout' }],
 ] as const)('%s, case %#', async (operation, answer, expected) => {
   expect(await ask(operation, answer).told).toMatchObject(expected);
 });

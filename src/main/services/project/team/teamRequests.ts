@@ -30,7 +30,13 @@ export function createTeamRequests(area: string, { requestJson: request = reques
     async send(
       { expectedAccountScope }: LooseRecord,
       route: string,
-      options: Pick<RequestJsonOptions, 'method' | 'body' | 'timeoutMs'> = {},
+      {
+        body,
+        ...options
+      }: Pick<RequestJsonOptions, 'method' | 'timeoutMs'> & {
+        /** A function is called after the account was checked: of two faults, the caller hears of the account first. */
+        body?: object | (() => object);
+      } = {},
     ): Promise<unknown> {
       const { data: scope } = pageScope.safeParse(expectedAccountScope);
       if (!scope) throw accountChanged();
@@ -39,7 +45,10 @@ export function createTeamRequests(area: string, { requestJson: request = reques
         accountChanged,
         ...(sessions && { sessions }),
       });
-      return account.run(() => request(route, { ...options, expectedAccountScope: account.scope }));
+      return account.run(() => {
+        const sent = typeof body === 'function' ? body() : body;
+        return request(route, { ...options, ...(sent && { body: sent }), expectedAccountScope: account.scope });
+      });
     },
   };
 }

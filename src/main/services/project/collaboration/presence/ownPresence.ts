@@ -1,12 +1,12 @@
 /** Sends the user's own presence, and reads that of the other participants. */
 import { consumeRate } from '../../../../../shared/async/consumeRate.ts';
+import { normalizeRemoteAwarenessStates } from '../../../../../shared/board/collaboration/presence/participants.ts';
 import type {
   CollaborationAwarenessInput,
   CollaborationParticipant,
 } from '../../../../../shared/channels/boardCollaboration.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
 import type { ConnectionRecord, LocalPresence } from '../connectionRecord.ts';
-import { normalizeRemoteAwarenessStates } from './participants.ts';
 
 const AWARENESS_RATE_LIMIT = 30;
 /** The server rejects larger states. */

@@ -1,7 +1,7 @@
 /** The schema of presence: what one person on a shared board shows to the others. */
 import { z } from 'zod';
-import { isBoundedId } from '../../../../../shared/board/content/recordRules.ts';
-import { MAX_LIVE_DRAG_COORDINATE, MAX_LIVE_DRAG_NODES } from '../../../../../shared/board/geometry/liveDrags.ts';
+import { isBoundedId } from '../../content/recordRules.ts';
+import { MAX_LIVE_DRAG_COORDINATE, MAX_LIVE_DRAG_NODES } from '../../geometry/liveDrags.ts';
 
 export const MAX_AWARENESS_SELECTION = 200;
 

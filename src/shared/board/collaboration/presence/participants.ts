@@ -1,15 +1,15 @@
 /** Reads the other people on a board from their presence. Peers are not trusted, so invalid states are skipped. */
 import { z } from 'zod';
-import type { CollaborationParticipant } from '../../../../../shared/channels/boardCollaboration.ts';
-import { recordOf } from '../../../../../shared/records/looseValues.ts';
-import { anyCaseUuid } from '../../../../../shared/records/shapes.ts';
-import { protocolError } from '../inputs.ts';
+import type { CollaborationParticipant } from '../../../channels/boardCollaboration.ts';
+import { codedError } from '../../../errors/codedError.ts';
+import { recordOf } from '../../../records/looseValues.ts';
+import { anyCaseUuid } from '../../../records/shapes.ts';
 import { presenceShapes } from './presenceShapes.ts';
 
 const MAX_REMOTE_AWARENESS_SCANNED = 256;
 const MAX_REMOTE_AWARENESS_STATES = 64;
-const GUEST_ID_PATTERN = /^[A-Za-z0-9_-]{22}$/;
-const MAX_GUEST_NAME_LENGTH = 20;
+export const GUEST_ID_PATTERN = /^[A-Za-z0-9_-]{22}$/;
+export const MAX_GUEST_NAME_LENGTH = 20;
 
 const peerState = z.object({
   ...presenceShapes,
@@ -21,7 +21,7 @@ const peerState = z.object({
 
 export function normalizeRemoteAwarenessStates(states: unknown, ownSessionId: unknown): CollaborationParticipant[] {
   const own = anyCaseUuid.safeParse(ownSessionId);
-  if (!own.success) throw protocolError('board_collaboration_connection_id_invalid');
+  if (!own.success) throw codedError('board_collaboration_connection_id_invalid');
   const bySession = new Map<string, CollaborationParticipant>();
   for (const state of Array.isArray(states) ? states.slice(0, MAX_REMOTE_AWARENESS_SCANNED) : []) {
     if (bySession.size === MAX_REMOTE_AWARENESS_STATES) break;
@@ -57,7 +57,8 @@ function readAccount(value: unknown) {
 /** Derives a UUID for a guest. Account ids are UUIDs of another version, so they never collide. */
 export function guestParticipantUserId(guestId: unknown): string | null {
   if (typeof guestId !== 'string' || !GUEST_ID_PATTERN.test(guestId)) return null;
-  const digits = [...Buffer.from(guestId, 'base64url').toString('hex').slice(0, 32)];
+  const bytes = atob(guestId.replaceAll('-', '+').replaceAll('_', '/'));
+  const digits = [...bytes].flatMap((byte) => [...byte.charCodeAt(0).toString(16).padStart(2, '0')]);
   digits[12] = '5';
   digits[16] = (8 + (Number.parseInt(digits[16] ?? '0', 16) % 4)).toString(16);
   return digits.join('').replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');

@@ -1,0 +1,35 @@
+/** The common part of asking who is connected now. Only the collaboration service knows, and it is asked when somebody looks. */
+import type { z } from 'zod';
+import { askCollaborationServer, askingAccount, type RequestSurroundings } from './collaborationRequests.ts';
+
+const REQUEST_TIMEOUT_MS = 10_000;
+
+export interface PresenceQuestion<Answer> {
+  path: string;
+  expectedUserId: unknown;
+  /** Null when nobody needs to be asked. */
+  body: object | null;
+  answer: z.ZodType<Answer>;
+}
+
+/** Returns a reason instead of throwing: screens show nothing then, and ask again the next time. */
+export async function readPresence<Answer>(
+  { path, expectedUserId, body, answer }: PresenceQuestion<Answer>,
+  surroundings?: RequestSurroundings,
+): Promise<{ data: Answer | null } | { failure: string }> {
+  const account = askingAccount(expectedUserId, surroundings);
+  if (!account) return { failure: 'auth_unavailable' };
+  if (!body) return { data: null };
+  const { accessToken } = account;
+  const received = await askCollaborationServer(
+    { path, accessToken, body, timeoutMs: REQUEST_TIMEOUT_MS },
+    surroundings,
+  );
+  if (received.kind === 'unconfigured') return { failure: 'server_unconfigured' };
+  if (received.kind === 'timeout') return { failure: 'timeout' };
+  if (received.kind === 'failed') return { failure: 'transport_failed' };
+  if (!account.isStillSignedIn()) return { failure: 'account_changed' };
+  if (!received.ok) return { failure: `http_${received.status}` };
+  const { data, success } = answer.safeParse(received.body);
+  return success ? { data } : { failure: 'receipt_invalid' };
+}
