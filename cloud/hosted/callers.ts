@@ -1,5 +1,5 @@
 import type { CloudUser } from '../contract.ts';
-import type { Caller, HostedDatabase } from './database/postgres.ts';
+import type { Caller, HostedDatabase } from './database/database.ts';
 import type { Tokens } from './tokens.ts';
 
 export type CallerReading = { caller: Caller; user: CloudUser | null } | { refusal: 'malformed' | 'expired' | 'ended' };

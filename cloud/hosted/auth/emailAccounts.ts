@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { recordOf } from '../../../src/shared/records/looseValues.ts';
 import type { Cloud } from '../../contract.ts';
-import type { HostedDatabase } from '../database/postgres.ts';
+import type { HostedDatabase } from '../database/database.ts';
 import type { HostedAnswer } from '../http.ts';
 import { createAccount, findAccount, readUser, recordIdentity, userRecord } from './accounts.ts';
 import { SignInError } from './errors.ts';

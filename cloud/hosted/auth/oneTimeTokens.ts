@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import type { Queries } from '../database/postgres.ts';
+import type { Queries } from '../database/database.ts';
 
 export type LinkPurpose = 'signup' | 'recovery';
 

@@ -1,7 +1,7 @@
 import { cleanJson } from '../../../src/shared/records/cleanText.ts';
 import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/records/looseValues.ts';
 import { bearerToken } from '../../http/request.ts';
-import type { Queries } from '../database/postgres.ts';
+import type { Queries } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { SignInError } from './errors.ts';

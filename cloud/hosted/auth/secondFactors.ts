@@ -1,6 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { renderSVG } from 'uqr';
-import type { HostedDatabase } from '../database/postgres.ts';
+import type { HostedDatabase } from '../database/database.ts';
 import type { HostedAnswer } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { findAccount } from './accounts.ts';

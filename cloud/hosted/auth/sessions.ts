@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { uuidBytes, uuidOf } from '../../secrets.ts';
-import type { Queries } from '../database/postgres.ts';
+import type { Queries } from '../database/database.ts';
 import type { Tokens } from '../tokens.ts';
 import { readUser } from './accounts.ts';
 import { SignInError } from './errors.ts';

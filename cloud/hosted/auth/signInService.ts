@@ -1,5 +1,5 @@
 import type { Cloud } from '../../contract.ts';
-import type { HostedDatabase } from '../database/postgres.ts';
+import type { HostedDatabase } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest, HostedService } from '../http.ts';
 import type { Tokens } from '../tokens.ts';
 import { findAccount, readUser } from './accounts.ts';

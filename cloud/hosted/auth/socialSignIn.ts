@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { HostedDatabase, Queries } from '../database/postgres.ts';
+import type { HostedDatabase, Queries } from '../database/database.ts';
 import type { HostedAnswer } from '../http.ts';
 import { accountPage, type KnownAccount } from '../pages/accountPage.ts';
 import { languageOf } from '../pages/layout.ts';

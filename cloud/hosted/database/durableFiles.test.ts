@@ -6,7 +6,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { openPostgres } from './postgres.ts';
+import { openEmbeddedPostgres } from './embeddedPostgres.ts';
 
 let folder: string;
 beforeAll(async () => {
@@ -20,8 +20,8 @@ afterAll(async () => {
 
 test('a power cut takes no confirmed write', async () => {
   const [data, onDisk] = [join(folder, 'data'), join(folder, 'on-disk')];
-  const database = await openPostgres(data);
-  await database.run('create table notes (number integer primary key, text text); checkpoint');
+  const database = await openEmbeddedPostgres(data);
+  await database.sql('create table notes (number integer primary key, text text); checkpoint');
   fs.cpSync(data, onDisk, { recursive: true });
 
   // What was only written, and not flushed, never reaches this disk.
@@ -40,7 +40,7 @@ test('a power cut takes no confirmed write', async () => {
   syncBuiltinESMExports();
   await database.close();
 
-  const afterwards = await openPostgres(onDisk);
+  const afterwards = await openEmbeddedPostgres(onDisk);
   expect(await afterwards.sql('select text from notes order by number')).toEqual([{ text: 'one' }, { text: 'two' }]);
   await afterwards.close();
 });
@@ -49,8 +49,8 @@ test('a process whose disk takes no more ends, so that a new one can go on', asy
   const program = `
     import fs from 'node:fs';
     import { syncBuiltinESMExports } from 'node:module';
-    import { openPostgres } from ${JSON.stringify(join(import.meta.dirname, 'postgres.ts'))};
-    const database = await openPostgres(process.argv[1]);
+    import { openEmbeddedPostgres } from ${JSON.stringify(join(import.meta.dirname, 'embeddedPostgres.ts'))};
+    const database = await openEmbeddedPostgres(process.argv[1]);
     fs.fdatasyncSync = () => { throw Object.assign(new Error('full'), { code: 'ENOSPC' }); };
     syncBuiltinESMExports();
     await database.sql('create table notes (number integer)').catch(() => {});

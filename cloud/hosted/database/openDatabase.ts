@@ -1,22 +1,30 @@
 import { join } from 'node:path';
+import type { HostedDatabase } from './database.ts';
 import { ensureDataFolder } from './dataFolder.ts';
-import { type HostedDatabase, openPostgres } from './postgres.ts';
+import { openEmbeddedPostgres } from './embeddedPostgres.ts';
 import { applySchema, readSchema, type Schema } from './schema.ts';
 
 const SCHEMA_FOLDER = join(import.meta.dirname, '../../schema');
 
-/** The database with everything that the schema files make. A new one starts from a copy that has them already. */
-export async function openDatabase(dataFolder: string, schemaFolder = SCHEMA_FOLDER): Promise<HostedDatabase> {
-  const schema = await readSchema(schemaFolder);
+/** Opens the database, on a server if there is an address for one, with everything that the schema files create. */
+export async function openDatabase(
+  dataFolder: string,
+  serverAddress = process.env.TARVEXBRD_DATABASE_URL,
+): Promise<HostedDatabase> {
+  const schema = await readSchema(SCHEMA_FOLDER);
+  if (serverAddress) {
+    const { openServerPostgres } = await import('./serverPostgres.ts');
+    return withSchema(await openServerPostgres(serverAddress, dataFolder), schema);
+  }
+  // A new data folder is a copy of one that has the schema already.
   await ensureDataFolder(dataFolder, {
     name: `data-folder-${schema.fingerprint}`,
-    make: async (folder) => (await openWithSchema(folder, schema)).close(),
+    make: async (folder) => (await withSchema(await openEmbeddedPostgres(folder), schema)).close(),
   });
-  return openWithSchema(dataFolder, schema);
+  return withSchema(await openEmbeddedPostgres(dataFolder), schema);
 }
 
-async function openWithSchema(dataFolder: string, schema: Schema): Promise<HostedDatabase> {
-  const database = await openPostgres(dataFolder);
+async function withSchema(database: HostedDatabase, schema: Schema): Promise<HostedDatabase> {
   await applySchema(database, schema);
   return database;
 }

@@ -2,7 +2,7 @@ import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openPostgres } from './postgres.ts';
+import { openEmbeddedPostgres } from './embeddedPostgres.ts';
 import { applySchema, readSchema } from './schema.ts';
 
 let folder: string;
@@ -16,7 +16,7 @@ afterAll(() => rm(folder, { recursive: true, force: true }));
 
 test('tables are made once and keep their rows, procedures follow every change', async () => {
   await mkdir(join(folder, 'data.new/half-made'), { recursive: true }); // a first start that was cut short
-  const database = await openPostgres(join(folder, 'data'));
+  const database = await openEmbeddedPostgres(join(folder, 'data'));
   const update = async () => applySchema(database, await readSchema(folder));
   const greet = async () => (await database.sql<{ greet: string }>('select greet()'))[0]?.greet;
   const greeting = (word: string) =>

@@ -5,7 +5,7 @@
 import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { HostedDatabase } from './postgres.ts';
+import type { HostedDatabase, OpenTransaction } from './database.ts';
 
 export interface Schema {
   tables: SqlFile[];
@@ -33,10 +33,12 @@ export async function applySchema(
   database: HostedDatabase,
   { tables, procedures, fingerprint }: Schema,
 ): Promise<void> {
-  await database.run(`
-    create schema if not exists schema_files;
-    create table if not exists schema_files.applied (name text primary key, applied_at timestamptz not null default now());
-  `);
+  await database.transaction(({ run }) =>
+    run(`
+      create schema if not exists schema_files;
+      create table if not exists schema_files.applied (name text primary key, applied_at timestamptz not null default now());
+    `),
+  );
   const applied = await database.sql<{ name: string }>('select name from schema_files.applied');
   const isApplied = (wanted: string) => applied.some(({ name }) => name === wanted);
   const version = `procedures ${fingerprint}`;
@@ -46,24 +48,19 @@ export async function applySchema(
   await database.sql('select realtime.watch_published_tables()');
 }
 
-async function applyWhole(database: HostedDatabase, files: SqlFile[], name: string): Promise<void> {
-  await database.run('begin');
-  try {
-    for (const file of files) await applyFile(database, file);
-    // Whatever was applied, the procedures of before are no longer the ones that fit.
-    await database.run(`
+function applyWhole(database: HostedDatabase, files: SqlFile[], name: string): Promise<void> {
+  return database.transaction(async (open) => {
+    for (const file of files) await applyFile(open, file);
+    // After any change, the procedures no longer match the tables and must be applied again.
+    await open.run(`
       delete from schema_files.applied where name like 'procedures %';
       insert into schema_files.applied (name) values ('${name}');
-      commit;
     `);
-  } catch (error) {
-    await database.run('rollback');
-    throw error;
-  }
+  });
 }
 
-async function applyFile(database: HostedDatabase, { name, statements }: SqlFile): Promise<void> {
-  await database.run(statements).catch((error) => {
+async function applyFile(open: OpenTransaction, { name, statements }: SqlFile): Promise<void> {
+  await open.run(statements).catch((error) => {
     // Without its cause, which would print the whole file.
     throw new Error(`The schema file ${name} cannot be applied: ${error instanceof Error ? error.message : error}`);
   });

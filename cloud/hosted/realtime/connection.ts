@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import { recordOf } from '../../../src/shared/records/looseValues.ts';
 import type { ReadCaller } from '../callers.ts';
-import type { HostedDatabase } from '../database/postgres.ts';
+import type { HostedDatabase } from '../database/database.ts';
 import { type Incoming, type Message, readFrame, writeMessage } from './frames.ts';
 import { type Member, type RowFilter, tell } from './member.ts';
 import { EVERY_RIGHT, readTopicRights, type TopicRights } from './rights.ts';

@@ -1,4 +1,4 @@
-import type { Caller } from '../database/postgres.ts';
+import type { Caller } from '../database/database.ts';
 import { type Message, writeMessage } from './frames.ts';
 import type { TopicRights } from './rights.ts';
 

@@ -1,4 +1,4 @@
-import type { Caller, HostedDatabase, Queries } from '../database/postgres.ts';
+import type { Caller, HostedDatabase, Queries } from '../database/database.ts';
 
 const EXTENSIONS = ['broadcast', 'presence'] as const;
 export type Extension = (typeof EXTENSIONS)[number];

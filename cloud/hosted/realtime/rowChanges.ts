@@ -1,5 +1,5 @@
 import { recordOf } from '../../../src/shared/records/looseValues.ts';
-import { type Caller, type HostedDatabase, quote } from '../database/postgres.ts';
+import { type Caller, type HostedDatabase, quote } from '../database/database.ts';
 import { type Member, type RowFilter, tell } from './member.ts';
 
 export interface RowChange {

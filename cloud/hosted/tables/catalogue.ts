@@ -1,4 +1,4 @@
-import type { Queries } from '../database/postgres.ts';
+import type { Queries } from '../database/database.ts';
 
 export interface Relation {
   name: string;

@@ -1,4 +1,4 @@
-import { quote } from '../database/postgres.ts';
+import { quote } from '../database/database.ts';
 import type { Catalogue, ForeignKey, Relation } from './catalogue.ts';
 import { QueryError } from './errors.ts';
 import { type ColumnPlace, type Condition, type OrderTerm, parseValueList, type SelectItem } from './grammar.ts';

@@ -1,5 +1,5 @@
 import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/records/looseValues.ts';
-import { type Queries, quote } from '../database/postgres.ts';
+import { type Queries, quote } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Catalogue, Relation } from './catalogue.ts';
 import { QueryError } from './errors.ts';

@@ -2,7 +2,7 @@ import { type LooseRecord, parsedJson, recordOf } from '../../../src/shared/reco
 import type { CloudUser } from '../../contract.ts';
 import { bearerToken } from '../../http/request.ts';
 import type { ReadCaller } from '../callers.ts';
-import { type HostedDatabase, type Queries, quote } from '../database/postgres.ts';
+import { type HostedDatabase, type Queries, quote } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest, HostedService } from '../http.ts';
 import { type Catalogue, readCatalogue } from './catalogue.ts';
 import { QueryError, refusalOf } from './errors.ts';

@@ -1,9 +1,20 @@
 -- What every hosted project has before the first file of ours runs: roles, the sign-in tables, realtime.
 -- Only the local cloud applies this file; a hosted project begins with the next one.
 
-create role anon nologin noinherit;
-create role authenticated nologin noinherit;
-create role service_role nologin noinherit bypassrls;
+-- Roles belong to the whole server, which may have other databases of ours.
+do $$
+declare
+  v_role record;
+begin
+  for v_role in
+    select * from (values ('anon', ''), ('authenticated', ''), ('service_role', 'bypassrls')) as roles(name, rights)
+    where not exists (select from pg_roles where rolname = roles.name)
+  loop
+    execute format('create role %I nologin noinherit %s', v_role.name, v_role.rights);
+  end loop;
+exception when duplicate_object or unique_violation then
+  null; -- Another database was created at the same time.
+end $$;
 
 grant usage on schema public to anon, authenticated, service_role;
 alter default privileges in schema public grant all on tables to anon, authenticated, service_role;
