@@ -73,6 +73,12 @@ export interface StoredObject {
   sha256: string;
 }
 
+/** Bytes for a key that nobody has stored yet. */
+export interface MissingObject {
+  bytes: Uint8Array;
+  contentType: string;
+}
+
 /** A signed upload. The client sends exactly these headers; "content-length" may be left to its HTTP layer. */
 export interface SignedPut {
   url: string;
@@ -115,6 +121,8 @@ export interface ObjectStore {
   /** Costs no disk space. Null when there is nothing to copy. */
   copy(bucket: string, from: string, to: string): Promise<StoredObject | null>;
   remove(bucket: string, key: string): Promise<void>;
+  /** Asked once when a client reads an object below the prefix that is not there; what it returns is stored. */
+  makeMissing(bucket: string, prefix: string, make: (key: string) => Promise<MissingObject | null>): void;
 }
 
 export interface Cloud {

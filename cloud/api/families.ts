@@ -14,6 +14,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   history: () => import('./history/index.ts'),
   gallery: () => import('./gallery/index.ts'),
   presets: () => import('./presets/index.ts'),
+  onlineLibrary: () => import('./onlineLibrary/index.ts'),
   boardTrash: () => import('./boardTrash/index.ts'),
   slideDrafts: () => import('./slideDrafts/index.ts'),
   officeFiles: () => import('./officeFiles/index.ts'),

@@ -7,6 +7,7 @@ import { replaceFile } from '../folder.ts';
 import { createAddresses } from './addresses.ts';
 import { type HostCertificate, issueHostCertificate } from './certificate.ts';
 import { openObjectFiles } from './files.ts';
+import { createMissingObjects } from './missingObjects.ts';
 import { createObjectServer } from './server.ts';
 
 export interface ObjectStoreOptions {
@@ -28,11 +29,12 @@ export async function openObjectStore({ folder, database, secretKey, now }: Obje
   const addresses = createAddresses({ domain: DOMAIN, account, publicBucket: BUCKETS.public }, signer, now);
   const files = await openObjectFiles({ folder, database });
   const certificate = await readCertificate(folder, [`*.${DOMAIN}`, `*.${account}.${DOMAIN}`]);
-  const objects: ObjectStore = { ...files, ...addresses };
+  const missing = createMissingObjects(files);
+  const objects: ObjectStore = { ...files, ...addresses, makeMissing: missing.makeMissing };
 
   return {
     objects,
-    handleRequest: createObjectServer({ files, addresses }),
+    handleRequest: createObjectServer({ files, addresses, findMissing: missing.find }),
     /** The authority goes along, so that a browser can be told to trust its key. */
     tls: { key: certificate.key, cert: certificate.certificate + certificate.authority },
     environment: (port: number) =>

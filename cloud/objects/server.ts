@@ -4,10 +4,12 @@ import { pipeline } from 'node:stream/promises';
 import { drain, headersOf } from '../http/request.ts';
 import type { createAddresses, ObjectRequest } from './addresses.ts';
 import type { ObjectFacts, ObjectFiles, StagedFile } from './files.ts';
+import type { MissingObjects } from './missingObjects.ts';
 
 export interface ObjectServerOptions {
   files: ObjectFiles;
   addresses: ReturnType<typeof createAddresses>;
+  findMissing: MissingObjects['find'];
 }
 
 interface Refusal {
@@ -25,7 +27,7 @@ const REFUSALS = {
   method: { status: 405, code: 'MethodNotAllowed' },
 } as const satisfies Record<string, Refusal>;
 
-export function createObjectServer({ files, addresses }: ObjectServerOptions) {
+export function createObjectServer({ files, addresses, findMissing }: ObjectServerOptions) {
   return async function handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const headers = headersOf(request);
     const object = addresses.resolve({ method: request.method ?? '', headers, target: request.url ?? '' });
@@ -37,7 +39,7 @@ export function createObjectServer({ files, addresses }: ObjectServerOptions) {
   };
 
   async function send({ bucket, key, disposition }: ObjectRequest, request: IncomingMessage, response: ServerResponse) {
-    const facts = await files.head(bucket, key);
+    const facts = (await files.head(bucket, key)) ?? (await findMissing(bucket, key));
     if (!facts) return refuse(request, response, REFUSALS.missing);
     const range = readRange(request.headers.range, facts.size);
     if (range === 'unsatisfiable') {

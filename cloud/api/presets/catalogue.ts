@@ -1,6 +1,6 @@
 /** The presets of the local cloud: recipes with a prompt, in categories. */
-import { createHash } from 'node:crypto';
 import type { PresetFeature, PresetType } from '../../../src/shared/presets/presetCatalog.ts';
+import { catalogId } from '../catalogId.ts';
 
 interface Words {
   ko: string;
@@ -124,8 +124,6 @@ function presetsOf(category: Category, rows: readonly Row[]): Preset[] {
   return rows.map(([ko, en, prompt]) => ({ id: idOf(`${category.id} ${en}`), category, title: { ko, en }, prompt }));
 }
 
-/** The same after every start, since results remember the preset that they were made with. */
 function idOf(name: string): string {
-  const hex = createHash('sha256').update(`preset ${name}`).digest('hex');
-  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
+  return catalogId(`preset ${name}`);
 }

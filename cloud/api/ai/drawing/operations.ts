@@ -1,11 +1,15 @@
 /** What the drawing thread can be asked for. */
 import { type ConvertedFormat, convertModel } from './convertModel.ts';
 import { draw } from './draw.ts';
+import { drawFurniture } from './drawFurniture.ts';
+import { drawMaterial } from './materials/drawMaterial.ts';
 import { readPicture } from './pictures.ts';
 import { readScene, segmentScene } from './scene.ts';
 
 export const operations = {
   draw,
+  drawMaterial,
+  drawFurniture,
   convertModel: async (glb: Uint8Array, format: ConvertedFormat) => convertModel(glb, format),
   look: async (picture: Uint8Array) => readScene(await readPicture(picture, { longEdge: 1024 })),
   segment: async (picture: Uint8Array, boxes: readonly (readonly number[] | null)[]) =>

@@ -351,7 +351,8 @@ function fireplace(x: number, floorY: number, u: number, { wood }: furniture.Pai
   ].join('');
 }
 
-function definitions(unit: number, light: Light): string {
+/** Filters and gradients that the furniture relies on. */
+export function definitions(unit: number, light: Light): string {
   const { sky, glow } = LIGHT_TINTS[light];
   const blur = (id: string, radius: number) =>
     `<filter id="${id}" x="-0.5" y="-0.9" width="2" height="2.8"><feGaussianBlur stdDeviation="${radius}"/></filter>`;

@@ -1,0 +1,74 @@
+/** How planks and tiles lie. A picture shows one piece of floor that repeats in both directions. */
+import { chanceAt, wrap } from './noise.ts';
+
+/** Where a point lies within its plank or tile. All lengths are shares of the picture's side. */
+export interface Spot {
+  /** Chance from 0 to 1 that is the same for the whole piece. */
+  piece: number;
+  /** Along the longer side of the piece, and across it. */
+  along: number;
+  across: number;
+  /** To the nearest joint. */
+  edge: number;
+  /** The pieces don't repeat their noise; one without joints must. */
+  isWhole: boolean;
+}
+
+export const LAYOUTS = ['whole', 'grid', 'staggered', 'herringbone', 'chevron'] as const;
+export type LayoutName = (typeof LAYOUTS)[number];
+
+export interface Layout {
+  name: LayoutName;
+  /** Pieces from left to right, and from top to bottom. For "herringbone" the second is the length by the width. */
+  count: readonly [number, number];
+}
+
+/** Fills `spot`, because a new record for each pixel would take most of the time. */
+export function locate(spot: Spot, { name, count }: Layout, x: number, y: number, seed: number): void {
+  const [columns, rows] = count;
+  spot.isWhole = name === 'whole';
+  if (name === 'whole') {
+    spot.piece = 0.5;
+    spot.along = x;
+    spot.across = y;
+    spot.edge = 1;
+  } else if (name === 'herringbone') {
+    locateHerringbone(spot, columns, rows, x, y, seed);
+  } else if (name === 'chevron') {
+    const at = x * columns;
+    const column = Math.floor(at);
+    const slope = column % 2 ? 1 - (at - column) : at - column;
+    const down = y * rows + slope * Math.round(rows / columns);
+    const row = Math.floor(down);
+    const side = Math.min(at - column, column + 1 - at) / columns;
+    spot.piece = chanceAt(column, wrap(row, rows), seed);
+    spot.along = (at - column) / columns;
+    spot.across = (down - row) / rows;
+    spot.edge = Math.min(side, Math.min(down - row, row + 1 - down) / rows / 1.4);
+  } else {
+    const row = Math.floor(y * rows);
+    const at = x * columns + (name === 'staggered' ? (row % 2 ? 0.5 : 0) : 0);
+    const column = Math.floor(at);
+    const [right, down] = [at - column, y * rows - row];
+    spot.piece = chanceAt(wrap(column, columns), row, seed);
+    spot.along = right / columns;
+    spot.across = down / rows;
+    spot.edge = Math.min(Math.min(right, 1 - right) / columns, Math.min(down, 1 - down) / rows);
+  }
+}
+
+/** `repeats` of a pattern whose pieces are `length` times as long as wide. */
+function locateHerringbone(spot: Spot, repeats: number, length: number, x: number, y: number, seed: number): void {
+  const side = 2 * length * repeats;
+  const [column, row] = [Math.floor(x * side), Math.floor(y * side)];
+  const [right, down] = [x * side - column, y * side - row];
+  const step = wrap(column - row, 2 * length);
+  const isLying = step < length;
+  const before = isLying ? step : 2 * length - 1 - step;
+  const [along, across] = isLying ? [before + right, down] : [before + down, right];
+  const [firstColumn, firstRow] = isLying ? [column - before, row] : [column, row - before];
+  spot.piece = chanceAt(wrap(firstColumn, side), wrap(firstRow, side) + (isLying ? 0 : side), seed);
+  spot.along = along / side;
+  spot.across = across / side;
+  spot.edge = Math.min(along, length - along, across, 1 - across) / side;
+}

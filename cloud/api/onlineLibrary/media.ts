@@ -1,0 +1,74 @@
+/** Draws the pictures of the catalog when somebody first asks for them. The object store keeps them from then on. */
+import { assertOriginalUpload, assertThumbnailUpload } from '../../../src/shared/library/online/uploadPolicy.ts';
+import type { Cloud, MissingObject } from '../../contract.ts';
+import { createStudio } from '../ai/drawing/studio.ts';
+import type { Drawing } from './catalog.ts';
+
+export const MEDIA_PREFIX = 'online-library/';
+
+const THUMBNAIL_SIDE = 320;
+const PICTURE_SIDE = 1200;
+/** Drawn rooms carry their prompt at the lower edge. */
+const CAPTION_SHARE = 0.07;
+const KEY = /^online-library\/(thumbs|files)\/([0-9a-f-]{36})\.(webp|jpg|glb)$/;
+const TYPES = { webp: 'image/webp', jpg: 'image/jpeg', glb: 'model/gltf-binary' };
+
+export function createCatalogMedia() {
+  // One for each, because the pictures in view should not wait for a large one.
+  const [small, large] = [createStudio(), createStudio()];
+
+  async function pictureOf({ kind, ...drawing }: Drawing, side: number, format: 'webp' | 'jpeg'): Promise<Uint8Array> {
+    const studio = side > THUMBNAIL_SIDE ? large : small;
+    if (kind === 'material') return studio.ask('drawMaterial', drawing as never, side, format);
+    if (kind === 'furniture') return studio.ask('drawFurniture', drawing as never, side, format);
+    return roomPicture(drawing as Extract<Drawing, { kind: 'room' }>, side, format);
+  }
+
+  async function roomPicture(
+    { prompt, seed, isMirrored, isNear }: Omit<Extract<Drawing, { kind: 'room' }>, 'kind'>,
+    side: number,
+    format: 'webp' | 'jpeg',
+  ): Promise<Uint8Array> {
+    const [width, height] = [Math.round(side * 1.5), side];
+    const size = { width, height: Math.round(height * (1 + CAPTION_SHARE)) };
+    const { result } = await large.ask('draw', { kind: 'imagine', prompt, size, seed, references: [] });
+    const { default: sharp } = await import('sharp');
+    const [left, top] = isNear ? [Math.round(width * 0.16), Math.round(height * 0.16)] : [0, 0];
+    const picture = sharp(result.bytes)
+      .extract({ left, top, width: width - 2 * left, height: height - 2 * top })
+      .flop(isMirrored);
+    return format === 'webp' ? picture.webp({ quality: 80 }).toBuffer() : picture.jpeg({ quality: 88 }).toBuffer();
+  }
+
+  async function modelOf(drawing: Drawing): Promise<Uint8Array> {
+    const source = await pictureOf(drawing, PICTURE_SIDE, 'jpeg');
+    return (await large.ask('draw', { kind: 'model', source })).result.bytes;
+  }
+
+  return {
+    /** Null for a key that no item has. */
+    async draw({ database }: Pick<Cloud, 'database'>, key: string): Promise<MissingObject | null> {
+      const [, place, id, extension] = KEY.exec(key) ?? [];
+      const column = place === 'thumbs' ? 'thumbnail_url' : 'file_url';
+      const [item] = await database.sql<{ drawing: Drawing | null }>(
+        `select drawing from api.online_library_items where id = $1 and ${column} = $2`,
+        [id ?? null, key],
+      );
+      if (!item?.drawing) return null;
+      if (place === 'thumbs') {
+        const bytes = await pictureOf(item.drawing, THUMBNAIL_SIDE, 'webp');
+        return { bytes, contentType: assertThumbnailUpload(bytes, 'image/webp') };
+      }
+      const bytes =
+        extension === 'glb' ? await modelOf(item.drawing) : await pictureOf(item.drawing, PICTURE_SIDE, 'jpeg');
+      const { mime } = assertOriginalUpload({
+        buffer: bytes,
+        fileName: key,
+        fileMime: TYPES[extension as keyof typeof TYPES],
+        fileType: extension === 'glb' ? '3d' : 'image',
+      });
+      return { bytes, contentType: mime };
+    },
+    close: () => Promise.all([small.close(), large.close()]).then(() => undefined),
+  };
+}
