@@ -14,6 +14,8 @@ import { createFolders } from './actions/folders.ts';
 import { createLocalCopies } from './actions/localCopies.ts';
 import { createProjectLife } from './actions/projectLife.ts';
 import { createRowChanges } from './actions/rowChanges.ts';
+import { createLiveBoardOpening } from './photos/openLiveBoard.ts';
+import { createPhotoUploads } from './photos/photoUploads.ts';
 import { boardRows } from './saving/boardRows.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
@@ -88,6 +90,8 @@ const parts: ActionParts = {
 export const boardSharing = createBoardSharing(parts);
 export const teams = createTeamMembership({ onChanged: () => void syncSupabaseProjects() });
 export const invitations = createInvitations({ teams });
+
+export const photoUploads = createPhotoUploads({ openLiveBoard: createLiveBoardOpening({ projects, openBoards }) });
 
 const basics = { ...createFolders(parts), ...createLocalCopies(parts) };
 const ownActions = { ...basics, ...createRowChanges(parts), ...createProjectLife(parts, basics) };

@@ -9,6 +9,7 @@ import { sheetFeature } from '../../documents/sheets/card/sheetFeature.ts';
 import { slideFeature } from '../../documents/slides/board/slideFeature.ts';
 import { libraryFeature } from '../../library/board/libraryFeature.tsx';
 import { fileFeature } from '../../library/files/fileFeature.tsx';
+import { photoFeature } from '../../project/photos/WaitingPhotos.tsx';
 import { reviewFeature } from '../../sharing/reviews/reviewFeature.ts';
 
 /** Everything that a board of the main window offers. The tool rail and the menus keep this order. */
@@ -21,5 +22,6 @@ export const BOARD_FEATURES: readonly BoardFeature[] = [
   libraryFeature,
   fileFeature,
   reviewFeature,
+  photoFeature,
   aiFeature,
 ];

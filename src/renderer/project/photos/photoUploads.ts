@@ -1,0 +1,159 @@
+/**
+ * Sends photos from the phone layout to a board. On a private board they wait at the server until the board is opened
+ * somewhere, because only that window may save it. On a shared board they are added at once.
+ */
+import { createStore } from 'zustand/vanilla';
+import { createPermits } from '../../../shared/async/permits.ts';
+import type { BoardContent, Size } from '../../../shared/board/model.ts';
+import { PHOTO_CARD_ID_PREFIX, photoCardSize } from '../../../shared/board/nodes/boardPhotoDrop.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
+import { captureAccountScope, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { type HeldWork, windowClose } from '../../platform/closing/index.ts';
+import { prepareImage } from '../pictures/prepareImage.ts';
+import type { BoardSession } from '../session/boardSession.ts';
+import { photoDateOf } from './photoDate.ts';
+import { photoDropEdits } from './photoDropEdits.ts';
+
+export interface PhotoTarget {
+  boardId: string;
+  canvasId: string;
+}
+
+export interface PhotoUpload extends PhotoTarget {
+  id: string;
+  fileName: string;
+  state: 'uploading' | 'sent' | 'failed';
+  /** Why it failed. */
+  errorCode?: string;
+}
+
+export interface PhotoUploadOptions {
+  /** Opens boards whose edits go straight to the server, and returns null for the others. */
+  openLiveBoard: (target: PhotoTarget) => Promise<{ session: BoardSession; close: () => Promise<void> } | null>;
+  invoke?: InvokeMain;
+  readPhoto?: typeof readPhotoFile;
+  holdWork?: (work: HeldWork) => () => void;
+}
+
+/** A phone photo takes tens of megabytes once it is decoded. */
+const UPLOADS_AT_ONCE = 2;
+
+export type PhotoUploads = ReturnType<typeof createPhotoUploads>;
+
+export function createPhotoUploads({
+  openLiveBoard,
+  invoke = invokeMain,
+  readPhoto = readPhotoFile,
+  holdWork = windowClose.holdWork,
+}: PhotoUploadOptions) {
+  const store = createStore<{ items: readonly PhotoUpload[] }>(() => ({ items: [] }));
+  const permits = createPermits(UPLOADS_AT_ONCE);
+  /** Kept until they are sent, so that failed ones can be sent again. */
+  const files = new Map<string, File>();
+
+  function update(id: string, change: Partial<PhotoUpload>): void {
+    store.setState(({ items }) => ({ items: items.map((item) => (item.id === id ? { ...item, ...change } : item)) }));
+  }
+
+  async function send(target: PhotoTarget, chosen: readonly File[]): Promise<readonly PhotoUpload[]> {
+    const added = chosen.map((file): PhotoUpload => {
+      const id = crypto.randomUUID();
+      files.set(id, file);
+      return { ...target, id, fileName: file.name, state: 'uploading' };
+    });
+    store.setState(({ items }) => ({ items: [...items, ...added] }));
+    return upload(target, added);
+  }
+
+  /** Returns the uploads with their final state. */
+  async function upload(target: PhotoTarget, uploads: readonly PhotoUpload[]): Promise<readonly PhotoUpload[]> {
+    const ids = new Set(uploads.map(({ id }) => id));
+    const work = sendAll(target, uploads);
+    const release = holdWork({ freeze() {}, thaw() {}, drain: () => work });
+    await work.finally(release);
+    return store.getState().items.filter(({ id }) => ids.has(id));
+  }
+
+  async function sendAll(target: PhotoTarget, uploads: readonly PhotoUpload[]): Promise<void> {
+    const live = await openLiveBoard(target).catch((error) => ({ failure: error }));
+    const sendOne = async ({ id }: PhotoUpload) => {
+      try {
+        const file = files.get(id);
+        if (live && 'failure' in live) throw live.failure;
+        if (!file) throw codedError('photo_file_missing');
+        const photo = { id, ...(await readPhoto(file)) };
+        await (live ? addToBoard(live.session, photo) : leaveAtServer(target, photo, invoke));
+        files.delete(id);
+        update(id, { state: 'sent' });
+      } catch (error) {
+        const errorCode = codeOf(error) ?? messageOf(error);
+        console.warn('[photos] a photo could not be sent:', errorCode);
+        update(id, { state: 'failed', errorCode });
+      }
+    };
+    await Promise.all(uploads.map((item) => permits.run(() => sendOne(item))));
+    if (live && 'close' in live) await live.close();
+  }
+
+  return {
+    store,
+    send,
+    async retry(ids: readonly string[]): Promise<readonly PhotoUpload[]> {
+      const failed = store.getState().items.filter(({ id, state }) => ids.includes(id) && state === 'failed');
+      for (const { id } of failed) update(id, { state: 'uploading' });
+      const [first] = failed;
+      return first ? upload(first, failed) : [];
+    },
+    forget(ids: readonly string[]): void {
+      for (const id of ids) files.delete(id);
+      store.setState(({ items }) => ({ items: items.filter(({ id }) => !ids.includes(id)) }));
+    },
+  };
+}
+
+export interface ReadPhoto {
+  image: Blob;
+  natural: Size;
+  fileName: string;
+  photoDate: string;
+}
+
+type NamedPhoto = ReadPhoto & { id: string };
+
+/** Makes photos that are too large smaller, and converts those that boards cannot show. */
+async function readPhotoFile(file: File): Promise<ReadPhoto> {
+  const assets: Pick<BoardAssets, 'prepareImage'> = { prepareImage };
+  const [photoDate, read] = await Promise.all([photoDateOf(file), readPictures([file])]);
+  const picture = read.pictures[0] ?? (await preparePictures(assets, read.others)).pictures[0];
+  if (!picture || !photoDate) throw codedError('photo_unreadable');
+  return { ...picture, fileName: file.name, photoDate };
+}
+
+async function addToBoard(session: BoardSession, { id, image, natural, fileName, photoDate }: NamedPhoto) {
+  const place = { id: PHOTO_CARD_ID_PREFIX + id, x: 0, y: 0, ...photoCardSize(natural.width, natural.height) };
+  const saved = await session.assets.saveImage(image, place);
+  const photo = { id, photoDate, fileName, ...natural, ...saved };
+  const { nodes }: BoardContent = session.board.store.getState().content;
+  const result = session.board.edit(photoDropEdits(nodes, [photo]), 'none');
+  if (!result.ok) throw codedError(result.reason);
+}
+
+async function leaveAtServer(
+  { boardId, canvasId }: PhotoTarget,
+  { id, image, natural, fileName, photoDate }: NamedPhoto,
+  invoke: InvokeMain,
+): Promise<void> {
+  const expectedUserId = captureAccountScope().userId ?? '';
+  const { assetId, mimeType } = await invoke('asset:save', {
+    expectedUserId,
+    base64Data: new Uint8Array(await image.arrayBuffer()).toBase64(),
+    mimeType: image.type,
+    storageFormatRole: 'import',
+    includeRemoteMetadata: true,
+  });
+  const photo = { id, assetId, mimeType, ...natural, fileName: fileName.slice(0, 200), photoDate };
+  const answer = await invoke('pages:mobile-photo-send', { boardId, canvasId, expectedUserId, photo });
+  if (!answer.success) throw codedError(answer.error);
+}

@@ -1,0 +1,83 @@
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { useBoardSession } from './BoardSessionContext.ts';
+import type { BoardSession } from './boardSession.ts';
+
+const LOOK_AGAIN_MS = 60_000;
+/** A board that opens first goes back to where it was left; cards are put where somebody looks. */
+const VIEW_SETTLES_MS = 600;
+
+export interface WaitingItems<Item extends { id: string }> {
+  /** Items of the board that have no card yet. */
+  list: (board: Pick<BoardSession, 'boardId' | 'canvasId'>) => Promise<readonly Item[]>;
+  /** `cardRemoved`: the user deleted the cards before the board was saved with them. */
+  markPlaced: (boardId: string, ids: readonly string[], cardRemoved: boolean) => Promise<unknown>;
+  /** As many as `markPlaced` takes. */
+  most: number;
+  idOf: (node: BoardNode) => string | null;
+  place: (canvas: BoardCanvasCore, items: readonly Item[]) => void;
+  /** Runs once, before the first items are placed. */
+  onOpen?: (canvas: BoardCanvasCore) => void;
+}
+
+/**
+ * Items that come from outside of the program get their cards when the board opens, or its window comes back. The argument
+ * must be a constant.
+ */
+export function useWaitingItems<Item extends { id: string }>(waiting: WaitingItems<Item>): void {
+  const canvas = useCanvas();
+  const session = useBoardSession();
+  const isEditable = useStore(canvas.board.store, ({ editable }) => editable);
+  const isShown = useStore(canvas.state, ({ isShown: shown }) => shown);
+  useEffect(() => {
+    if (!isEditable || !isShown || session.viewOnly) return;
+    let lookedAt = 0;
+    let isOver = false;
+    let placed: readonly string[] = [];
+    const { boardId } = canvas.board;
+    const idsOnBoard = () => new Set(canvas.content().nodes.map(waiting.idOf));
+
+    async function look(): Promise<void> {
+      if (Date.now() - lookedAt < LOOK_AGAIN_MS) return;
+      lookedAt = Date.now();
+      const items = (await waiting.list(session).catch(() => [])).slice(0, waiting.most);
+      const existing = idsOnBoard();
+      const missing = items.filter(({ id }) => !existing.has(id));
+      if (isOver) return;
+      if (missing.length) waiting.place(canvas, missing);
+      placed = items.map(({ id }) => id);
+      // New cards are reported with the save that they cause.
+      if (missing.length === 0) reportSaved();
+    }
+
+    /** Only a card on a saved board is sure to stay. */
+    function reportSaved(): void {
+      if (placed.length === 0 || session.saving.getState().status !== 'saved') return;
+      const existing = idsOnBoard();
+      const groups = Map.groupBy(placed, (id) => !existing.has(id));
+      placed = [];
+      for (const [cardRemoved, ids] of groups) {
+        waiting.markPlaced(boardId, ids, cardRemoved).catch(() => {
+          // The next check lists them again and finds their cards.
+        });
+      }
+    }
+
+    const onFocus = () => void look();
+    const release = session.saving.subscribe(reportSaved);
+    addEventListener('focus', onFocus);
+    const settled = setTimeout(() => {
+      waiting.onOpen?.(canvas);
+      void look();
+    }, VIEW_SETTLES_MS);
+    return () => {
+      isOver = true;
+      clearTimeout(settled);
+      release();
+      removeEventListener('focus', onFocus);
+    };
+  }, [canvas, session, isEditable, isShown, waiting]);
+}
