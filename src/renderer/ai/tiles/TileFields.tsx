@@ -1,6 +1,6 @@
 /** The settings of a tile pattern. Every control changes only its own, so trying another pattern loses nothing. */
 import { Dices, RotateCcw, RotateCw } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   HERRINGBONE_ASPECT_RATIO_OPTIONS,
@@ -20,9 +20,9 @@ import {
   tilePatternOwnSettings,
 } from '../../../shared/tiles/tilePatternCatalogue.ts';
 import { Checkbox, IconButton, SegmentedControl, Select } from '../../ui/index.ts';
+import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import { PatternPicker } from './PatternPicker.tsx';
 import styles from './TileFields.module.css';
-import { TileSlider } from './TileSlider.tsx';
 
 interface TileFieldsProps {
   value: TileManagerSettings;
@@ -52,15 +52,6 @@ export function TileFields(props: TileFieldsProps) {
   );
 }
 
-function Section({ title, children }: { title: string; children: ReactNode }) {
-  return (
-    <section className={styles.section}>
-      <h2>{title}</h2>
-      {children}
-    </section>
-  );
-}
-
 function LayoutFields(props: TileFieldsProps) {
   const { value, onChange } = props;
   const { t } = useTranslation('tools');
@@ -83,12 +74,12 @@ function LayoutFields(props: TileFieldsProps) {
   }
 
   return (
-    <Section title={t('texture.tileManagerPresets')}>
+    <SettingSection title={t('texture.tileManagerPresets')}>
       <PatternPicker value={groutPattern} onChoose={choose} />
       {counts.map(
         ({ key, label, rule }) =>
           rule && (
-            <TileSlider
+            <SettingSlider
               key={key}
               label={label}
               shown={String(value[key])}
@@ -118,7 +109,7 @@ function LayoutFields(props: TileFieldsProps) {
         </div>
       )}
       {own.includes('runningOffsetRatio') && (
-        <TileSlider
+        <SettingSlider
           label={t('texture.runningOffsetRatio')}
           shown={percent(value.runningOffsetRatio)}
           min={0}
@@ -139,7 +130,7 @@ function LayoutFields(props: TileFieldsProps) {
           onChange={(next) => onChange({ runningOrientation: next })}
         />
       )}
-    </Section>
+    </SettingSection>
   );
 }
 
@@ -164,8 +155,8 @@ function GroutFields({ value, onChange }: TileFieldsProps) {
   const groutSize = value.groutEnabled ? value.groutSize : 0;
   const bevel = groutOverlayEnabled ? groutOverlayOpacity : 0;
   return (
-    <Section title={t('texture.grout')}>
-      <TileSlider
+    <SettingSection title={t('texture.grout')}>
+      <SettingSlider
         label={t('texture.groutSize')}
         shown={`${groutSize} px`}
         min={0}
@@ -173,7 +164,7 @@ function GroutFields({ value, onChange }: TileFieldsProps) {
         value={groutSize}
         onChange={(next) => onChange({ groutSize: next, groutEnabled: true })}
       />
-      <TileSlider
+      <SettingSlider
         label={t('texture.groutBevel')}
         shown={percent(bevel)}
         min={0}
@@ -191,7 +182,7 @@ function GroutFields({ value, onChange }: TileFieldsProps) {
           onChange={(event) => onChange({ groutColor: event.currentTarget.value })}
         />
       </label>
-    </Section>
+    </SettingSection>
   );
 }
 
@@ -199,7 +190,7 @@ function MaterialFields({ value, onChange }: TileFieldsProps) {
   const { t } = useTranslation('tools');
   const { groutPattern, mappingMode, textureScale, textureRotation } = value;
   return (
-    <Section title={t('texture.material')}>
+    <SettingSection title={t('texture.material')}>
       {!patternRequiresFitEachTile(groutPattern) && (
         <SegmentedControl
           aria-label={t('texture.mappingMode')}
@@ -211,7 +202,7 @@ function MaterialFields({ value, onChange }: TileFieldsProps) {
           onChange={(next) => onChange({ mappingMode: next })}
         />
       )}
-      <TileSlider
+      <SettingSlider
         label={t('texture.textureScale')}
         shown={percent(textureScale)}
         {...SCALE}
@@ -237,7 +228,7 @@ function MaterialFields({ value, onChange }: TileFieldsProps) {
         </span>
       </div>
       {(['offsetX', 'offsetY'] as const).map((key) => (
-        <TileSlider
+        <SettingSlider
           key={key}
           label={t(`texture.${key}`)}
           shown={`${Math.round(value[key])}%`}
@@ -247,7 +238,7 @@ function MaterialFields({ value, onChange }: TileFieldsProps) {
           onChange={(next) => onChange({ [key]: next })}
         />
       ))}
-    </Section>
+    </SettingSection>
   );
 }
 
@@ -255,7 +246,7 @@ function VariationFields({ value, onChange }: TileFieldsProps) {
   const { t } = useTranslation('tools');
   const { textureRotationMode, brightnessVariation, groutRandomOffset } = value;
   return (
-    <Section title={t('texture.variation')}>
+    <SettingSection title={t('texture.variation')}>
       <SegmentedControl
         aria-label={t('texture.textureDirection')}
         data={SUPPORTED_TEXTURE_ROTATION_MODES.map((mode) => ({
@@ -269,7 +260,7 @@ function VariationFields({ value, onChange }: TileFieldsProps) {
         value={textureRotationMode}
         onChange={(next) => onChange({ textureRotationMode: next })}
       />
-      <TileSlider
+      <SettingSlider
         label={t('texture.brightnessVariation')}
         shown={percent(brightnessVariation)}
         min={0}
@@ -292,21 +283,21 @@ function VariationFields({ value, onChange }: TileFieldsProps) {
           onClick={() => onChange({ variationSeed: Math.floor(Math.random() * SEEDS) })}
         />
       </div>
-    </Section>
+    </SettingSection>
   );
 }
 
 function SizeField({ value, onChange }: TileFieldsProps) {
   const { t } = useTranslation('tools');
   return (
-    <Section title={t('texture.outputSize')}>
+    <SettingSection title={t('texture.outputSize')}>
       <SegmentedControl
         aria-label={t('texture.outputSize')}
         data={TILE_MANAGER_OUTPUT_SIZES.map((side) => ({ value: String(side), label: `${side} px` }))}
         value={String(value.outputSize)}
         onChange={(side) => onChange({ outputSize: Number(side) })}
       />
-    </Section>
+    </SettingSection>
   );
 }
 

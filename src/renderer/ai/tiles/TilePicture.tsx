@@ -1,13 +1,14 @@
 /** The tiles as the result will show them. Arrow keys move the material, Home puts it back. */
 import { CircleAlert, Grid3x3 } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, Message } from '../../ui/index.ts';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
+import { useLivePreview } from '../kit/viewer/useLivePreview.ts';
 import styles from './TilePicture.module.css';
-import { createTilePreview, type TilePreview, type TileRequest } from './tilePreview.ts';
+import { drawTiles, type TileRequest } from './tilePreview.ts';
 
 interface TilePictureProps {
   assets: ReadableAssets;
@@ -24,8 +25,6 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
   const [texture, setTexture] = useState<TileRequest['texture'] | null>(null);
   const [failedId, setFailedId] = useState<string | null>(null);
   const [isRepeated, setRepeated] = useState(false);
-  const surface = useRef<HTMLCanvasElement>(null);
-  const preview = useRef<TilePreview | null>(null);
   const { outputSize: side } = settings;
 
   useEffect(() => {
@@ -39,20 +38,8 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
     };
   }, [assets, assetId]);
 
-  useEffect(() => {
-    const opened = createTilePreview({
-      onPicture: (picture) => surface.current && showPicture(surface.current, picture),
-      onFailure: () => setFailedId(assetId),
-    });
-    preview.current = opened;
-    return opened.stop;
-  }, [assetId]);
-
-  const key = JSON.stringify(settings);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every render has new settings, which are mostly the same
-  useEffect(() => {
-    if (texture?.assetId === assetId) preview.current?.show({ texture, settings, repeats: isRepeated ? REPEATS : 1 });
-  }, [texture, assetId, key, isRepeated]);
+  const request = texture?.assetId === assetId ? { texture, settings, repeats: isRepeated ? REPEATS : 1 } : null;
+  const surface = useLivePreview(request, drawTiles, () => setFailedId(assetId));
 
   function press(event: KeyboardEvent): void {
     const offset = movedOffset(event.key, settings);
@@ -83,13 +70,6 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
       </PictureViewer>
     </div>
   );
-}
-
-/** Moves the pixels instead of copying them, which would hold up the sliders. */
-function showPicture(surface: HTMLCanvasElement, picture: ImageBitmap): void {
-  const { width, height } = picture;
-  if (surface.width !== width) Object.assign(surface, { width, height });
-  surface.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
 }
 
 type Offset = Pick<TileManagerSettings, 'offsetX' | 'offsetY'>;

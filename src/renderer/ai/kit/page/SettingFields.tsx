@@ -1,0 +1,42 @@
+/** The fields that the settings of most tools consist of. */
+import type { ReactNode } from 'react';
+import { Slider } from '../../../ui/index.ts';
+import styles from './SettingFields.module.css';
+
+export function SettingSection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className={styles.section}>
+      <h2>{title}</h2>
+      {children}
+    </section>
+  );
+}
+
+interface SettingSliderProps {
+  label: string;
+  /** The value with its unit. */
+  shown: string;
+  value: number;
+  min: number;
+  max: number;
+  step?: number;
+  disabled?: boolean;
+  /** The filled part of the slider starts here, for values that go both ways. */
+  startPointValue?: number;
+  onChange: (value: number) => void;
+  /** The slider was released. */
+  onChangeEnd?: (value: number) => void;
+  /** Double-clicking the label does this. */
+  onReset?: () => void;
+}
+
+export function SettingSlider({ label, shown, onReset, ...range }: SettingSliderProps) {
+  return (
+    <div className={styles.slider}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for what the slider can do as well */}
+      <span onDoubleClick={onReset}>{label}</span>
+      <output>{shown}</output>
+      <Slider {...range} label={null} thumbLabel={label} />
+    </div>
+  );
+}
