@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { inferenceRuntime } from './scripts/inferenceRuntime.ts';
 
 const pages = resolve(import.meta.dirname, 'src/renderer');
 const port = Number(process.env.TARVEXBRD_DEV_SERVER_PORT ?? 5173);
@@ -16,7 +17,7 @@ export default defineConfig({
   root: pages,
   // Relative addresses: the pages folder may lie anywhere below the program's own address.
   base: './',
-  plugins: [react()],
+  plugins: [react(), inferenceRuntime()],
   build: {
     outDir: resolve(import.meta.dirname, 'dist/pages'),
     emptyOutDir: true,
