@@ -21,7 +21,8 @@ afterAll(async () => {
 test('a power cut takes no confirmed write', async () => {
   const [data, onDisk] = [join(folder, 'data'), join(folder, 'on-disk')];
   const database = await openEmbeddedPostgres(data);
-  await database.sql('create table notes (number integer primary key, text text); checkpoint');
+  await database.sql('create table notes (number integer primary key, text text)');
+  await database.sql('checkpoint');
   fs.cpSync(data, onDisk, { recursive: true });
 
   // What was only written, and not flushed, never reaches this disk.

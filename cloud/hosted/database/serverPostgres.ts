@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import postgres from 'postgres';
-import { createHostedDatabase, type HostedDatabase, type OpenTransaction, quote, type Sql } from './database.ts';
+import { createHostedDatabase, type HostedDatabase, quote, type Sql } from './database.ts';
 
 /** Values take the same form as with the embedded Postgres. */
 const TYPES = {
@@ -34,18 +34,23 @@ export async function openServerPostgres(address: string, dataFolder: string): P
   const server = postgres(url.href, { onnotice: false, types: TYPES });
   return createHostedDatabase({
     sql: queriesOf(server),
-    // The library's own type turns lists of promises into lists of answers, which nobody returns here.
-    transaction: async <Result>(work: (open: OpenTransaction) => Promise<Result>) => {
-      const answer: { value?: Result } = {};
-      await server.begin(async (open) => {
-        answer.value = await work({
-          sql: queriesOf(open),
-          async run(statements) {
-            await open.unsafe(statements);
-          },
-        });
-      });
-      return answer.value as Result;
+    // Not with the library's `begin`, which rolls back after any failed statement, even if the failure was handled.
+    async transaction(work) {
+      const connection = await server.reserve();
+      const run = async (statements: string) => {
+        await connection.unsafe(statements);
+      };
+      try {
+        await run('begin');
+        const answer = await work({ sql: queriesOf(connection), run });
+        await run('commit');
+        return answer;
+      } catch (error) {
+        await run('rollback');
+        throw error;
+      } finally {
+        connection.release();
+      }
     },
     async listen(channel, heard) {
       await server.listen(channel, heard);
