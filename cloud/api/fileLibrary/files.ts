@@ -13,6 +13,16 @@ export interface FileRow {
   has_preview: boolean;
 }
 
+export const PAGE_SIZE = 1000;
+/** The boards of one space, as $1 names it, that the account $2 sees. */
+export const BOARDS_OF_SPACE = `select b.id from public.boards b where b.deleted_at is null
+  and $2 in (select internal.board_people(b.id)) and internal.file_space(b.id, $2) = $1`;
+
+/** `found` has one row more than a page if there is another page. */
+export function pageOf<Row>(found: readonly Row[], from: number): { items: Row[]; next: number | null } {
+  return { items: found.slice(0, PAGE_SIZE), next: found.length > PAGE_SIZE ? from + PAGE_SIZE : null };
+}
+
 export const fileKey = (id: string) => `file-library/files/${id}`;
 export const previewKey = (id: string) => `file-library/previews/${id}`;
 export const partKey = (id: string, partNumber: number) => `file-library/parts/${id}/${partNumber}`;
@@ -46,13 +56,20 @@ export async function requireFile(database: Sql, user: CloudUser, boardId: strin
   return file;
 }
 
-/** Whether the category is one of those that the board's files can be in. */
-export async function requireCategory({ sql }: Sql, boardId: string, categoryId: string | null): Promise<void> {
+export type CategoryPurpose = 'files' | 'documents';
+
+/** Whether the category is one of those that the board's files or documents can be in. */
+export async function requireCategory(
+  { sql }: Sql,
+  boardId: string,
+  categoryId: string | null,
+  purpose: CategoryPurpose = 'files',
+): Promise<void> {
   if (!categoryId) return;
   const [category] = await sql(
-    `select from api.file_library_categories c join public.boards b on b.id = $1 where c.id = $2
+    `select from api.file_library_categories c join public.boards b on b.id = $1 where c.id = $2 and c.purpose = $3
        and (c.owner_user_id = b.user_id or c.organization_id = internal.owning_organization(b.id))`,
-    [boardId, categoryId],
+    [boardId, categoryId, purpose],
   );
   if (!category) throw new Refusal(409, 'file_library_category_removed');
 }

@@ -11,6 +11,8 @@ import {
 import { sha256Hex, uuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
+import { categoryRoutes } from './categories.ts';
+import { documentRoutes } from './documents.ts';
 import { fileKey, mayWrite, partKey, previewKey, requireCategory, requireFile, requireReadable } from './files.ts';
 import { listRoutes } from './lists.ts';
 import {
@@ -155,6 +157,8 @@ const routes: RouteFamily['routes'] = {
   },
 
   ...listRoutes,
+  ...categoryRoutes,
+  ...documentRoutes,
 };
 
 export const family: RouteFamily = {

@@ -7,8 +7,11 @@ import { uuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import {
+  BOARDS_OF_SPACE,
   fileKey,
   mayWrite,
+  PAGE_SIZE,
+  pageOf,
   previewKey,
   requireCategory,
   requireFile,
@@ -18,7 +21,6 @@ import {
 } from './files.ts';
 
 const INVALID = 'file_library_request_invalid';
-const PAGE_SIZE = 1000;
 const RECENT = 50;
 
 const boardId = z.string().min(1).max(200);
@@ -26,6 +28,7 @@ const from = z.int().min(0).optional();
 const seen = z.strictObject({ id: uuid, expectedRevision: z.int() });
 const oneBoard = z.strictObject({ boardId, from });
 const oneSpace = z.strictObject({ space: z.string().min(1).max(200), from });
+const boardOrSpace = z.union([oneBoard, oneSpace]);
 const item = z.discriminatedUnion('action', [
   z.strictObject({ boardId, ...seen.shape, action: z.literal('move'), categoryId: uuid.nullable() }),
   z.strictObject({ boardId, ...seen.shape, action: z.literal('rename'), name: z.string() }),
@@ -40,12 +43,6 @@ const items = z.discriminatedUnion('action', [
   }),
   z.strictObject({ boardId, items: z.array(seen).min(1).max(1000), action: z.enum(['remove', 'restore']) }),
 ]);
-const categoryName = z.string().trim().min(1).max(80);
-const category = z.discriminatedUnion('action', [
-  z.strictObject({ boardId, id: uuid, action: z.literal('create'), name: categoryName }),
-  z.strictObject({ boardId, ...seen.shape, action: z.literal('rename'), name: categoryName }),
-  z.strictObject({ boardId, ...seen.shape, action: z.literal('remove') }),
-]);
 const copies = z.strictObject({ boardId, ids: z.array(uuid).min(1).max(100), targetBoardId: boardId });
 
 type Change = z.infer<typeof item>;
@@ -54,9 +51,6 @@ const FILE = `jsonb_build_object('id', f.id, 'boardId', f.board_id, 'boardName',
   'categoryId', f.category_id, 'sizeBytes', f.size_bytes, 'hasPreview', f.has_preview, 'revision', f.revision,
   'createdAt', f.created_at, 'updatedAt', f.updated_at)`;
 const FILES = 'api.file_library_files f join public.boards b on b.id = f.board_id and b.deleted_at is null';
-/** The boards of one space, as $1 names it, that the account $2 sees. */
-const BOARDS_OF_SPACE = `select b.id from public.boards b where b.deleted_at is null
-  and $2 in (select internal.board_people(b.id)) and internal.file_space(b.id, $2) = $1`;
 
 export const listRoutes: RouteFamily['routes'] = {
   async 'POST /api/board-file-library/list'({ user, body }, cloud) {
@@ -65,8 +59,10 @@ export const listRoutes: RouteFamily['routes'] = {
   },
 
   async 'POST /api/board-file-library/removed'({ user, body }, cloud) {
-    const request = requireBody(oneBoard, body, INVALID);
-    return { body: await listBoard(cloud, user, request, 'f.removed_at is not null') };
+    const request = requireBody(boardOrSpace, body, INVALID);
+    const which = 'f.removed_at is not null';
+    const list = 'space' in request ? listSpace(cloud, user, request, which) : listBoard(cloud, user, request, which);
+    return { body: await list };
   },
 
   async 'POST /api/board-file-library/recent'({ user }, { database }) {
@@ -75,12 +71,13 @@ export const listRoutes: RouteFamily['routes'] = {
          and $1 in (select internal.board_people(b.id)) order by f.updated_at desc limit ${RECENT}`,
       [user.id],
     );
-    return { body: { items: found.map(({ file }) => file) } };
+    return { body: { items: filesOf(found) } };
   },
 
   async 'POST /api/board-file-library/spaces'({ user }, { database }) {
     const spaces = await database.sql<LibrarySpace>(
-      `select s.space, o.name, s.space <> 'shared' as writable, s.boards, internal.file_categories(s.space, $1) as categories
+      `select s.space, o.name, s.space <> 'shared' as writable, s.boards,
+         internal.file_categories(s.space, $1, 'files') as categories
        from (
          select internal.file_space(b.id, $1) as space,
            jsonb_agg(jsonb_build_object('id', b.id, 'name', b.name, 'home', b.home_library) order by b.name) as boards
@@ -92,18 +89,8 @@ export const listRoutes: RouteFamily['routes'] = {
     return { body: { spaces } };
   },
 
-  async 'POST /api/board-file-library/space'({ user, body }, { database }) {
-    const { space, from = 0 } = requireBody(oneSpace, body, INVALID);
-    const found = await database.sql<{ file: LibraryFile }>(
-      `select ${FILE} as file from ${FILES} where f.removed_at is null and b.id in (${BOARDS_OF_SPACE})
-         order by f.created_at desc, f.id limit ${PAGE_SIZE + 1} offset $3`,
-      [space, user.id, from],
-    );
-    const [{ categories = [] } = {}] = await database.sql<Pick<LibraryList, 'categories'>>(
-      'select internal.file_categories($1, $2) as categories',
-      [space, user.id],
-    );
-    return { body: { ...pageOf(found, from), categories, writable: space !== 'shared' } };
+  async 'POST /api/board-file-library/space'({ user, body }, cloud) {
+    return { body: await listSpace(cloud, user, requireBody(oneSpace, body, INVALID), 'f.removed_at is null') };
   },
 
   async 'POST /api/board-file-library/item'({ user, body }, { database }) {
@@ -126,36 +113,6 @@ export const listRoutes: RouteFamily['routes'] = {
     return { body: { items: changed } };
   },
 
-  async 'POST /api/board-file-library/category'({ user, body }, { database }) {
-    const request = requireBody(category, body, INVALID);
-    await requireWritable(database, user, request.boardId);
-    if (request.action !== 'remove') await requireNewCategoryName(database, request);
-    if (request.action === 'create') {
-      await database.sql(
-        `insert into api.file_library_categories (id, owner_user_id, organization_id, name)
-         select $2, b.user_id, case when b.user_id is null then internal.owning_organization(b.id) end, $3
-         from public.boards b where b.id = $1 on conflict do nothing`,
-        [request.boardId, request.id, request.name],
-      );
-      return { body: { id: request.id, name: request.name, revision: 1 } };
-    }
-    await requireCategory(database, request.boardId, request.id);
-    const { id, expectedRevision: revision } = request;
-    const [changed] =
-      request.action === 'rename'
-        ? await database.sql(
-            `update api.file_library_categories set name = $3, revision = revision + 1
-             where id = $1 and revision = $2 returning id, name, revision`,
-            [id, revision, request.name],
-          )
-        : await database.sql(
-            'delete from api.file_library_categories where id = $1 and revision = $2 returning id, name, revision',
-            [id, revision],
-          );
-    if (!changed) throw new Refusal(409, 'file_library_category_changed');
-    return { body: changed };
-  },
-
   async 'POST /api/board-file-library/copy'({ user, body }, cloud) {
     return { body: await copyFiles(cloud, user, requireBody(copies, body, INVALID)) };
   },
@@ -176,6 +133,8 @@ export const listRoutes: RouteFamily['routes'] = {
   },
 };
 
+const filesOf = (rows: readonly { file: LibraryFile }[]) => rows.map(({ file }) => file);
+
 async function listBoard(
   { database }: Cloud,
   user: CloudUser,
@@ -192,12 +151,25 @@ async function listBoard(
     'select internal.file_categories_of_board($1) as categories',
     [boardId],
   );
-  return { ...pageOf(found, from), categories, writable: await mayWrite(database, user, boardId) };
+  return { ...pageOf(filesOf(found), from), categories, writable: await mayWrite(database, user, boardId) };
 }
 
-function pageOf(found: readonly { file: LibraryFile }[], from: number): Pick<LibraryList, 'items' | 'next'> {
-  const next = found.length > PAGE_SIZE ? from + PAGE_SIZE : null;
-  return { items: found.slice(0, PAGE_SIZE).map(({ file }) => file), next };
+async function listSpace(
+  { database }: Cloud,
+  user: CloudUser,
+  { space, from = 0 }: z.infer<typeof oneSpace>,
+  which: string,
+): Promise<LibraryList> {
+  const found = await database.sql<{ file: LibraryFile }>(
+    `select ${FILE} as file from ${FILES} where ${which} and b.id in (${BOARDS_OF_SPACE})
+       order by f.created_at desc, f.id limit ${PAGE_SIZE + 1} offset $3`,
+    [space, user.id, from],
+  );
+  const [{ categories = [] } = {}] = await database.sql<Pick<LibraryList, 'categories'>>(
+    `select internal.file_categories($1, $2, 'files') as categories`,
+    [space, user.id],
+  );
+  return { ...pageOf(filesOf(found), from), categories, writable: space !== 'shared' };
 }
 
 async function changeFiles(database: Sql, changes: readonly Change[]): Promise<LibraryFile[]> {
@@ -245,18 +217,6 @@ function requireSameFormat(current: string, next: string): void {
     throw new Refusal(400, (error as Error).message);
   }
   throw new Refusal(400, 'file_library_name_invalid');
-}
-
-async function requireNewCategoryName(
-  { sql }: Sql,
-  { boardId, id, name }: { boardId: string; id: string; name: string },
-): Promise<void> {
-  const [taken] = await sql(
-    `select from jsonb_array_elements(internal.file_categories_of_board($1)) c
-     where c ->> 'id' <> $2 and lower(c ->> 'name') = lower($3)`,
-    [boardId, id, name],
-  );
-  if (taken) throw new Refusal(409, 'file_library_category_exists');
 }
 
 async function copyFiles(cloud: Cloud, user: CloudUser, { boardId, ids, targetBoardId }: z.infer<typeof copies>) {

@@ -1,5 +1,6 @@
 /** Uploads in parts: the parts go straight to the object store, and become one file when all of them are there. */
 import { extToMime } from '../../../src/shared/assets/assetMimeUtils.ts';
+import { REMOVED_FILE_DAYS } from '../../../src/shared/fileLibrary/libraryFiles.ts';
 import { partCount, partOf } from '../../../src/shared/fileLibrary/transferParts.ts';
 import type { Cloud, CloudUser } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
@@ -181,7 +182,9 @@ async function setState(
 /** Removes uploads that nobody went on with, and bytes that no row names any more. */
 export async function sweepTransfers({ database, objects, buckets }: Cloud): Promise<void> {
   await database.sql('delete from api.file_library_transfers where expires_at < now()');
-  await database.sql(`delete from api.file_library_files where removed_at < now() - interval '30 days'`);
+  await database.sql('delete from api.file_library_files where removed_at < now() - make_interval(days => $1)', [
+    REMOVED_FILE_DAYS,
+  ]);
   const unused = await database.sql<{ key: string }>(
     `select key from api.objects where bucket = $1 and key like 'file-library/%'
        and not exists (select from api.file_library_files where id::text = split_part(key, '/', 3))

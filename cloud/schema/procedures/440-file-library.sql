@@ -1,4 +1,4 @@
--- Which projects share the categories of their files, and who sees them.
+-- Which projects share the categories of their files and documents, and who sees them.
 
 -- "personal" for the account's own row, the organization's id for a team's row, and "shared" for rows of others.
 create function internal.file_space(p_board_id text, p_account uuid) returns text
@@ -9,20 +9,43 @@ language sql stable set search_path = public as $$
   from boards b where b.id = p_board_id
 $$;
 
-create function internal.file_categories_in(p_owner uuid, p_organization_id text) returns jsonb
+create function internal.file_categories_in(p_owner uuid, p_organization_id text, p_purpose text) returns jsonb
 language sql stable set search_path = public as $$
   select coalesce(jsonb_agg(jsonb_build_object('id', id, 'name', name, 'revision', revision) order by lower(name), id), '[]')
-  from api.file_library_categories where owner_user_id = p_owner or organization_id = p_organization_id
+  from api.file_library_categories
+  where purpose = p_purpose and (owner_user_id = p_owner or organization_id = p_organization_id)
 $$;
 
 create function internal.file_categories_of_board(p_board_id text) returns jsonb
 language sql stable set search_path = public as $$
-  select internal.file_categories_in(b.user_id, case when b.user_id is null then internal.owning_organization(b.id) end)
+  select internal.file_categories_in(b.user_id, case when b.user_id is null then internal.owning_organization(b.id) end, 'files')
   from boards b where b.id = p_board_id
 $$;
 
-create function internal.file_categories(p_space text, p_account uuid) returns jsonb
+create function internal.file_categories(p_space text, p_account uuid, p_purpose text) returns jsonb
 language sql stable set search_path = public as $$
   select internal.file_categories_in(case when p_space = 'personal' then p_account end,
-    (select organization_id from organization_members where organization_id = p_space and user_id = p_account))
+    (select organization_id from organization_members where organization_id = p_space and user_id = p_account), p_purpose)
 $$;
+
+-- The hidden project for documents that belong to no other one. Null if the account has no folder yet.
+create function internal.home_project(p_account uuid) returns text language plpgsql set search_path = public as $$
+declare
+  v_id text;
+  v_folder text;
+begin
+  -- Two computers that ask at once must not both create it.
+  perform from projects_v2 where id = 'personal_' || p_account for update;
+  select id into v_id from boards where user_id = p_account and home_library and deleted_at is null limit 1;
+  if v_id is null then
+    select p.id into v_folder from projects p join board_folders f on f.id = p.id
+    where p.user_id = p_account order by p.is_default desc, p.created_at limit 1;
+    if v_folder is not null then
+      insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, home_library)
+      values ('board_' || gen_random_uuid(), p_account, v_folder, v_folder, 'personal_' || p_account, 'Home', true)
+      returning id into v_id;
+      insert into board_canvases (id, board_id, name, position) values ('cv1_' || v_id, v_id, 'Home', 0);
+    end if;
+  end if;
+  return v_id;
+end $$;

@@ -6,6 +6,9 @@ export const FILE_LIBRARY_ACTIONS = [
   ...['copyToProject', 'canvasStorage'],
 ];
 
+/** A removed file can be restored for this time. */
+export const REMOVED_FILE_DAYS = 30;
+
 export const libraryFile = z.object({
   id: z.string(),
   boardId: z.string(),
@@ -34,13 +37,32 @@ export const libraryList = z.object({
 });
 export type LibraryList = z.infer<typeof libraryList>;
 
+/** A page of a project, as the documents of a space list it. */
+export const libraryNote = z.object({
+  id: z.string(),
+  boardId: z.string(),
+  title: z.string(),
+  icon: z.string().nullable(),
+  categoryId: z.string().nullable(),
+  updatedAt: z.string(),
+});
+export type LibraryNote = z.infer<typeof libraryNote>;
+export const libraryNotes = libraryList.extend({ items: z.array(libraryNote) });
+
 /** The projects of one person, those of one organization, or those that others share. */
 export const librarySpace = z.object({
   /** "personal", "shared", or the id of an organization. */
   space: z.string(),
   name: z.string().nullable(),
   writable: z.boolean(),
-  boards: z.array(z.object({ id: z.string(), name: z.string(), home: z.boolean() })),
+  boards: z.array(
+    z.object({
+      id: z.string(),
+      name: z.string(),
+      /** The hidden project for documents that belong to no other one. */
+      home: z.boolean(),
+    }),
+  ),
   categories: z.array(libraryCategory),
 });
 export type LibrarySpace = z.infer<typeof librarySpace>;
