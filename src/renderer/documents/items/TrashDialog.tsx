@@ -1,22 +1,27 @@
 import { RotateCcw } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { Dialog, IconButton, ListState, Message } from '../../ui/index.ts';
 import styles from './TrashDialog.module.css';
 
 const DAY_MS = 24 * 60 * 60 * 1_000;
 
-export interface TrashDialogProps {
+interface Restorable {
+  id: string;
+  restoreUntil: string | null;
+}
+
+export interface TrashDialogProps<Item extends Restorable> {
   texts: { title: string; empty: string; failed: string };
-  titleOf: (item: TrashedItem) => string;
-  list: () => Promise<readonly TrashedItem[]>;
-  restore: (item: TrashedItem) => Promise<void>;
+  titleOf: (item: Item) => string;
+  list: () => Promise<readonly Item[]>;
+  restore: (item: Item) => Promise<void>;
   onClose: () => void;
 }
 
 /** The deleted items of a project that can still be restored. */
-export function TrashDialog({ texts, titleOf, list, restore, onClose }: TrashDialogProps) {
+export function TrashDialog<Item extends Restorable>(props: TrashDialogProps<Item>) {
+  const { texts, titleOf, list, restore, onClose } = props;
   const { t } = useTranslation('pages');
   const [loaded, reload] = useLoaded(list);
   const items = loaded.status === 'ready' ? loaded.value : [];
@@ -48,6 +53,6 @@ export function TrashDialog({ texts, titleOf, list, restore, onClose }: TrashDia
   );
 }
 
-function daysLeft({ restoreUntil }: TrashedItem): number {
+function daysLeft({ restoreUntil }: Restorable): number {
   return restoreUntil ? Math.max(0, Math.ceil((Date.parse(restoreUntil) - Date.now()) / DAY_MS)) : 0;
 }

@@ -2,11 +2,11 @@ import { ChevronLeft } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
+import { linkBack } from '../items/linkBack.ts';
 import { PageDetail } from './detail/PageDetail.tsx';
 import { PageSelectPrompt } from './detail/PageSelectPrompt.tsx';
 import { PageList } from './list/PageList.tsx';
@@ -30,11 +30,10 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
     return () => void leavePage();
   }, [page]);
 
-  const back = canvas ? pageLink('board', { id, canvas }) : pageLink('project', { id });
   return (
     <div className={styles.page}>
       <aside className={styles.side}>
-        <a className={styles.back} href={back}>
+        <a className={styles.back} href={linkBack(id, canvas)}>
           <ChevronLeft size={16} strokeWidth={1.6} aria-hidden />
           <span>{place?.board.name ?? t(canvas ? 'backToBoard' : 'backToProject')}</span>
         </a>

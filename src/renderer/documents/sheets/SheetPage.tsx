@@ -5,10 +5,10 @@ import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
-import { pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { ActionMenu, Button, IconButton, Message, Tip } from '../../ui/index.ts';
+import { linkBack } from '../items/linkBack.ts';
 import type { EditLeaseStatus } from '../items/session/documentKind.ts';
 import { DocumentBanners } from '../items/status/DocumentBanners.tsx';
 import { EditSwitch, SaveState } from '../items/status/SaveState.tsx';
@@ -70,7 +70,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
         title={t(isGone ? 'gone' : 'unreachable')}
         detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
       >
-        <a href={pageLink('project', { id })}>{t('pages:backToProject')}</a>
+        <a href={linkBack(id, null)}>{t('pages:backToProject')}</a>
         {!isGone && <Button onClick={() => enterSheet(sheetId)}>{t('common:actions.retry')}</Button>}
       </Message>
     );
@@ -138,10 +138,9 @@ function Loading() {
 function WayBack({ boardId, canvas }: { boardId: string; canvas: string | null }) {
   const { t } = useTranslation('pages');
   const label = t(canvas ? 'backToBoard' : 'backToProject');
-  const link = canvas ? pageLink('board', { id: boardId, canvas }) : pageLink('project', { id: boardId });
   return (
     <Tip label={label}>
-      <a className={styles.back} href={link} aria-label={label}>
+      <a className={styles.back} href={linkBack(boardId, canvas)} aria-label={label}>
         <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
       </a>
     </Tip>

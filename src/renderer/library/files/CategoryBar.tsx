@@ -1,29 +1,31 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { LibraryCategory, LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
+import type { LibraryCategory } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { ContextMenu, confirm, IconButton } from '../../ui/index.ts';
 import styles from './CategoryBar.module.css';
-import { FILE_DRAG_TYPE, readDraggedIds } from './draggedFiles.ts';
-import { isInCategory, UNCATEGORIZED } from './fileList.ts';
-import type { LibraryCommands } from './libraryContent.ts';
+import type { CategoryCommands } from './categoryCommands.ts';
+import { UNCATEGORIZED } from './fileList.ts';
 
 export interface CategoryBarProps {
-  files: readonly LibraryFile[];
+  /** Of everything if the category is empty. */
+  countOf: (category: string) => number;
   categories: readonly LibraryCategory[];
   shown: string;
   onShow: (category: string) => void;
   /** Null where the account may only read. */
-  boardId: string | null;
-  library: LibraryCommands;
+  commands: CategoryCommands | null;
+  /** What can be dropped on a category. */
+  dragType: string;
+  onDrop: (transfer: DataTransfer, category: { id: string | null; name: string }) => void;
 }
 
-/** Shows the files of one category. Files that are dropped on a category move there. */
-export function CategoryBar({ files, categories, shown, onShow, boardId, library }: CategoryBarProps) {
+/** Shows the files or documents of one category. Those that are dropped on a category move there. */
+export function CategoryBar({ countOf, categories, shown, onShow, commands, dragType, onDrop }: CategoryBarProps) {
   const { t } = useTranslation('fileLibrary');
   const [naming, setNaming] = useState<string | null>(null);
-  if (files.length === 0 && categories.length === 0) return null;
+  if (countOf('') === 0 && categories.length === 0) return null;
   const entries = [
     { id: '', name: t('categories.all') },
     { id: UNCATEGORIZED, name: t('categories.none') },
@@ -37,7 +39,7 @@ export function CategoryBar({ files, categories, shown, onShow, boardId, library
       confirmLabel: t('categories.remove'),
       danger: true,
     });
-    if (agreed && boardId) await library.removeCategory(boardId, category);
+    if (agreed) await commands?.remove(category);
   }
 
   return (
@@ -53,7 +55,7 @@ export function CategoryBar({ files, categories, shown, onShow, boardId, library
                 maxLength={80}
                 onDone={(name) => {
                   setNaming(null);
-                  if (name && name !== category.name && boardId) void library.renameCategory(boardId, category, name);
+                  if (name && name !== category.name) void commands?.rename(category, name);
                 }}
               />
             </li>
@@ -62,7 +64,7 @@ export function CategoryBar({ files, categories, shown, onShow, boardId, library
         return (
           <ContextMenu
             key={entry.id}
-            disabled={!category || !boardId}
+            disabled={!category || !commands}
             groups={() => [
               {
                 entries: [
@@ -82,24 +84,22 @@ export function CategoryBar({ files, categories, shown, onShow, boardId, library
                 aria-pressed={shown === entry.id}
                 onClick={() => onShow(entry.id)}
                 onDragOver={(event) => {
-                  if (boardId && entry.id && event.dataTransfer.types.includes(FILE_DRAG_TYPE)) event.preventDefault();
+                  if (commands && entry.id && event.dataTransfer.types.includes(dragType)) event.preventDefault();
                 }}
                 onDrop={(event) => {
-                  const ids = readDraggedIds(event.dataTransfer);
-                  if (!ids.size || !entry.id) return;
+                  if (!entry.id || !event.dataTransfer.types.includes(dragType)) return;
                   event.preventDefault();
-                  const moved = files.filter(({ id }) => ids.has(id));
-                  void library.move(moved, { id: category?.id ?? null, name: entry.name });
+                  onDrop(event.dataTransfer, { id: category?.id ?? null, name: entry.name });
                 }}
               >
                 {entry.name}
-                <span>{files.filter((file) => isInCategory(file, entry.id)).length}</span>
+                <span>{countOf(entry.id)}</span>
               </button>
             </li>
           </ContextMenu>
         );
       })}
-      {boardId && (
+      {commands && (
         <li>
           {naming === 'new' ? (
             <InlineName
@@ -108,7 +108,7 @@ export function CategoryBar({ files, categories, shown, onShow, boardId, library
               maxLength={80}
               onDone={(name) => {
                 setNaming(null);
-                if (name) void library.createCategory(boardId, name);
+                if (name) void commands.create(name);
               }}
             />
           ) : (

@@ -1,9 +1,10 @@
 /** The files of a project or of a space: to find, open, sort into categories, rename, download and remove. */
-import { Download, FolderInput, Trash2, Upload, X } from 'lucide-react';
+import { Download, FolderInput, FolderUp, History, Trash2, Upload, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
-import { pathForFile } from '../../bridge/index.ts';
+import { pickFolderFiles } from '../../bridge/index.ts';
+import { TrashDialog } from '../../documents/items/TrashDialog.tsx';
 import {
   Button,
   IconButton,
@@ -15,9 +16,10 @@ import {
   Select,
 } from '../../ui/index.ts';
 import { CategoryBar } from './CategoryBar.tsx';
+import { FILE_DRAG_TYPE, readDraggedFiles } from './draggedFiles.ts';
 import styles from './FileBrowser.module.css';
 import { FileRows } from './FileRows.tsx';
-import { FILE_KINDS, FILE_ORDERS, type FileFilter, listFiles, renamed } from './fileList.ts';
+import { FILE_KINDS, FILE_ORDERS, type FileFilter, isInCategory, listFiles, renamed } from './fileList.ts';
 import { fileMenu, moveMenu } from './fileMenu.ts';
 import { type LibraryPlace, useLibraryContent } from './libraryContent.ts';
 import { chooseUploads, downloadFiles, dropUploads } from './transfers.ts';
@@ -27,8 +29,6 @@ export interface FileBrowserProps {
   place: LibraryPlace;
   /** Where new files go; null while the user has to choose a project first. */
   project: { id: string; name: string } | null;
-  /** Any project of the place; categories belong to all of them. */
-  categoryBoardId: string | null;
   onChooseProject?: () => void;
   onPutOnBoard?: (file: LibraryFile) => void;
   onCopy: (files: readonly LibraryFile[]) => void;
@@ -38,16 +38,7 @@ export interface FileBrowserProps {
 }
 
 export function FileBrowser(props: FileBrowserProps) {
-  const {
-    place,
-    project,
-    categoryBoardId,
-    onChooseProject,
-    onPutOnBoard,
-    onCopy,
-    showsProjects = false,
-    tools,
-  } = props;
+  const { place, project, onChooseProject, onPutOnBoard, onCopy, showsProjects = false, tools } = props;
   const { t, i18n } = useTranslation('fileLibrary');
   const library = useLibraryContent(place);
   const { content } = library;
@@ -59,6 +50,7 @@ export function FileBrowser(props: FileBrowserProps) {
   const [moving, setMoving] = useState<MenuAnchor | null>(null);
   const [naming, setNaming] = useState<string | null>(null);
   const [isOver, setOver] = useState(false);
+  const [isTrashOpen, setTrashOpen] = useState(false);
   const { files = [], categories = [], writable = false } = content.status === 'ready' ? content.value : {};
   const shown = useMemo(() => listFiles(files, { ...filter, language: i18n.language }), [files, filter, i18n.language]);
   const selection = useFileSelection(shown);
@@ -78,7 +70,7 @@ export function FileBrowser(props: FileBrowserProps) {
     </Button>
   );
   const commands = {
-    rename: ({ id }: LibraryFile) => setNaming(id),
+    rename: ({ id }: Pick<LibraryFile, 'id'>) => setNaming(id),
     remove: (removed: readonly LibraryFile[]) => {
       selection.clear();
       void library.remove(removed);
@@ -103,7 +95,7 @@ export function FileBrowser(props: FileBrowserProps) {
         if (!target || !writable || event.dataTransfer.files.length === 0) return;
         event.preventDefault();
         event.stopPropagation();
-        void dropUploads(target, [...event.dataTransfer.files].map(pathForFile));
+        void dropUploads(target, [...event.dataTransfer.files]);
       }}
     >
       <header className={styles.tools}>
@@ -130,16 +122,36 @@ export function FileBrowser(props: FileBrowserProps) {
           value={filter.order}
           onChange={(order) => narrow({ order: FILE_ORDERS.find((known) => known === order) ?? 'recent' })}
         />
+        {writable && (
+          <>
+            {target && (
+              <IconButton
+                icon={FolderUp}
+                label={t('uploadFolder')}
+                onClick={() => void pickFolderFiles().then((found) => dropUploads(target, found))}
+              />
+            )}
+            <IconButton icon={History} label={t('removedFiles.title')} onClick={() => setTrashOpen(true)} />
+          </>
+        )}
         {upload}
       </header>
       {content.status === 'ready' && (
         <CategoryBar
-          files={files}
+          countOf={(category) => files.filter((file) => isInCategory(file, category)).length}
           categories={categories}
           shown={filter.category}
           onShow={(category) => narrow({ category })}
-          boardId={writable ? categoryBoardId : null}
-          library={library}
+          commands={writable ? library.categories : null}
+          dragType={FILE_DRAG_TYPE}
+          onDrop={(transfer, category) => {
+            const ids = new Set(readDraggedFiles(transfer).map(({ id }) => id));
+            if (chosen.some(({ id }) => ids.has(id))) selection.clear();
+            void library.move(
+              files.filter(({ id }) => ids.has(id)),
+              category,
+            );
+          }}
         />
       )}
       <div className={styles.scroller} ref={setScroller}>
@@ -167,7 +179,7 @@ export function FileBrowser(props: FileBrowserProps) {
             naming={naming}
             menuOf={menu?.file.id ?? null}
             onMenu={setMenu}
-            onRename={setNaming}
+            onRename={commands.rename}
             onRemove={commands.remove}
             onNamed={(file, stem) => {
               setNaming(null);
@@ -200,6 +212,15 @@ export function FileBrowser(props: FileBrowserProps) {
         </footer>
       )}
       {isOver && <p className={styles.drop}>{t('dropHere')}</p>}
+      {isTrashOpen && (
+        <TrashDialog
+          texts={{ title: t('removedFiles.title'), empty: t('removedFiles.empty'), failed: t('failed') }}
+          titleOf={({ name }) => name}
+          list={library.listRemoved}
+          restore={async (file) => void (await library.restore(file))}
+          onClose={() => setTrashOpen(false)}
+        />
+      )}
       <PointMenu
         anchor={menu?.anchor ?? null}
         onClose={() => setMenu(null)}

@@ -22,7 +22,6 @@ export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
       <FileBrowser
         place={{ boardId }}
         project={{ id: boardId, name }}
-        categoryBoardId={boardId}
         onCopy={setCopied}
         onPutOnBoard={(file) => fileCards.place(canvas, { ...file, title: file.name })}
       />

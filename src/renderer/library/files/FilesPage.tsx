@@ -3,27 +3,53 @@ import { useTranslation } from 'react-i18next';
 import { z } from 'zod';
 import { type LibraryFile, type LibrarySpace, librarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { textOf } from '../../locales/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
-import { ListState, Message, Select } from '../../ui/index.ts';
+import { rememberHomeProject } from '../../project/access/homeProject.ts';
+import { ListState, Message, SegmentedControl, Select } from '../../ui/index.ts';
+import { DocumentBrowser } from '../materials/DocumentBrowser.tsx';
 import { CopyFilesDialog } from './CopyFilesDialog.tsx';
 import { FileBrowser } from './FileBrowser.tsx';
 import styles from './FilesPage.module.css';
 import { fileLibraryRequest } from './libraryCalls.ts';
 import { chooseUploads } from './transfers.ts';
 
+const VIEWS = ['files', 'documents'] as const;
+
 const spacesAnswer = z.object({ spaces: z.array(librarySpace) });
 
-/** The files of all projects, one space at a time. */
-export default function FilesPage() {
+async function readSpaces(): Promise<LibrarySpace[]> {
+  const { spaces } = spacesAnswer.parse(await fileLibraryRequest('spaces', {}));
+  return spaces.map((space) => ({ ...space, boards: space.boards.map(named) }));
+}
+
+/** The hidden project has no name of its own. */
+function named(board: LibrarySpace['boards'][number]) {
+  if (!board.home) return board;
+  rememberHomeProject(board.id);
+  return { ...board, name: textOf('fileLibrary:documents.homeBoard') };
+}
+
+/** The files or the documents of all projects, one space at a time. */
+export default function FilesPage({ params: { view } }: PageProps) {
   const { t } = useTranslation('fileLibrary');
-  const [spaces, reload] = useLoaded(async () => spacesAnswer.parse(await fileLibraryRequest('spaces', {})).spaces);
+  const [spaces, reload] = useLoaded(readSpaces);
   const [chosen, setChosen] = useState<string | null>(null);
+  const shown = view === 'documents' ? view : 'files';
   const all = spaces.status === 'ready' ? spaces.value : [];
   const space = all.find((one) => one.space === chosen) ?? all[0];
   return (
     <div className={styles.page}>
       <header className={styles.header}>
-        <h1>{t('title')}</h1>
+        <h1>{t(`views.${shown}`)}</h1>
+        <SegmentedControl
+          aria-label={t('views.label')}
+          data={VIEWS.map((value) => ({ value, label: t(`views.${value}`) }))}
+          value={shown}
+          onChange={(next) => openPage('files', { view: next })}
+        />
         {all.length > 1 && (
           <Select
             aria-label={t('spaces.label')}
@@ -44,7 +70,8 @@ export default function FilesPage() {
         isEmpty={!space}
         empty={<Message title={t('empty')} detail={t('detail')} />}
       >
-        {space && <FilesOfSpace key={space.space} space={space} />}
+        {space && shown === 'files' && <FilesOfSpace key={space.space} space={space} />}
+        {space && shown === 'documents' && <DocumentBrowser key={space.space} space={space} />}
       </ListState>
     </div>
   );
@@ -54,17 +81,17 @@ function nameOf({ space, name }: LibrarySpace, personal: string, shared: string)
   return name ?? (space === 'shared' ? shared : personal);
 }
 
-function FilesOfSpace({ space: { space, boards } }: { space: LibrarySpace }) {
+function FilesOfSpace({ space: { space, boards: all } }: { space: LibrarySpace }) {
   const { t } = useTranslation('fileLibrary');
   const [copied, setCopied] = useState<readonly LibraryFile[] | null>(null);
   const [isChoosing, setChoosing] = useState(false);
+  const boards = all.filter(({ home }) => !home);
   const [only] = boards;
   return (
     <>
       <FileBrowser
         place={{ space }}
         project={boards.length === 1 && only ? only : null}
-        categoryBoardId={only?.id ?? null}
         onChooseProject={() => setChoosing(true)}
         onCopy={setCopied}
         showsProjects

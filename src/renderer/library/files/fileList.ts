@@ -54,7 +54,7 @@ export function listFiles(
   });
 }
 
-export function isInCategory({ categoryId }: LibraryFile, category: string): boolean {
+export function isInCategory({ categoryId }: Pick<LibraryFile, 'categoryId'>, category: string): boolean {
   return !category || (category === UNCATEGORIZED ? categoryId === null : categoryId === category);
 }
 

@@ -61,6 +61,7 @@ const ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
   file_library_category_changed: 'fileLibrary:errors.stale',
   file_library_category_removed: 'fileLibrary:errors.stale',
   file_library_category_exists: 'fileLibrary:errors.categoryExists',
+  file_library_home_unavailable: 'fileLibrary:documents.homeUnavailable',
   file_library_account_changed: 'fileLibrary:errors.account',
   not_authenticated: 'fileLibrary:errors.account',
   file_library_queue_full: 'fileLibrary:errors.queueFull',

@@ -1,18 +1,20 @@
 /** Reads the files of one project or of one space, and changes them. */
 import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
-import { codeOf } from '../../../shared/errors/codedError.ts';
 import {
   type LibraryCategory,
   type LibraryFile,
+  type LibraryList,
   libraryList,
-  STALE_LIST_CODES,
+  REMOVED_FILE_DAYS,
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { textOf } from '../../locales/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { addToast } from '../../ui/index.ts';
-import { fileLibraryRequest, libraryErrorText } from './libraryCalls.ts';
+import { categoryCommands } from './categoryCommands.ts';
+import { fileLibraryRequest } from './libraryCalls.ts';
 import { transfers } from './transfers.ts';
+import { useChanges } from './useChanges.ts';
 
 /** The files of one project, or those of all projects of a space. */
 export type LibraryPlace = { boardId: string } | { space: string };
@@ -24,13 +26,22 @@ export interface LibraryContent {
 }
 
 async function readContent(place: LibraryPlace): Promise<LibraryContent> {
-  const files: LibraryFile[] = [];
+  const { items: files, categories, writable } = await readAll(place, 'boardId' in place ? 'list' : 'space');
+  return { files, categories, writable };
+}
+
+async function readAll(place: LibraryPlace, action: string): Promise<LibraryList> {
+  const items: LibraryFile[] = [];
   for (let from = 0; ; ) {
-    const page = libraryList.parse(await fileLibraryRequest('boardId' in place ? 'list' : 'space', { ...place, from }));
-    files.push(...page.items);
-    if (page.next === null) return { files, categories: page.categories, writable: page.writable };
+    const page = libraryList.parse(await fileLibraryRequest(action, { ...place, from }));
+    items.push(...page.items);
+    if (page.next === null) return { ...page, items };
     from = page.next;
   }
+}
+
+function endOfRestoring({ updatedAt }: LibraryFile): string {
+  return new Date(Date.parse(updatedAt) + REMOVED_FILE_DAYS * 86_400_000).toISOString();
 }
 
 export function useLibraryContent(place: LibraryPlace) {
@@ -43,20 +54,7 @@ export function useLibraryContent(place: LibraryPlace) {
     void reload();
   }, [arrived, reload]);
 
-  /** The list is read again in any case: after a refusal it is probably out of date. */
-  async function change(work: () => Promise<unknown>): Promise<boolean> {
-    try {
-      await work();
-      return true;
-    } catch (error) {
-      const code = codeOf(error);
-      const type = STALE_LIST_CODES.includes(code) ? 'warning' : 'error';
-      addToast({ type, message: libraryErrorText(code), replaceKey: 'file-library' });
-      return false;
-    } finally {
-      await reload();
-    }
-  }
+  const change = useChanges(reload);
 
   return {
     content,
@@ -86,16 +84,20 @@ export function useLibraryContent(place: LibraryPlace) {
       });
     },
 
-    createCategory: (boardId: string, name: string) =>
-      change(() => fileLibraryRequest('category', { boardId, id: crypto.randomUUID(), action: 'create', name })),
-    renameCategory: (boardId: string, { id, revision }: LibraryCategory, name: string) =>
-      change(() => fileLibraryRequest('category', { boardId, id, action: 'rename', name, expectedRevision: revision })),
-    removeCategory: (boardId: string, { id, revision }: LibraryCategory) =>
-      change(() => fileLibraryRequest('category', { boardId, id, action: 'remove', expectedRevision: revision })),
+    async listRemoved() {
+      const removed = await readAll(place, 'removed');
+      return removed.items.map((file) => ({ ...file, restoreUntil: endOfRestoring(file) }));
+    },
+
+    restore: (file: LibraryFile) => change(() => changeFiles([file], { action: 'restore' })),
+
+    categories: categoryCommands(
+      'space' in place ? { ...place, purpose: 'files' } : place,
+      content.status === 'ready' ? content.value.categories : [],
+      change,
+    ),
   };
 }
-
-export type LibraryCommands = ReturnType<typeof useLibraryContent>;
 
 async function changeFiles(files: readonly LibraryFile[], change: object): Promise<void> {
   for (const [boardId, own] of Map.groupBy(files, (file) => file.boardId)) {

@@ -2,6 +2,7 @@
 import { useEffect } from 'react';
 import { createStore } from 'zustand/vanilla';
 import type { DownloadRow, LibraryFileAction, UploadAnswer, UploadRow } from '../../../shared/channels/fileLibrary.ts';
+import { pathForFile } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { callFileLibrary, holdScope, libraryScope, orNotice } from './libraryCalls.ts';
@@ -15,6 +16,8 @@ interface Transfers {
 
 const BUSY_MS = 700;
 const IDLE_MS = 15_000;
+/** In one call. */
+const MOST_PATHS = 20;
 const ELSEWHERE = ['office', 'slides', 'images', 'unsupported', 'skipped'] as const;
 
 export const transfers = createStore<Transfers>(() => ({ uploads: [], downloads: [], arrived: 0 }));
@@ -79,9 +82,20 @@ export async function chooseUploads(place: UploadPlace): Promise<void> {
   tellWhatIsLeft(await orNotice(work));
 }
 
-export async function dropUploads(place: UploadPlace, paths: readonly string[]): Promise<void> {
-  const work = libraryScope().then((scope) => callFileLibrary('file-library:drop-upload', { scope, ...place, paths }));
-  tellWhatIsLeft(await orNotice(work));
+export async function dropUploads(place: UploadPlace, files: readonly File[]): Promise<void> {
+  tellWhatIsLeft(await orNotice(queueFiles(place, files.map(pathForFile))));
+}
+
+async function queueFiles(place: UploadPlace, paths: readonly string[]): Promise<UploadAnswer> {
+  const total: UploadAnswer = { ids: [] };
+  for (let from = 0; from < paths.length; from += MOST_PATHS) {
+    const scope = await libraryScope();
+    const some = paths.slice(from, from + MOST_PATHS);
+    const answer = await callFileLibrary('file-library:drop-upload', { scope, ...place, paths: some });
+    total.ids.push(...answer.ids);
+    for (const reason of ELSEWHERE) total[reason] = (total[reason] ?? 0) + (answer[reason] ?? 0);
+  }
+  return total;
 }
 
 function tellWhatIsLeft(answer: UploadAnswer | null): void {

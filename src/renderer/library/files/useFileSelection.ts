@@ -1,28 +1,50 @@
 import { useMemo, useRef, useState } from 'react';
-import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
 
-export type FileSelection = ReturnType<typeof useFileSelection>;
+/** As many as can be downloaded at once. */
+const MOST_SELECTED = 100;
+
+interface Listed {
+  id: string;
+}
+
+export interface FileSelection<File extends Listed> {
+  files: readonly File[];
+  has(id: string): boolean;
+  clear(): void;
+  press(file: File, keys: { isRange: boolean; isToggle: boolean }): void;
+}
 
 /** Files chosen together. Those that a filter hides no longer count. */
-export function useFileSelection(shown: readonly LibraryFile[]) {
+export function useFileSelection<File extends Listed>(shown: readonly File[]): FileSelection<File> {
   const [ids, setIds] = useState<ReadonlySet<string>>(new Set());
   const anchor = useRef<string | null>(null);
   const files = useMemo(() => (ids.size ? shown.filter(({ id }) => ids.has(id)) : []), [shown, ids]);
+
+  function select(wanted: ReadonlySet<string>): void {
+    if (wanted.size > MOST_SELECTED) {
+      const message = textOf('fileLibrary:selectionLimit', { count: MOST_SELECTED });
+      addToast({ type: 'warning', message, replaceKey: 'file-library' });
+    }
+    setIds(new Set([...wanted].slice(0, MOST_SELECTED)));
+  }
+
   return {
     files,
-    has: (id: string) => ids.has(id),
+    has: (id) => ids.has(id),
     clear: () => setIds(new Set()),
-    press({ id }: LibraryFile, { isRange, isToggle }: { isRange: boolean; isToggle: boolean }): void {
+    press({ id }, { isRange, isToggle }) {
       const [from, to] = [anchor.current, id].map((end) => shown.findIndex((file) => file.id === end));
       if (isRange && from !== undefined && to !== undefined && from >= 0) {
         const between = shown.slice(Math.min(from, to), Math.max(from, to) + 1);
-        setIds(new Set([...ids, ...between.map((file) => file.id)]));
+        select(new Set([...files, ...between].map((file) => file.id)));
         return;
       }
       anchor.current = id;
-      const next = new Set(isToggle ? ids : []);
+      const next = new Set(isToggle ? files.map((file) => file.id) : []);
       if (!isToggle || !next.delete(id)) next.add(id);
-      setIds(next);
+      select(next);
     },
   };
 }

@@ -3,6 +3,7 @@ import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthori
 import { projects } from '../index.ts';
 import type { ProjectItem } from '../projectItems.ts';
 import { findBoard, type PlacedBoard } from '../state/projectsState.ts';
+import { isHomeProject } from './homeProject.ts';
 
 /** What the account may do with a project as a whole, in lists and menus. */
 export interface ProjectRights {
@@ -38,5 +39,6 @@ export function canEditProjectItems(place: PlacedBoard | null): boolean {
 }
 
 export function useCanEditProjectItems(boardId: string): boolean {
-  return useStore(projects.store, (state) => canEditProjectItems(findBoard(state.projects, boardId)));
+  const canEdit = useStore(projects.store, (state) => canEditProjectItems(findBoard(state.projects, boardId)));
+  return canEdit || isHomeProject(boardId);
 }

@@ -1,0 +1,123 @@
+/** A list whose rows can be opened, selected, dragged and renamed. Only what is near the visible part is drawn. */
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import type { MenuAnchor } from '../../ui/index.ts';
+import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
+import { useListWindow } from '../../ui/windowing.ts';
+import styles from './LibraryRows.module.css';
+import type { FileSelection } from './useFileSelection.ts';
+
+const SHAPE = { height: 52, gap: 0 };
+
+export interface LibraryRow {
+  id: string;
+  name: string;
+}
+
+export interface LibraryRowsProps<Row extends LibraryRow> {
+  label: string;
+  rows: readonly Row[];
+  scroller: HTMLElement | null;
+  selection: FileSelection<Row>;
+  pictureOf: (row: Row) => ReactNode;
+  /** Its name when left out. */
+  titleOf?: (row: Row) => string;
+  detailsOf: (row: Row) => readonly (string | false)[];
+  /** Stands in place of the row while it is renamed. */
+  nameFieldOf?: (row: Row) => ReactNode;
+  menuLabelOf: (row: Row) => string;
+  menuOf: string | null;
+  onMenu: (menu: { file: Row; anchor: MenuAnchor } | null) => void;
+  onOpen: (row: Row) => void;
+  onDrag: (dragged: readonly Row[], transfer: DataTransfer) => void;
+  onRename?: ((row: Row) => void) | undefined;
+  onRemove?: ((rows: readonly Row[]) => void) | undefined;
+  /** Told which rows are drawn. */
+  onDrawn?: (rows: readonly Row[]) => void;
+}
+
+export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>) {
+  const { rows, scroller, selection, menuOf, onDrawn } = props;
+  const list = useRef<HTMLUListElement>(null);
+  const drawn = useListWindow(scroller, list, SHAPE, rows.length);
+  const visible = rows.slice(drawn.from, drawn.to);
+  const [focused, setFocused] = useState<number | null>(null);
+  useLayoutEffect(() => {
+    onDrawn?.(visible);
+    // A row far away is drawn first and focused then.
+    const row = focused === null ? null : list.current?.querySelector<HTMLElement>(`[data-entry="${focused}"]`);
+    row?.focus({ preventScroll: true });
+    if (row) setFocused(null);
+  });
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
+    const row = rows[position];
+    if (!row || event.ctrlKey || event.metaKey || event.altKey) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step) {
+      const next = Math.min(Math.max(position + step, 0), rows.length - 1);
+      drawn.showEntry(next);
+      setFocused(next);
+    } else if (event.key === ' ') selection.press(row, { isRange: event.shiftKey, isToggle: true });
+    else if (event.key === 'Enter') props.onOpen(row);
+    else if (event.key === 'F2' && props.onRename && selection.files.length < 2) props.onRename(row);
+    else if (event.key === 'Delete' && props.onRemove) {
+      props.onRemove(selection.has(row.id) ? selection.files : [row]);
+    } else if (event.key === 'Escape' && selection.files.length) selection.clear();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  return (
+    <ul
+      ref={list}
+      className={styles.list}
+      aria-label={props.label}
+      style={{ height: drawn.height, paddingTop: drawn.offset }}
+      onKeyDown={onKeyDown}
+    >
+      {visible.map((row, index) => {
+        const isSelected = selection.has(row.id);
+        const openMenu = (anchor: MenuAnchor) => props.onMenu({ file: row, anchor });
+        const nameField = props.nameFieldOf?.(row);
+        const title = props.titleOf?.(row) ?? row.name;
+        return (
+          <li
+            key={row.id}
+            className={styles.row}
+            data-selected={isSelected || undefined}
+            {...(!nameField && contextMenuHandlers(openMenu))}
+          >
+            {nameField || (
+              <button
+                type="button"
+                className={styles.file}
+                data-entry={drawn.from + index}
+                aria-pressed={isSelected}
+                draggable
+                onDragStart={({ dataTransfer }) => props.onDrag(isSelected ? selection.files : [row], dataTransfer)}
+                onClick={(event) =>
+                  selection.press(row, { isRange: event.shiftKey, isToggle: event.ctrlKey || event.metaKey })
+                }
+                onDoubleClick={() => props.onOpen(row)}
+              >
+                <span className={styles.picture}>{props.pictureOf(row)}</span>
+                <span className={styles.facts}>
+                  <span title={title}>{title}</span>
+                  <span className={styles.details}>{props.detailsOf(row).filter(Boolean).join(' · ')}</span>
+                </span>
+              </button>
+            )}
+            <MoreButton
+              label={props.menuLabelOf(row)}
+              isOpen={menuOf === row.id}
+              onOpen={openMenu}
+              onClose={() => props.onMenu(null)}
+            />
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

@@ -1,0 +1,28 @@
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { LibraryCategory } from '../../../shared/fileLibrary/libraryFiles.ts';
+import { fileLibraryRequest } from './libraryCalls.ts';
+import type { Change } from './useChanges.ts';
+
+/** The files of one project, or the files or documents of a space. */
+export type CategoryPlace = { boardId: string } | { space: string; purpose: 'files' | 'documents' };
+
+export type CategoryCommands = ReturnType<typeof categoryCommands>;
+
+export function categoryCommands(place: CategoryPlace, categories: readonly LibraryCategory[], change: Change) {
+  const send = (body: object) => change(() => fileLibraryRequest('category', { ...place, ...body }));
+
+  /** "Plans" and "plans" would look like one category. */
+  function isTaken(name: string, own?: string): boolean {
+    const isSame = (other: LibraryCategory) => other.name.toLocaleLowerCase() === name.toLocaleLowerCase();
+    return categories.some((other) => other.id !== own && isSame(other));
+  }
+  const refuseTaken = () => change(() => Promise.reject(codedError('file_library_category_exists')));
+
+  return {
+    create: (name: string) =>
+      isTaken(name) ? refuseTaken() : send({ id: crypto.randomUUID(), action: 'create', name }),
+    rename: ({ id, revision }: LibraryCategory, name: string) =>
+      isTaken(name, id) ? refuseTaken() : send({ id, action: 'rename', name, expectedRevision: revision }),
+    remove: ({ id, revision }: LibraryCategory) => send({ id, action: 'remove', expectedRevision: revision }),
+  };
+}

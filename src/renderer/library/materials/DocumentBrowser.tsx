@@ -1,0 +1,238 @@
+/** The pages, sheets, slides and office files of all projects of a space. */
+import { FileText, Plus, Presentation, Table2 } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
+import { ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
+import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
+import { textOf } from '../../locales/index.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
+import {
+  ActionMenu,
+  addToast,
+  Button,
+  ListState,
+  type MenuAnchor,
+  type MenuGroup,
+  Message,
+  PointMenu,
+  SearchField,
+  Select,
+} from '../../ui/index.ts';
+import { timeAgo } from '../../ui/timeAgo.ts';
+import { CategoryBar } from '../files/CategoryBar.tsx';
+import { categoryCommands } from '../files/categoryCommands.ts';
+import { DOCUMENT_DRAG_TYPE, dragDocuments, readDraggedDocuments } from '../files/draggedFiles.ts';
+import styles from '../files/FileBrowser.module.css';
+import { moveMenu } from '../files/fileMenu.ts';
+import { LibraryRows } from '../files/LibraryRows.tsx';
+import { fileLibraryRequest, orNotice } from '../files/libraryCalls.ts';
+import { useChanges } from '../files/useChanges.ts';
+import { useFileSelection } from '../files/useFileSelection.ts';
+import {
+  DOCUMENT_KINDS,
+  DOCUMENT_ORDERS,
+  type DocumentFilter,
+  isOfCategory,
+  listDocuments,
+  type MaterialRow,
+} from './documentRows.ts';
+import { findHomeProject, NEW_DOCUMENTS, type NewDocument, openDocument } from './newDocuments.ts';
+import { readDocuments } from './readDocuments.ts';
+
+const ICONS = { doc: FileText, office: FileText, sheet: Table2, slide: Presentation };
+
+export function DocumentBrowser({ space }: { space: LibrarySpace }) {
+  const { t, i18n } = useTranslation(['fileLibrary', 'officeFiles', 'pages', 'sheets', 'markup']);
+  const [documents, reload] = useLoaded(() => readDocuments(space));
+  const change = useChanges(reload);
+  const [filter, setFilter] = useState<Omit<DocumentFilter, 'language'>>({
+    ...{ search: '', kind: 'all', category: '', boardId: '', order: 'recent' },
+  });
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const [menu, setMenu] = useState<{ file: MaterialRow; anchor: MenuAnchor } | null>(null);
+  const [creating, setCreating] = useState<NewDocument | null>(null);
+  const { rows = [], categories = [], writable = false } = documents.status === 'ready' ? documents.value : {};
+  const category =
+    categories.some(({ id }) => id === filter.category) || !filter.category.includes('-') ? filter.category : '';
+  const shown = useMemo(
+    () => listDocuments(rows, { ...filter, category, language: i18n.language }),
+    [rows, filter, category, i18n.language],
+  );
+  const selection = useFileSelection(shown);
+  const narrow = (next: Partial<DocumentFilter>) => setFilter((held) => ({ ...held, ...next }));
+  const projects = space.boards.filter(({ home }) => !home);
+
+  async function move(chosen: readonly MaterialRow[], target: { id: string | null; name: string }): Promise<void> {
+    const pages = chosen.filter(({ kind }) => kind === 'doc');
+    const moved = pages.filter(({ categoryId }) => categoryId !== target.id);
+    if (pages.length === 0) addToast({ message: t('documents.notMoved'), replaceKey: 'file-library' });
+    if (moved.length === 0) return;
+    const isMoved = await change(async () => {
+      for (const { documentId } of moved) {
+        await fileLibraryRequest('page', { pageId: documentId, categoryId: target.id });
+      }
+    });
+    if (!isMoved) return;
+    if (moved.some(({ id }) => selection.has(id))) selection.clear();
+    addToast({ message: t('documents.moved', { count: moved.length, name: target.name }) });
+  }
+
+  async function create(kind: NewDocument): Promise<void> {
+    if (filter.boardId) return NEW_DOCUMENTS[kind](filter.boardId);
+    if (space.space !== 'personal') return setCreating(kind);
+    const home = await orNotice(findHomeProject());
+    if (home) await NEW_DOCUMENTS[kind](home);
+  }
+
+  const createButton = writable && (
+    <ActionMenu
+      groups={(): MenuGroup[] => [
+        {
+          entries: [
+            { label: t('pages:create'), icon: ICONS.doc, run: () => void create('doc') },
+            { label: t('sheets:create'), icon: ICONS.sheet, run: () => void create('sheet') },
+            { label: t('markup:documents.new'), icon: ICONS.slide, run: () => void create('slide') },
+          ],
+        },
+      ]}
+    >
+      <Button icon={Plus}>{t('documents.create')}</Button>
+    </ActionMenu>
+  );
+  const menuOf = (row: MaterialRow): MenuGroup[] => [
+    { entries: [{ label: t('open'), run: () => openDocument(row) }] },
+    ...(writable && row.kind === 'doc'
+      ? moveMenu(categories, (target) => void move(selection.has(row.id) ? selection.files : [row], target))
+      : []),
+  ];
+
+  return (
+    <div className={styles.browser}>
+      <header className={styles.tools}>
+        <SearchField
+          className={styles.search}
+          label={t('documents.search')}
+          value={filter.search}
+          onChange={(search) => narrow({ search })}
+        />
+        <Select
+          className={styles.filter}
+          aria-label={t('documents.project')}
+          allowDeselect={false}
+          data={[
+            { value: '', label: t('documents.allProjects') },
+            ...projects.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          value={filter.boardId}
+          onChange={(boardId) => narrow({ boardId: boardId ?? '' })}
+        />
+        <Select
+          className={styles.filter}
+          aria-label={t('documents.kinds.label')}
+          allowDeselect={false}
+          data={(['all', ...DOCUMENT_KINDS] as const).map((value) => ({
+            value,
+            label: t(`documents.kinds.${value}`),
+          }))}
+          value={filter.kind}
+          onChange={(kind) => narrow({ kind: DOCUMENT_KINDS.find((known) => known === kind) ?? 'all' })}
+        />
+        <Select
+          className={styles.filter}
+          aria-label={t('orders.label')}
+          allowDeselect={false}
+          data={DOCUMENT_ORDERS.map((value) => ({ value, label: t(`documents.orders.${value}`) }))}
+          value={filter.order}
+          onChange={(order) => narrow({ order: DOCUMENT_ORDERS.find((known) => known === order) ?? 'recent' })}
+        />
+        {createButton}
+      </header>
+      {documents.status === 'ready' && (
+        <CategoryBar
+          countOf={(id) => rows.filter((row) => isOfCategory(row, id)).length}
+          categories={categories}
+          shown={category}
+          onShow={(next) => narrow({ category: next })}
+          commands={
+            writable ? categoryCommands({ space: space.space, purpose: 'documents' }, categories, change) : null
+          }
+          dragType={DOCUMENT_DRAG_TYPE}
+          onDrop={(transfer, target) => {
+            const ids = readDraggedDocuments(transfer);
+            void move(
+              rows.filter(({ id }) => ids.has(id)),
+              target,
+            );
+          }}
+        />
+      )}
+      <div className={styles.scroller} ref={setScroller}>
+        <ListState
+          status={documents.status}
+          failure={t('documents.failed')}
+          onRetry={() => void reload()}
+          isEmpty={shown.length === 0}
+          empty={
+            rows.length > 0 ? (
+              <Message title={t('nothingFound')} />
+            ) : (
+              <Message title={t('documents.empty')} detail={t('documents.detail')}>
+                {createButton}
+              </Message>
+            )
+          }
+        >
+          <LibraryRows
+            label={t('views.documents')}
+            rows={shown}
+            scroller={scroller}
+            selection={selection}
+            pictureOf={pictureOf}
+            titleOf={titleOf}
+            detailsOf={({ kind, officeKind, boardName, at }) => [
+              officeKind ? t(`officeFiles:kinds.${officeKind}`) : t(`documents.kinds.${kind}`),
+              boardName,
+              at > 0 && timeAgo(at, i18n.language),
+            ]}
+            menuLabelOf={({ name }) => t('more', { name })}
+            menuOf={menu?.file.id ?? null}
+            onMenu={setMenu}
+            onOpen={openDocument}
+            onDrag={(dragged, transfer) =>
+              dragDocuments(
+                dragged.map(({ id }) => id),
+                transfer,
+              )
+            }
+          />
+        </ListState>
+      </div>
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        onClose={() => setMenu(null)}
+        groups={() => (menu ? menuOf(menu.file) : [])}
+      />
+      {creating && (
+        <ProjectDialog
+          title={t('documents.createIn')}
+          targets={projects}
+          onChoose={({ id }) => void NEW_DOCUMENTS[creating](id)}
+          onClose={() => setCreating(null)}
+        />
+      )}
+    </div>
+  );
+}
+
+/** The server names a document without a title in English. */
+function titleOf({ name }: MaterialRow): string {
+  return name && name !== 'Untitled' ? name : textOf('fileLibrary:documents.untitled');
+}
+
+function pictureOf({ kind, officeKind, icon }: MaterialRow) {
+  if (officeKind) return <OfficeIcon kind={officeKind} />;
+  if (icon) return icon;
+  const Icon = ICONS[kind];
+  return <Icon size={18} strokeWidth={1.4} aria-hidden />;
+}

@@ -1,0 +1,30 @@
+/** Makes a page, a sheet or slides, in a project that was chosen or in the hidden one for everything else. */
+import { z } from 'zod';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { openOfficeFile } from '../../documents/office/openFiles.ts';
+import { createPage } from '../../documents/pages/pageCommands.ts';
+import { createSheet, openSheet } from '../../documents/sheets/sheetCommands.ts';
+import { createSlides, openSlides } from '../../documents/slides/list/slideCommands.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { rememberHomeProject } from '../../project/access/homeProject.ts';
+import { fileLibraryRequest } from '../files/libraryCalls.ts';
+import type { MaterialRow } from './documentRows.ts';
+
+export const NEW_DOCUMENTS = { doc: createPage, sheet: createSheet, slide: createSlides };
+export type NewDocument = keyof typeof NEW_DOCUMENTS;
+
+const homeAnswer = z.object({ status: z.literal('ok'), boardId: z.string().min(1) });
+
+export async function findHomeProject(): Promise<string> {
+  const { data } = homeAnswer.safeParse(await fileLibraryRequest('home', {}));
+  if (!data) throw codedError('file_library_home_unavailable');
+  rememberHomeProject(data.boardId);
+  return data.boardId;
+}
+
+export function openDocument({ kind, officeKind, documentId: id, boardId, name: title }: MaterialRow): void {
+  if (officeKind) void openOfficeFile({ id, title, boardId });
+  else if (kind === 'doc') openPage('pages', { id: boardId, page: id });
+  else if (kind === 'sheet') openSheet(boardId, id);
+  else openSlides(boardId, id);
+}

@@ -1,0 +1,96 @@
+/** Reads the documents of all projects of a space. */
+import type { OfficeHomeRow } from '../../../shared/channels/officeFiles.ts';
+import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
+
+import { codedError } from '../../../shared/errors/codedError.ts';
+import {
+  type LibraryCategory,
+  type LibraryNote,
+  type LibrarySpace,
+  libraryNotes,
+} from '../../../shared/fileLibrary/libraryFiles.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { askOffice } from '../../documents/office/officeCalls.ts';
+import { askDrawings } from '../../documents/slides/session/drawingCalls.ts';
+import { fileLibraryRequest } from '../files/libraryCalls.ts';
+import { type MaterialRow, rowsOf } from './documentRows.ts';
+
+export interface SpaceDocuments {
+  rows: MaterialRow[];
+  categories: LibraryCategory[];
+  writable: boolean;
+}
+
+/** In one question about several projects. */
+const MOST_BOARDS = 200;
+
+export async function readDocuments({ space, boards }: LibrarySpace): Promise<SpaceDocuments> {
+  const ids = boards.map(({ id }) => id);
+  const [{ notes, categories, writable }, office, excel, sheets, slides] = await Promise.all([
+    readNotes(space),
+    readPages<OfficeHomeRow>(ids, (page) => askOffice('office-files:list-home-docs', page)),
+    readPages<OfficeHomeRow>(ids, (page) => askOffice('office-files:list-excel', page)),
+    readPages<SheetListEntry>(ids, async (page) => {
+      const answer = await invokeMain('sheets:list', page);
+      if (!answer.success) throw codedError(answer.error);
+      return { files: answer.sheets, more: answer.more };
+    }),
+    readSlides(space, ids),
+  ]);
+  const rows = [
+    ...rowsOf('doc', notes, boards),
+    ...rowsOf('office', office, boards),
+    ...rowsOf(
+      'sheet',
+      excel.map((file) => ({ ...file, kind: 'xlsx' as const })),
+      boards,
+    ),
+    ...rowsOf('sheet', sheets, boards),
+    ...rowsOf('slide', slides, boards),
+  ];
+  return { rows, categories, writable };
+}
+
+async function readNotes(space: string) {
+  const notes: LibraryNote[] = [];
+  for (let from = 0; ; ) {
+    const page = libraryNotes.parse(await fileLibraryRequest('docs', { space, from }));
+    notes.push(...page.items);
+    if (page.next === null) return { notes, categories: page.categories, writable: page.writable };
+    from = page.next;
+  }
+}
+
+interface PageRequest<Row> {
+  boardIds: readonly string[];
+  before: Row | null;
+}
+
+async function readPages<Row extends { id: string }>(
+  boardIds: readonly string[],
+  read: (page: PageRequest<Row>) => Promise<{ files: readonly Row[]; more: boolean }>,
+): Promise<Row[]> {
+  const rows: Row[] = [];
+  for (let from = 0; from < boardIds.length; from += MOST_BOARDS) {
+    const some = boardIds.slice(from, from + MOST_BOARDS);
+    for (let before: Row | null = null, more = true; more; ) {
+      const page: { files: readonly Row[]; more: boolean } = await read({ boardIds: some, before });
+      rows.push(...page.files);
+      before = page.files.at(-1) ?? null;
+      more = page.more && before !== null;
+    }
+  }
+  return rows;
+}
+
+/** Slides are also on this computer. Those that can't be read at the moment are not listed. */
+async function readSlides(space: string, boardIds: readonly string[]) {
+  const isTeam = space !== 'personal' && space !== 'shared';
+  const read = async (boardId: string | null) => {
+    const documentSpace = boardId ? ({ kind: 'team', boardId } as const) : ({ kind: 'personal' } as const);
+    const { documents } = await askDrawings('drawing-document:list-summaries', { documentSpace, boardId });
+    return documents.map((document) => ({ ...document, boardId: boardId ?? document.boardId }));
+  };
+  const lists = await Promise.all((isTeam ? boardIds : [null]).map((boardId) => read(boardId).catch(() => [])));
+  return lists.flat();
+}

@@ -1,0 +1,22 @@
+/**
+ * The hidden project of an account, for documents that belong to no other project. No list of projects has it, so this
+ * computer remembers its id.
+ */
+import { currentExpectedUserId } from '../../bridge/index.ts';
+
+const keyOf = (userId: string) => `sorn.homeProject.${userId}`;
+
+export function rememberHomeProject(boardId: string): void {
+  const userId = currentExpectedUserId();
+  if (!userId) return;
+  try {
+    localStorage.setItem(keyOf(userId), boardId);
+  } catch {
+    // The storage is full: its documents then open as read-only after a restart.
+  }
+}
+
+export function isHomeProject(boardId: string): boolean {
+  const userId = currentExpectedUserId();
+  return boardId !== '' && userId !== null && localStorage.getItem(keyOf(userId)) === boardId;
+}
