@@ -20,6 +20,7 @@ const ENTRIES = {
   main: join(root, 'src/main/index.ts'),
   installer: join(root, 'src/desktop/system/updater/installer.ts'),
   sheetEngine: join(root, 'src/main/services/sheets/files/engine/sheetEngine.ts'),
+  layerWorker: join(root, 'src/main/services/layers/engine/layerWorker.ts'),
 };
 
 export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?? join(root, 'dist')): Promise<string> {

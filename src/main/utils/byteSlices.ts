@@ -16,7 +16,7 @@ export function bytesOf(value: unknown): Uint8Array | null {
   return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
 }
 
-export async function copyOf(bytes: Uint8Array): Promise<Buffer> {
+export async function copyOf(bytes: Uint8Array): Promise<Buffer<ArrayBuffer>> {
   const copy = Buffer.allocUnsafeSlow(bytes.length);
   let offset = 0;
   for await (const slice of slicesOf(bytes)) {

@@ -1,7 +1,8 @@
 import type { PixelSize, ServerJobStatus } from '../ai/serverJobStatus.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { AssetSaveRequest } from './asset.ts';
-import type { Call, Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
+import type { LayerCalls } from './layers.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
 
 /** Says that a request is made on a team board. */
@@ -270,7 +271,7 @@ export type LocalResultAnswer =
     }
   | (RefusedSubmit & { status?: string | null });
 
-export interface AiCalls {
+export interface AiCalls extends LayerCalls {
   'seamless:submit': Call<SeamlessSubmitRequest, LocalResultAnswer>;
   'seamless-pro:submit': Call<OfKnownAccount, RefusedSubmit>;
   'seamless-texture:submit': Call<TextureRequest, TextureAnswer>;
@@ -282,8 +283,6 @@ export interface AiCalls {
   'magic-erase:submit': Call<MagicEraseRequest, AiSubmitResult>;
   'render:submit': Call<RenderRequest, AiSubmitResult>;
   'detail-edit:prepare-provider-input': Call<ProviderInputRequest, LooseRecord>;
-  'layer:analyze': Unbuilt;
-  'layer:composite': Unbuilt;
   'video:submit': Call<VideoRequest, VideoAnswer>;
   /** Has nothing to do: "job:list" resumes unfinished videos. */
   'video:recover-pending': Call<

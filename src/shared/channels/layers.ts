@@ -73,6 +73,8 @@ export interface LayerComposite extends PixelSize {
   assetId: string;
   /** On a team board only. */
   assetObjectId?: string;
+  /** Without a connection, the picture is on this computer alone. */
+  remotePending?: true;
   mimeType: 'image/png' | 'image/jpeg';
 }
 

@@ -1,6 +1,5 @@
 /** The AI features, as the program starts them. Nothing of them is loaded before a window asks for one. */
 import type { AppChannels } from '../../bridge/channels.ts';
-import { answerUnavailable } from '../../bridge/unavailableChannels.ts';
 import { bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
 import type { DialogHost } from '../file/downloadSaveService.ts';
 import type { RegisterDurableCollaborationAuthority } from '../project/collaboration/connectionParts.ts';
@@ -10,6 +9,7 @@ const submits = () => import('./submits/index.ts');
 const jobs = () => import('./jobs/index.ts');
 const models = () => import('./models/index.ts');
 const localResults = () => import('./localResults/index.ts');
+const layers = () => import('../layers/index.ts');
 
 export const createAiService = (host: DialogHost) => ({
   register(channels: AppChannels): void {
@@ -48,7 +48,8 @@ export const createAiService = (host: DialogHost) => ({
       (await jobs()).handleJobIssueMaterializationProof(request),
     );
     channels.handle('job:update-lifecycle', async (request) => (await jobs()).handleJobUpdateLifecycle(request));
-    answerUnavailable(channels, 'ai', ['layer:analyze', 'layer:composite']);
+    channels.handle('layer:analyze', async (request) => (await layers()).handleLayerAnalyze(request));
+    channels.handle('layer:composite', async (request) => (await layers()).handleLayerComposite(request));
 
     channels.handle('threed:server-status', async () => (await models()).serverStatus());
     channels.handle('threed:resolve-model-asset', async (request) =>

@@ -1,0 +1,69 @@
+/** Makes a layer out of an AI result: how it is aligned with the picture that the AI received, and what it changes. */
+import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
+import type { LayerAnalysis } from '../../../../shared/channels/layers.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { LayerEngine, SizeChoice } from '../../../../shared/layers/layerStack.ts';
+import { alignResultToInput, warpToFrame } from './layerAlign.ts';
+import {
+  computeChangeMask,
+  encodeMask,
+  fullMaskPng,
+  readIntentMask,
+  unionChangeMasks,
+  workSize,
+} from './layerChangeMask.ts';
+import { MAX_FRAME_PIXELS, rgbAt, uprightSize } from './layerPictures.ts';
+import { classifyResultSize } from './layerSizeRule.ts';
+
+export { composeLayers } from './layerComposite.ts';
+
+export interface AnalysisInput {
+  /** The encoded picture that the AI received. */
+  inputBuffer: Uint8Array;
+  resultBuffer: Uint8Array;
+  intentMaskBuffer?: Uint8Array | null;
+  /** Before this result. */
+  frame: PixelSize;
+  engine?: LayerEngine;
+  sizeChoice?: SizeChoice | null;
+  whole?: boolean;
+  open?: boolean;
+}
+
+export interface AnalyzedLayer extends LayerAnalysis {
+  maskPng: Uint8Array;
+}
+
+export async function analyzeLayer(input: AnalysisInput): Promise<AnalyzedLayer> {
+  const { inputBuffer, resultBuffer, engine = 'gpt', sizeChoice = null, whole = false, open = false } = input;
+  const result = await uprightSize(resultBuffer);
+  const { sizeRule, frame } = classifyResultSize({ result, frame: input.frame, choice: sizeChoice });
+  if (frame.width * frame.height > MAX_FRAME_PIXELS) throw codedError('layer_frame_too_large');
+  const drift = { inputBuffer, resultBuffer, resultWidth: result.width, resultHeight: result.height };
+  const { align, report } = await alignResultToInput(drift);
+  const layer = { align, sizeRule, frame };
+  if (sizeRule === 'result_full') return { ...layer, ...(await fullMask()), report: { ...report } };
+  if (whole) return { ...layer, ...(await fullMask()), report: { ...report, whole } };
+
+  const size = workSize(input.frame);
+  const reducedHeight = Math.max(8, Math.round((size.width * result.height) / result.width));
+  const received = await rgbAt(inputBuffer, size);
+  const reduced = await rgbAt(resultBuffer, { width: size.width, height: reducedHeight });
+  const intent = input.intentMaskBuffer ? await readIntentMask(input.intentMaskBuffer, size) : null;
+  const { rgb: warped, coverage } = warpToFrame(reduced, align, size);
+  const request = { ...size, input: received.pixels, warped, coverage, engine };
+  const marked = computeChangeMask({ ...request, intent });
+  const isOpen = open && intent !== null;
+  const mask = isOpen ? unionChangeMasks(marked, computeChangeMask(request)) : marked;
+  return {
+    ...layer,
+    maskPng: await encodeMask(mask.soft, size, frame),
+    coverage: mask.coverage,
+    empty: mask.empty,
+    report: { ...report, floors: mask.floors, intent: intent !== null, ...(isOpen && { open }) },
+  };
+}
+
+async function fullMask(): Promise<Pick<AnalyzedLayer, 'maskPng' | 'coverage' | 'empty'>> {
+  return { maskPng: await fullMaskPng(), coverage: 1, empty: false };
+}

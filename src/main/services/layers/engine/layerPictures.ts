@@ -1,0 +1,53 @@
+/** Reads the pictures of layers: upright, as the camera noted it, and without transparency. */
+import sharp, { type Sharp } from 'sharp';
+import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
+import { INPUT_PIXEL_LIMIT } from '../../file/assets/images/imageLibrary.ts';
+
+/** The largest frame, width times height. */
+export const MAX_FRAME_PIXELS = 40_000_000;
+
+export interface RgbPicture extends PixelSize {
+  /** Three bytes for each pixel, row by row. */
+  pixels: Uint8Array;
+}
+
+/** The only place where the layer engine decodes pictures: small files can hold pictures that fill the memory. */
+export function openPicture(bytes: Uint8Array): Sharp {
+  return sharp(bytes, { limitInputPixels: INPUT_PIXEL_LIMIT }).autoOrient();
+}
+
+export async function uprightSize(bytes: Uint8Array): Promise<PixelSize> {
+  const { autoOrient } = await openPicture(bytes).metadata();
+  return { width: autoOrient.width, height: autoOrient.height };
+}
+
+/** Stretched to exactly this size. */
+export async function rgbAt(bytes: Uint8Array, { width, height }: PixelSize): Promise<RgbPicture> {
+  const resized = openPicture(bytes).removeAlpha().resize({ width, height, fit: 'fill', kernel: 'lanczos3' });
+  return { pixels: await resized.toColourspace('srgb').raw().toBuffer(), width, height };
+}
+
+/** In its own size. A result that is larger than any frame is scaled down, because it would fill the memory. */
+export async function rgbOf(bytes: Uint8Array): Promise<RgbPicture> {
+  const { width, height } = await uprightSize(bytes);
+  const scale = Math.min(1, Math.sqrt(MAX_FRAME_PIXELS / (width * height)));
+  if (scale < 1) return rgbAt(bytes, { width: Math.floor(width * scale), height: Math.floor(height * scale) });
+  const decoded = openPicture(bytes).removeAlpha().toColourspace('srgb').raw();
+  return { pixels: await decoded.toBuffer(), width, height };
+}
+
+/** One byte for each pixel. Transparent parts count as black. */
+export async function grayAt(bytes: Uint8Array, { width, height }: PixelSize): Promise<Uint8Array> {
+  const gray = openPicture(bytes)
+    .flatten({ background: 'black' })
+    .resize({ width, height, fit: 'fill', kernel: 'cubic' })
+    .grayscale()
+    .extractChannel(0);
+  return gray.raw().toBuffer();
+}
+
+/** Stretched to the target size. */
+export function grayPng(pixels: Uint8Array, size: PixelSize, target: PixelSize): Promise<Uint8Array> {
+  const gray = sharp(pixels, { raw: { ...size, channels: 1 } }).resize({ ...target, fit: 'fill', kernel: 'cubic' });
+  return gray.toColourspace('b-w').png().toBuffer();
+}

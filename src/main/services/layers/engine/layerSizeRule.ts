@@ -1,0 +1,40 @@
+/**
+ * Decides how a result of another size joins the frame of its layers. A result that is much larger enlarges the frame,
+ * so that it keeps its resolution.
+ */
+import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { SizeChoice, SizeRule } from '../../../../shared/layers/layerStack.ts';
+
+/** From here on, the whole result is used unless the user chose otherwise. */
+const FULL_RESULT_RATIO = 1.5;
+const TOLERANCE = 0.01;
+
+export interface SizeDecision {
+  sizeRule: SizeRule;
+  /** The long edge of the result divided by that of the frame. */
+  ratio: number;
+  /** The frame after this result. */
+  frame: PixelSize;
+}
+
+export interface SizeQuestion {
+  result: PixelSize;
+  frame: PixelSize;
+  choice?: SizeChoice | null;
+}
+
+export function classifyResultSize({ result, frame, choice = null }: SizeQuestion): SizeDecision {
+  if (!isSize(result)) throw codedError('layer_result_size_invalid');
+  if (!isSize(frame)) throw codedError('layer_frame_size_invalid');
+  const ratio = Math.max(result.width, result.height) / Math.max(frame.width, frame.height);
+  if (ratio > (choice === 'full' ? 1 + TOLERANCE : FULL_RESULT_RATIO) && choice !== 'fit') {
+    const grown = { width: Math.round(frame.width * ratio), height: Math.round(frame.height * ratio) };
+    return { sizeRule: 'result_full', ratio, frame: grown };
+  }
+  return { sizeRule: ratio < 1 - TOLERANCE ? 'scale_up' : 'same', ratio, frame };
+}
+
+export function isSize({ width, height }: PixelSize): boolean {
+  return [width, height].every((side) => Number.isSafeInteger(side) && side > 0);
+}
