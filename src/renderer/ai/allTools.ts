@@ -12,11 +12,15 @@ import {
   Layers2,
   Mountain,
   Palette,
+  Proportions,
   Scaling,
+  SlidersHorizontal,
   Sparkles,
   SwatchBook,
 } from 'lucide-react';
 import { lazy } from 'react';
+import type { PlainRecord } from '../../shared/board/model.ts';
+import { recordOf } from '../../shared/records/looseValues.ts';
 import { showPanel } from '../board/screen/sidePanel.ts';
 import { askForSettings } from '../board/toolbar/actionSettings.ts';
 import { openWithPicture } from './board/openWithPicture.ts';
@@ -30,6 +34,7 @@ import type { AiTool, SelectedPicture } from './tools/registry.ts';
 import { restoreStylise, submitStylise } from './tools/stylise.ts';
 import { restoreTexture, submitSeamless, submitTexture } from './tools/texture.ts';
 import { restoreTiles, submitTiles } from './tools/tiles.ts';
+import type { Restore } from './tools/tool.ts';
 import { restoreUpscale, submitUpscale } from './tools/upscale.ts';
 import { restoreVideo, submitVideo } from './tools/video.ts';
 
@@ -42,12 +47,21 @@ const CutOutDock = lazy(async () => ({ default: (await import('./board/dock/CutO
 
 const VideoDock = lazy(async () => ({ default: (await import('./board/dock/VideoDock.tsx')).VideoDock }));
 
+const PresetDock = lazy(async () => ({ default: (await import('./board/dock/PresetDock.tsx')).PresetDock }));
+const AdjustDock = lazy(async () => ({ default: (await import('./board/dock/AdjustDock.tsx')).AdjustDock }));
+const PerspectiveDock = lazy(async () => ({
+  default: (await import('./board/dock/PerspectiveDock.tsx')).PerspectiveDock,
+}));
+
 const isTexture = ({ made }: SelectedPicture) => ['texture', 'seamless', 'tiles'].includes(made?.tool ?? '');
 
 /** For tools that need the room of a page. Their results are placed beside the picture. */
 function openPageOf(tool: string) {
   return ({ canvas, item }: SelectedPicture) => void openToolWith(canvas, item.node, tool);
 }
+
+/** For tools whose results are made in the window. */
+const restoreSettings: Restore = ({ options }) => recordOf(options.settings) as PlainRecord;
 
 export const AI_TOOLS: readonly AiTool[] = [
   {
@@ -72,6 +86,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     restore: restoreStylise,
     page: () => import('./pages/StylizerPage.tsx'),
     toolbar: { group: 'change', run: () => showPanel('styles') },
+    dock: { order: 4, Panel: PresetDock },
   },
   {
     id: 'upscale',
@@ -106,6 +121,27 @@ export const AI_TOOLS: readonly AiTool[] = [
       group: 'change',
       run: (picture) => openWithPicture(picture, (ids) => ({ kind: 'erase', ...ids })),
     },
+  },
+  {
+    id: 'retouch',
+    label: 'tools:ai.retouch',
+    icon: SlidersHorizontal,
+    historyTypes: ['TOOL_ADJUST'],
+    products: ['adjust'],
+    restore: restoreSettings,
+    page: () => import('./pages/RetouchPage.tsx'),
+    toolbar: { group: 'change', run: openPageOf('retouch') },
+    dock: { order: 6, Panel: AdjustDock },
+  },
+  {
+    id: 'perspective',
+    label: 'tools:ai.perspective',
+    icon: Proportions,
+    historyTypes: ['TOOL_PERSPECTIVE'],
+    restore: restoreSettings,
+    page: () => import('./pages/PerspectivePage.tsx'),
+    toolbar: { group: 'change', run: openPageOf('perspective') },
+    dock: { order: 7, Panel: PerspectiveDock },
   },
   {
     id: 'texture',
@@ -175,6 +211,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     restore: restoreVideo,
     page: () => import('./pages/VideoPage.tsx'),
     toolbar: { group: 'make', run: openPageOf('video') },
-    dock: { order: 4, Panel: VideoDock },
+    dock: { order: 5, Panel: VideoDock },
   },
 ];

@@ -81,6 +81,13 @@ function boundsOf(month: string): Pick<HistoryFilters, 'startDate' | 'endDate'> 
   return { startDate: new Date(year, number - 1, 1).toISOString(), endDate: new Date(end).toISOString() };
 }
 
+const shownLists = new Set<() => void>();
+
+/** For entries that this window has written. All others are announced by their jobs. */
+export function refreshHistoryLists(): void {
+  for (const refresh of shownLists) refresh();
+}
+
 export function useHistoryList(choice: HistoryChoice) {
   const { tool, search, month, ids, pageSize = PAGE_SIZE } = choice;
   const [state, setState] = useState(NOTHING);
@@ -130,7 +137,11 @@ export function useHistoryList(choice: HistoryChoice) {
   useEffect(() => {
     const update = () => void read(0);
     addEventListener('online', update);
-    return () => removeEventListener('online', update);
+    shownLists.add(update);
+    return () => {
+      removeEventListener('online', update);
+      shownLists.delete(update);
+    };
   }, [read]);
 
   return {

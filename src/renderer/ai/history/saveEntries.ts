@@ -1,4 +1,5 @@
 /** Results of the history as files. */
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
@@ -28,7 +29,7 @@ export async function saveEntry(entry: HistoryEntry): Promise<void> {
   try {
     const saved = isModelEntry(entry)
       ? await downloadModel(entry)
-      : await invokeMain('export:save-download-interactive', downloadOf(entry));
+      : await saveDownload(downloadOf(entry));
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[History] a result could not be saved:', codeOf(error) ?? messageOf(error));
@@ -80,7 +81,7 @@ export interface ModelDownloads {
 
 const DOWNLOADS: ModelDownloads = {
   findLocalConvertedModelFn: (taskId) => invokeMain('get-glb-local-path', taskId),
-  save: (request) => invokeMain('export:save-download-interactive', request),
+  save: (request) => saveDownload(request),
 };
 
 async function downloadModel(entry: HistoryEntry): Promise<DownloadAnswer> {

@@ -1,8 +1,9 @@
 /** What a selected 3D model offers. */
-import { Download, Rotate3d } from 'lucide-react';
+import { Download, Rotate3d, SlidersHorizontal } from 'lucide-react';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { ActionContext, BoardAction } from '../../board/actions/boardAction.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
+import { canReopen, reopenResult } from '../kit/page/openTool.ts';
 import { saveModel } from './modelExport.ts';
 import { isStoredModel, openModel } from './openModel.ts';
 
@@ -17,6 +18,14 @@ export const MODEL_ACTIONS: readonly BoardAction[] = [
     label: 'tools:threed.open',
     visible: isModel,
     run: ({ items: [item] }) => item && openModel(item.node),
+  },
+  {
+    id: 'modelSettings',
+    group: 'file',
+    icon: SlidersHorizontal,
+    label: 'aiTools:result.settings',
+    visible: (context) => isModel(context) && context.items.every(({ node }) => canReopen(node)),
+    run: ({ canvas, items: [item] }) => item && void reopenResult(canvas.board.boardId, item.node),
   },
   {
     id: 'downloadModel',

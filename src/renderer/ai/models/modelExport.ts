@@ -1,5 +1,6 @@
 /** Saves a 3D model as a file, in the format that it has or in one that the server converts it to. */
 
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { pause } from '../../../shared/async/pause.ts';
 import type { ModelConversionAnswer, ModelFormat, TeamConversion } from '../../../shared/channels/threed.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -38,7 +39,7 @@ export async function saveModel(model: SavedModel, format: ModelFormat | null = 
     const file =
       !format || current === `.${format}` ? { source: { localPath }, ext: current } : await convert(model, format);
     const defaultName = model.name.toLowerCase().endsWith(file.ext) ? model.name : model.name + file.ext;
-    const saved = await invokeMain('export:save-download-interactive', { source: file.source, defaultName });
+    const saved = await saveDownload({ source: file.source, defaultName });
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[ai] a model could not be saved:', codeOf(error) ?? messageOf(error));

@@ -1,14 +1,12 @@
 /** The maps of a material: made in a worker, saved as files, or added to a board. */
-import type { PlainRecord } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
-import { newPicture } from '../../board/nodes/picture/newPicture.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import { addToast } from '../../ui/index.ts';
-import { placeUnseen, sizeOfAspect } from '../board/places.ts';
+import { addResult } from '../run/addResult.ts';
 import { storePicture } from '../run/storePicture.ts';
 import type { MapTasks } from './mapWorker.ts';
 import { PBR_KINDS, PBR_LABELS, type PbrMapKind } from './pbrMaps.ts';
@@ -62,17 +60,14 @@ export async function addMapsToBoard(board: OpenBoard, maps: MaterialMaps, sourc
     }),
   );
   for (const { kind, assetId, natural } of stored) {
-    const { rect, parentId } = placeUnseen(board, source.nodeId, sizeOfAspect(`${natural.width}:${natural.height}`));
-    const fileName = `${PBR_LABELS[kind]}.png`;
-    const saved = { assetId, mimeType: 'image/png' };
-    const node = newPicture({ id: `media_${crypto.randomUUID()}`, rect, saved, natural, fileName });
-    const made: PlainRecord = {
-      generation: { tool: 'pbr', settings: {} },
-      sourceAssetId: source.assetId,
-      sourceNodeId: source.nodeId ?? '',
-    };
-    const placed = { ...node, data: { ...node.data, ...made }, ...(parentId && { parentId }) };
-    if (!board.edit([{ type: 'nodes.add', nodes: [placed] }]).ok) throw codedError('board_read_only');
+    addResult(board, {
+      tool: 'pbr',
+      settings: {},
+      source,
+      saved: { assetId, mimeType: 'image/png' },
+      natural,
+      fileName: `${PBR_LABELS[kind]}.png`,
+    });
   }
 }
 

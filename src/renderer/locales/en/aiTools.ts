@@ -85,6 +85,7 @@ const aiTools: English<typeof korean> = {
     chooseView: 'Choose an image of this side: {{side}}',
   },
   result: {
+    notStored: 'The result could not be saved. Try again.',
     save: 'Download',
     copy: 'Copy image',
     showOnBoard: 'Show on board',

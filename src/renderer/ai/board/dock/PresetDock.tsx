@@ -1,0 +1,67 @@
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import type { SceneItem } from '../../../board/canvas/scene.ts';
+import { showPanel } from '../../../board/screen/sidePanel.ts';
+import { textOf } from '../../../locales/index.ts';
+import { addToast, Button } from '../../../ui/index.ts';
+import { titleOf } from '../../kit/presets/PresetCard.tsx';
+import { completeStyle, usePresetGroups } from '../../kit/presets/presetGroups.ts';
+import type { DockPanelProps } from '../../tools/registry.ts';
+import type { SavedStyle } from '../../tools/savedStyle.ts';
+import { BUILT_IN_STYLES } from '../../tools/stylePresets.ts';
+import { readStyliseSettings } from '../../tools/stylise.ts';
+import { runTool } from '../runTool.ts';
+import { PictureDock } from './PictureDock.tsx';
+
+const SHOWN = 4;
+
+/** The first styles with one click. The panel beside the board has all of them. */
+export function PresetDock(props: DockPanelProps) {
+  return (
+    <PictureDock {...props} tool="stylise">
+      {(item) => <Styles item={item} />}
+    </PictureDock>
+  );
+}
+
+function Styles({ item }: { item: SceneItem }) {
+  const { t, i18n } = useTranslation('aiTools');
+  const canvas = useCanvas();
+  const [loaded] = usePresetGroups('img2style');
+  const listed = loaded.status === 'ready' ? loaded.value.flatMap(({ presets }) => presets) : [];
+  const styles: SavedStyle[] = listed.length
+    ? listed.map((preset) => ({
+        id: preset.id,
+        label: titleOf(preset),
+        category: preset.category.name,
+        promptText: '',
+      }))
+    : BUILT_IN_STYLES.map(({ name, id, category, promptText }) => {
+        return { id, category, promptText, label: i18n.language === 'ko' ? name.ko : name.en };
+      });
+
+  async function apply(style: SavedStyle): Promise<void> {
+    try {
+      const settings = readStyliseSettings({});
+      runTool(canvas, item, 'stylise', { ...settings, style: await completeStyle(style) });
+    } catch (error) {
+      console.warn('[ai] a style could not be read:', messageOf(error));
+      addToast({ type: 'error', message: textOf('aiTools:presets.failed') });
+    }
+  }
+
+  return (
+    <>
+      {loaded.status !== 'loading' &&
+        styles.slice(0, SHOWN).map((style) => (
+          <Button key={style.id} size="sm" onClick={() => void apply(style)}>
+            {style.label}
+          </Button>
+        ))}
+      <Button size="sm" variant="quiet" onClick={() => showPanel('styles')}>
+        {t('presets.all')}
+      </Button>
+    </>
+  );
+}

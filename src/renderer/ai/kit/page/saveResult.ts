@@ -1,0 +1,100 @@
+/** For tools that make their result in the window. */
+import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
+import { genId } from '../../../../shared/history/historyFields.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
+import type { OpenBoard } from '../../../board/store/openBoard.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { textOf } from '../../../locales/index.ts';
+import { addToast } from '../../../ui/index.ts';
+import { refreshHistoryLists } from '../../history/historyList.ts';
+import { addResult } from '../../run/addResult.ts';
+import { storePicture } from '../../run/storePicture.ts';
+import { aiToolOf } from '../../tools/registry.ts';
+import { type SourcePicture, sourceFor } from '../source/sourcePicture.ts';
+import type { ToolSession } from './useTool.ts';
+
+export interface MadePicture extends Size {
+  file: Blob;
+}
+
+/** Stores the result and shows it beside its source. After an error, the settings stay as they are. */
+export async function saveResult(
+  session: ToolSession,
+  settings: PlainRecord,
+  make: () => Promise<MadePicture>,
+): Promise<void> {
+  const { tool, source, boardId } = session;
+  if (!source) return;
+  const board = session.board.session?.viewOnly ? null : session.board.session;
+  try {
+    const entry = await storeResult({
+      tool: tool.id,
+      source,
+      settings,
+      make,
+      board: board && boardId ? board.board : null,
+    });
+    session.change({ settings, shown: { kind: 'entry', entry } });
+  } catch (error) {
+    console.warn('[ai] a result could not be saved:', messageOf(error));
+    addToast({ type: 'error', message: textOf('aiTools:result.notStored') });
+  }
+}
+
+export interface StoredResult {
+  /** The id of the tool. */
+  tool: string;
+  source: SourcePicture;
+  settings: PlainRecord;
+  make: () => Promise<MadePicture>;
+  /** Null if only the history gets the result. */
+  board: OpenBoard | null;
+}
+
+/** Adds the result to the board and to the history. */
+export async function storeResult({ tool: id, source, settings, make, board }: StoredResult): Promise<HistoryEntry> {
+  const tool = aiToolOf(id);
+  const [type] = tool?.historyTypes ?? [];
+  if (!tool || !type) throw codedError('ai_tool_unknown');
+  const boardId = board?.boardId ?? null;
+  const { file, ...natural } = await make();
+  const [sourceAssetId, assetId] = await Promise.all([
+    sourceFor(source, boardId, id),
+    storePicture(file, { boardId, feature: id }),
+  ]);
+  // The server writes the history of a team by itself, and only for what it has made.
+  const historyId = namesTeamBoard(boardId) ? null : genId();
+  const sourceNodeId = source.boardId === boardId ? source.nodeId : null;
+  const nodeId =
+    board &&
+    addResult(board, {
+      tool: id,
+      settings,
+      source: { assetId: sourceAssetId, nodeId: sourceNodeId },
+      saved: { assetId, mimeType: file.type },
+      natural,
+      fileName: `${source.name || textOf(tool.label)}.${file.type === 'image/jpeg' ? 'jpg' : 'png'}`,
+      ...(historyId && { historyId }),
+    });
+  const entry = {
+    id: historyId ?? genId(),
+    type,
+    status: 'success',
+    createdAt: new Date().toISOString(),
+    boardId,
+    nodeId,
+    sourceAssetId,
+    sourceNodeId,
+    resultAssetId: assetId,
+    resultMime: file.type,
+    options: { settings },
+  };
+  if (historyId) {
+    const saved = await invokeMain('history:save', { entry });
+    if (!saved.success && !board) throw codedError(saved.reason ?? 'history_not_saved');
+    refreshHistoryLists();
+  }
+  return { ...entry, connectedNodes: [], edges: [], hasLocalHistory: true, adminNote: '', isFavorite: false };
+}

@@ -1,0 +1,246 @@
+/** Ready-made looks, the user's own, and the look of another picture. Each shows what it makes of the current picture. */
+import { ArrowDownWideNarrow, Ellipsis, Plus, Trash2 } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../locales/index.ts';
+import { ActionMenu, addToast, Button, Dialog, Form, IconButton, TextField } from '../../ui/index.ts';
+import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
+import {
+  countCustomPresetUse,
+  removeCustomPreset,
+  saveCustomPreset,
+  setPresetAutoSort,
+  useCustomPresets,
+} from './customPresets.ts';
+import { FILM_PRESETS, type FilmPreset, type PresetLook, presetSettingsAtIntensity } from './presets.ts';
+import styles from './Retouch.module.css';
+import { drawThumbnail } from './retouchWork.ts';
+import type { RetouchSource } from './retouchWorker.ts';
+import { AUTO_PRESET, isNeutral, type RetouchSettings } from './settings.ts';
+
+interface PresetChoiceProps {
+  source: RetouchSource | null;
+  settings: RetouchSettings;
+  onChange: (settings: RetouchSettings, historyKey: string) => void;
+}
+
+const FILMS = Object.keys(FILM_PRESETS) as FilmPreset[];
+/** The first own presets have the keys from 1 to 9. */
+const KEYS = 9;
+
+export function PresetChoice({ source, settings, onChange }: PresetChoiceProps) {
+  const { t } = useTranslation(['tools', 'common']);
+  const custom = useCustomPresets();
+  const [isNaming, setNaming] = useState(false);
+  const { filmPreset, presetAmount } = settings;
+  const looks: Readonly<Record<string, PresetLook>> = {
+    ...FILM_PRESETS,
+    ...Object.fromEntries(custom.items.map((item) => [item.id, item.settings])),
+  };
+  const isKnown = filmPreset !== null && Object.hasOwn(looks, filmPreset);
+
+  function apply(key: string, intensity = 100): void {
+    const next = presetSettingsAtIntensity(looks, key, intensity);
+    if (next) onChange(next, `preset ${key}`);
+  }
+
+  function choose(key: string): void {
+    apply(key);
+    if (custom.items.some(({ id }) => id === key)) countCustomPresetUse(key);
+  }
+  usePresetKeys((index) => {
+    const item = custom.items[index];
+    if (item) choose(item.id);
+    return item !== undefined;
+  });
+
+  const card = { source, onChoose: choose };
+  return (
+    <>
+      <SettingSection title={t('adjust.films')}>
+        <p className={styles.note}>{retouchPresetStateLabel(settings, custom.items)}</p>
+        <div className={styles.presets}>
+          {FILMS.map((id) => (
+            <PresetCard
+              key={id}
+              {...card}
+              id={id}
+              look={FILM_PRESETS[id]}
+              name={t(`adjust.presets.${id}`)}
+              isChosen={filmPreset === id}
+            />
+          ))}
+        </div>
+        {isKnown && (
+          <SettingSlider
+            label={t('adjust.intensity')}
+            shown={`${presetAmount}%`}
+            min={0}
+            max={100}
+            value={presetAmount}
+            onChange={(amount) => apply(filmPreset, amount)}
+          />
+        )}
+      </SettingSection>
+      <SettingSection title={t('adjust.ownPresets')}>
+        {custom.items.length > 0 && (
+          <div className={styles.presets}>
+            {custom.items.map(({ id, name, settings: look }, index) => (
+              <PresetCard
+                key={id}
+                {...card}
+                id={id}
+                look={look}
+                name={name}
+                isChosen={filmPreset === id}
+                shortcut={index < KEYS ? String(index + 1) : null}
+              />
+            ))}
+          </div>
+        )}
+        <div className={styles.row}>
+          <Button size="sm" icon={Plus} disabled={isNeutral(settings)} onClick={() => setNaming(true)}>
+            {t('adjust.savePreset')}
+          </Button>
+          {custom.items.length > 0 && (
+            <ActionMenu
+              groups={() => [
+                {
+                  entries: [
+                    {
+                      label: t('adjust.sortByUse'),
+                      icon: ArrowDownWideNarrow,
+                      checked: custom.autoSort,
+                      run: () => setPresetAutoSort(!custom.autoSort),
+                    },
+                  ],
+                },
+                {
+                  heading: t('adjust.deletePreset'),
+                  entries: custom.items.map(({ id, name }) => ({
+                    label: name,
+                    icon: Trash2,
+                    run: () => removeCustomPreset(id),
+                  })),
+                },
+              ]}
+            >
+              <IconButton icon={Ellipsis} size="sm" label={t('adjust.presetMenu')} />
+            </ActionMenu>
+          )}
+        </div>
+      </SettingSection>
+      {isNaming && (
+        <PresetName
+          onClose={() => setNaming(false)}
+          onSave={(name) => {
+            const preset = saveCustomPreset({ name, settings: { ...settings, beforeAuto: null } });
+            if (preset) onChange({ ...settings, filmPreset: preset.id, presetAmount: 100 }, 'save preset');
+            else addToast({ type: 'warning', message: textOf('tools:adjust.presetsFull') });
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+interface PresetCardProps {
+  id: string;
+  look: PresetLook;
+  name: string;
+  isChosen: boolean;
+  shortcut?: string | null;
+  source: RetouchSource | null;
+  onChoose: (id: string) => void;
+}
+
+function PresetCard({ id, look, name, isChosen, shortcut, source, onChoose }: PresetCardProps) {
+  const surface = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    const settings = presetSettingsAtIntensity({ [id]: look }, id);
+    if (!source || !settings) return;
+    drawThumbnail({ source, settings }).then(
+      (picture) => {
+        const canvas = surface.current;
+        if (!canvas) return picture.close();
+        Object.assign(canvas, { width: picture.width, height: picture.height });
+        canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
+      },
+      (error) => console.warn('[Retouch] a thumbnail could not be drawn:', messageOf(error)),
+    );
+  }, [source, id, look]);
+  return (
+    <button type="button" className={styles.preset} title={name} aria-pressed={isChosen} onClick={() => onChoose(id)}>
+      <canvas ref={surface} />
+      <span>
+        {shortcut && <kbd aria-hidden>{shortcut}</kbd>}
+        {name}
+      </span>
+    </button>
+  );
+}
+
+function PresetName({ onClose, onSave }: { onClose: () => void; onSave: (name: string) => void }) {
+  const { t } = useTranslation(['tools', 'common']);
+  const [name, setName] = useState('');
+  const save = () => {
+    if (!name.trim()) return;
+    onSave(name.trim());
+    onClose();
+  };
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={t('adjust.savePreset')}
+      actions={
+        <>
+          <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
+          <Button variant="primary" disabled={!name.trim()} onClick={save}>
+            {t('adjust.keepPreset')}
+          </Button>
+        </>
+      }
+    >
+      <Form onSubmit={save}>
+        <TextField label={t('adjust.presetName')} value={name} maxLength={40} data-autofocus onChange={setName} />
+      </Form>
+    </Dialog>
+  );
+}
+
+/** `choose` returns false if there is no preset with that number. */
+function usePresetKeys(choose: (index: number) => boolean): void {
+  const latest = useRef(choose);
+  useEffect(() => {
+    latest.current = choose;
+  });
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+      if (isTyping || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
+      if (!/^[1-9]$/.test(event.key) || !latest.current(Number(event.key) - 1)) return;
+      event.preventDefault();
+      // The viewer has keys for the zoom.
+      event.stopPropagation();
+    };
+    addEventListener('keydown', press, { capture: true });
+    return () => removeEventListener('keydown', press, { capture: true });
+  }, []);
+}
+
+/** What the current settings come from. */
+export function retouchPresetStateLabel(
+  { filmPreset, toneReference }: Pick<RetouchSettings, 'filmPreset' | 'toneReference'>,
+  customPresets: readonly { id: string; name: string }[],
+): string {
+  if (!filmPreset) return textOf('tools:adjust.presetState.none');
+  if (filmPreset === AUTO_PRESET) return textOf('tools:adjust.actions.auto');
+  if (filmPreset === toneReference) return textOf('tools:adjust.toneMatch.name');
+  const custom = customPresets.find(({ id }) => id === filmPreset);
+  if (custom) return custom.name;
+  return Object.hasOwn(FILM_PRESETS, filmPreset)
+    ? textOf(`tools:adjust.presets.${filmPreset as FilmPreset}`)
+    : filmPreset;
+}

@@ -1,0 +1,146 @@
+import { Blend, WandSparkles } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast, Button, Switch } from '../../ui/index.ts';
+import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
+import { SourcePicker } from '../kit/source/SourcePicker.tsx';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { toggleAutoAdjust } from './autoAdjust.ts';
+import { CurveEditor } from './CurveEditor.tsx';
+import { PresetChoice } from './PresetChoice.tsx';
+import { WHITE_BALANCES, type WhiteBalance } from './presets.ts';
+import styles from './Retouch.module.css';
+import { LEAST, RETOUCH_DEFAULTS, type RetouchNumber, type RetouchSettings } from './settings.ts';
+import { computeToneMatch } from './toneMatch.ts';
+import { type OpenedPicture, openPicture } from './useRetouchSource.ts';
+
+interface RetouchFieldsProps {
+  opened: OpenedPicture | null;
+  boardId: string | null;
+  settings: RetouchSettings;
+  onChange: (settings: RetouchSettings, historyKey: string) => void;
+}
+
+const LIGHT = ['exposure', 'contrast', 'highlights', 'shadows'] as const;
+const COLOR = ['temperature', 'tint', 'saturation', 'vibrance'] as const;
+const EFFECTS = ['sharpness', 'blur', 'vignette', 'colorFringe'] as const;
+
+export function RetouchFields(props: RetouchFieldsProps) {
+  const { opened, settings, onChange } = props;
+  const { t } = useTranslation('tools');
+  const sliders = (keys: readonly RetouchNumber[]) =>
+    keys.map((key) => (
+      <SettingSlider
+        key={key}
+        label={t(`adjust.fields.${key as (typeof LIGHT)[number]}`)}
+        shown={String(settings[key])}
+        min={LEAST[key] ?? -100}
+        max={100}
+        startPointValue={0}
+        value={settings[key]}
+        onChange={(value) => onChange({ ...settings, [key]: value }, key)}
+        onReset={() => onChange({ ...settings, [key]: RETOUCH_DEFAULTS[key] }, `${key} reset`)}
+      />
+    ));
+  return (
+    <>
+      <Automatic {...props} />
+      <PresetChoice source={opened?.source ?? null} settings={settings} onChange={onChange} />
+      <SettingSection title={t('adjust.sections.light')}>{sliders(LIGHT)}</SettingSection>
+      <SettingSection title={t('adjust.sections.color')}>
+        <WhiteBalancePresetChips settings={settings} onChange={onChange} />
+        {sliders(COLOR)}
+        <Switch
+          size="xs"
+          label={t('adjust.fields.blackAndWhite')}
+          checked={settings.blackAndWhite}
+          onChange={({ currentTarget }) =>
+            onChange({ ...settings, blackAndWhite: currentTarget.checked }, 'blackAndWhite')
+          }
+        />
+      </SettingSection>
+      <SettingSection title={t('adjust.curve')}>
+        <CurveEditor
+          value={settings.curves}
+          onChange={(curves, channel) => onChange({ ...settings, curves }, `curve ${channel}`)}
+        />
+      </SettingSection>
+      <SettingSection title={t('adjust.sections.effects')}>{sliders(EFFECTS)}</SettingSection>
+    </>
+  );
+}
+
+/** The two ways that need no sliders: by the picture itself, or by another one. */
+function Automatic({ opened, boardId, settings, onChange }: RetouchFieldsProps) {
+  const { t } = useTranslation('tools');
+  const [isPicking, setPicking] = useState(false);
+
+  async function matchTones(reference: SourcePicture): Promise<void> {
+    if (!opened) return;
+    try {
+      const { facts } = await openPicture(assetsOfBoard(reference.boardId), reference.assetId);
+      const match = computeToneMatch(opened.facts.stats, facts.stats);
+      if (!match) return;
+      const origin = { filmPreset: reference.assetId, toneReference: reference.assetId, presetAmount: 100 };
+      onChange({ ...settings, ...match, ...origin }, 'tone match');
+    } catch (error) {
+      console.warn('[Retouch] the tones of a picture could not be measured:', messageOf(error));
+      addToast({ type: 'error', message: textOf('aiTools:source.missing') });
+    }
+  }
+
+  return (
+    <div className={styles.pair}>
+      <Button
+        size="sm"
+        icon={WandSparkles}
+        disabled={!opened}
+        aria-pressed={settings.beforeAuto !== null}
+        onClick={() => opened && onChange(toggleAutoAdjust(settings, opened.facts.auto), 'auto-adjust')}
+      >
+        {t('adjust.actions.auto')}
+      </Button>
+      <Button
+        size="sm"
+        icon={Blend}
+        disabled={!opened}
+        title={t('adjust.toneMatch.detail')}
+        onClick={() => setPicking(true)}
+      >
+        {t('adjust.toneMatch.name')}
+      </Button>
+      {isPicking && (
+        <SourcePicker
+          boardId={boardId}
+          onPick={(picked) => void matchTones(picked)}
+          onClose={() => setPicking(false)}
+        />
+      )}
+    </div>
+  );
+}
+
+function WhiteBalancePresetChips({ settings, onChange }: Pick<RetouchFieldsProps, 'settings' | 'onChange'>) {
+  const { t } = useTranslation('tools');
+  return (
+    <div className={styles.chips} role="toolbar" aria-label={t('adjust.whiteBalance')}>
+      {(Object.keys(WHITE_BALANCES) as WhiteBalance[]).map((key) => {
+        const { temperature, tint } = WHITE_BALANCES[key];
+        return (
+          <button
+            key={key}
+            type="button"
+            className={styles.chip}
+            aria-pressed={settings.temperature === temperature && settings.tint === tint}
+            onClick={() => onChange({ ...settings, temperature, tint }, 'white balance')}
+          >
+            {t(`adjust.wb.${key}`)}
+          </button>
+        );
+      })}
+    </div>
+  );
+}

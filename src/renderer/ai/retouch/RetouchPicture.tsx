@@ -1,0 +1,74 @@
+/** The adjusted picture. The slider's value is drawn at once, and with all pixels after a moment. */
+import { CircleAlert, Eye, Redo2, RotateCcw, Undo2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IconButton, Message } from '../../ui/index.ts';
+import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
+import { useLivePreview } from '../kit/viewer/useLivePreview.ts';
+import { drawRetouch } from './retouchWork.ts';
+import { isNeutral, RETOUCH_DEFAULTS, type RetouchSettings } from './settings.ts';
+import type { OpenedPicture } from './useRetouchSource.ts';
+import type { SettingsHistory } from './useSettingsHistory.ts';
+
+interface RetouchPictureProps {
+  opened: OpenedPicture;
+  name: string;
+  settings: RetouchSettings;
+  history: SettingsHistory<RetouchSettings>;
+}
+
+export function RetouchPicture({ opened, name, settings, history }: RetouchPictureProps) {
+  const { t } = useTranslation(['tools', 'aiTools']);
+  const [isSourceShown, showSource] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const { source, facts } = opened;
+  const request = { source, settings: isSourceShown ? RETOUCH_DEFAULTS : settings };
+  const surface = useLivePreview(request, drawRetouch, () => setFailed(true));
+  if (hasFailed) return <Message icon={CircleAlert} title={t('aiTools:source.missing')} />;
+  return (
+    <PictureViewer
+      size={facts}
+      label={name}
+      tools={
+        <div>
+          <IconButton
+            icon={Undo2}
+            size="sm"
+            tipSide="top"
+            label={t('aiTools:mask.undo')}
+            shortcut="Mod+Z"
+            disabled={!history.canUndo}
+            onClick={history.undo}
+          />
+          <IconButton
+            icon={Redo2}
+            size="sm"
+            tipSide="top"
+            label={t('aiTools:mask.redo')}
+            shortcut="Mod+Shift+Z"
+            disabled={!history.canRedo}
+            onClick={history.redo}
+          />
+          <IconButton
+            icon={RotateCcw}
+            size="sm"
+            tipSide="top"
+            label={t('adjust.actions.reset')}
+            disabled={isNeutral(settings)}
+            onClick={() => history.change(RETOUCH_DEFAULTS, 'reset')}
+          />
+          <IconButton
+            icon={Eye}
+            size="sm"
+            tipSide="top"
+            label={t('adjust.actions.original')}
+            pressed={isSourceShown}
+            onClick={() => showSource(!isSourceShown)}
+          />
+        </div>
+      }
+    >
+      <canvas ref={surface} role="img" aria-label={name} />
+    </PictureViewer>
+  );
+}

@@ -1,0 +1,63 @@
+/** Adjusts pictures without leaving the board. Each result is placed beside its source. */
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import type { SceneItem } from '../../board/canvas/scene.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { type MadePicture, storeResult } from '../kit/page/saveResult.ts';
+import { sourceOfNode } from '../kit/source/sourcePicture.ts';
+import { toggleAutoAdjust } from './autoAdjust.ts';
+import { warpPlanOf } from './perspective/warpPixels.ts';
+import { encodePerspective, encodeRetouch, findPerspective, measurePicture } from './retouchWork.ts';
+import type { RetouchSource } from './retouchWorker.ts';
+import { RETOUCH_DEFAULTS, type RetouchSettings, savedSettings } from './settings.ts';
+
+interface Made {
+  settings: PlainRecord;
+  make: () => Promise<MadePicture>;
+}
+
+async function addBeside(
+  canvas: BoardCanvasCore,
+  item: SceneItem,
+  tool: string,
+  work: (source: RetouchSource) => Promise<Made>,
+): Promise<void> {
+  const source = await sourceOfNode(canvas, item.node);
+  const file = await readPictureFile(canvas.assets, source.assetId);
+  const made = await work({ assetId: source.assetId, file });
+  await storeResult({ ...made, tool, source, board: canvas.board });
+}
+
+export function retouchOnBoard(canvas: BoardCanvasCore, item: SceneItem, settings: RetouchSettings): Promise<void> {
+  return addBeside(canvas, item, 'retouch', async (source) => ({
+    settings: savedSettings(settings),
+    make: () => encodeRetouch({ source, settings }),
+  }));
+}
+
+export function autoAdjustOnBoard(canvas: BoardCanvasCore, item: SceneItem): Promise<void> {
+  return addBeside(canvas, item, 'retouch', async (source) => {
+    const settings = toggleAutoAdjust(RETOUCH_DEFAULTS, (await measurePicture(source)).auto);
+    return { settings: savedSettings(settings), make: () => encodeRetouch({ source, settings }) };
+  });
+}
+
+export function straightenOnBoard(canvas: BoardCanvasCore, item: SceneItem): Promise<void> {
+  return addBeside(canvas, item, 'perspective', async (source) => {
+    const [{ settings }, size] = await Promise.all([findPerspective(source), measurePicture(source)]);
+    return { settings: { ...settings }, make: () => encodePerspective(source, warpPlanOf(size, settings)) };
+  });
+}
+
+/** Shows an error if it fails. */
+export async function withFailureShown(work: Promise<void>): Promise<void> {
+  try {
+    await work;
+  } catch (error) {
+    console.warn('[Retouch] a picture of the board could not be adjusted:', messageOf(error));
+    addToast({ type: 'error', message: textOf('aiTools:result.notStored') });
+  }
+}

@@ -1,0 +1,130 @@
+/** Adjusts pictures beside the window. A photograph of 24 megapixels would stop the window for a second. */
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { serveTasks } from '../../platform/workers/serveTasks.ts';
+import { type AutoPerspective, autoPerspective } from './perspective/autoPerspective.ts';
+import { type WarpPlan, warpPixels } from './perspective/warpPixels.ts';
+import { retouchPixels } from './pixels/retouchPixels.ts';
+import { ensureWebglFilters, type WebglFilters } from './pixels/webgl.ts';
+import type { RetouchSettings } from './settings.ts';
+import { type AutoAdjustment, autoAdjustmentOf, type ImageStats, measureImageStats } from './toneMatch.ts';
+
+export interface RetouchSource {
+  assetId: string;
+  file: Blob;
+}
+
+export interface PictureFacts {
+  width: number;
+  height: number;
+  auto: AutoAdjustment;
+  stats: ImageStats;
+}
+
+export interface EncodedPicture {
+  file: Blob;
+  width: number;
+  height: number;
+}
+
+export type RetouchTasks = {
+  measure: { argument: RetouchSource; answer: PictureFacts };
+  /** `side` is the longest side of the answer. */
+  draw: { argument: { source: RetouchSource; settings: RetouchSettings; side: number }; answer: ImageBitmap };
+  /** The whole picture as a file. */
+  encode: { argument: { source: RetouchSource; settings: RetouchSettings }; answer: EncodedPicture };
+  findPerspective: { argument: RetouchSource; answer: AutoPerspective };
+  warp: { argument: { source: RetouchSource; plan: WarpPlan }; answer: EncodedPicture };
+};
+
+const STATISTICS_SIDE = 320;
+const EDGES_SIDE = 900;
+const QUALITY = 0.95;
+
+interface ScaledPicture {
+  pixels: ImageData;
+  /** Of the whole picture. */
+  width: number;
+  height: number;
+}
+
+/** Several sizes of one picture: thumbnails, previews and statistics are drawn from different ones. */
+let held: { assetId: string; sizes: Map<number, Promise<ScaledPicture>> } | null = null;
+
+function openPicture({ assetId, file }: RetouchSource, side: number): Promise<ScaledPicture> {
+  if (held?.assetId !== assetId) held = { assetId, sizes: new Map() };
+  const { sizes } = held;
+  const known = sizes.get(side);
+  if (known) return known;
+  const opening = readScaled(file, side);
+  sizes.set(side, opening);
+  opening.catch(() => sizes.delete(side));
+  return opening;
+}
+
+/** Upright: the browser follows the rotation that cameras write into their files. */
+async function readScaled(file: Blob, side: number): Promise<ScaledPicture> {
+  const picture = await createImageBitmap(file);
+  const { width, height } = picture;
+  const scale = Math.min(1, side / Math.max(width, height));
+  const surface = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
+  const pen = penOf(surface);
+  pen.imageSmoothingQuality = 'high';
+  pen.drawImage(picture, 0, 0, surface.width, surface.height);
+  picture.close();
+  return { pixels: pen.getImageData(0, 0, surface.width, surface.height), width, height };
+}
+
+function penOf(surface: OffscreenCanvas): OffscreenCanvasRenderingContext2D {
+  const pen = surface.getContext('2d', { willReadFrequently: true });
+  if (!pen) throw codedError('retouch_surface_unavailable');
+  return pen;
+}
+
+let filters: WebglFilters | null | undefined;
+
+function drawWithWebgl(key: string, pixels: ImageData, settings: RetouchSettings): ImageBitmap | null {
+  filters ??= filters === undefined ? ensureWebglFilters() : null;
+  const drawn = filters?.draw({ key, pixels }, settings) ?? null;
+  // A lost graphics card does not come back for this canvas.
+  if (!drawn) filters = null;
+  return drawn;
+}
+
+async function encode(pixels: ImageData, { type }: Blob): Promise<EncodedPicture> {
+  const surface = new OffscreenCanvas(pixels.width, pixels.height);
+  penOf(surface).putImageData(pixels, 0, 0);
+  // Other formats may have transparent parts.
+  const file = await surface.convertToBlob({ type: type === 'image/jpeg' ? type : 'image/png', quality: QUALITY });
+  return { file, width: pixels.width, height: pixels.height };
+}
+
+serveTasks<RetouchTasks>({
+  async measure(source) {
+    const { pixels, width, height } = await openPicture(source, STATISTICS_SIDE);
+    return { width, height, auto: autoAdjustmentOf(pixels), stats: measureImageStats(pixels) };
+  },
+  async draw({ source, settings, side }, { transfer }) {
+    const { pixels } = await openPicture(source, side);
+    let picture = drawWithWebgl(`${source.assetId} ${side}`, pixels, settings);
+    if (!picture) {
+      const copy = new ImageData(pixels.data.slice(), pixels.width, pixels.height);
+      retouchPixels(copy, settings);
+      picture = await createImageBitmap(copy);
+    }
+    transfer(picture);
+    return picture;
+  },
+  async encode({ source, settings }) {
+    const { pixels } = await readScaled(source.file, Number.POSITIVE_INFINITY);
+    retouchPixels(pixels, settings);
+    return encode(pixels, source.file);
+  },
+  async findPerspective(source) {
+    return autoPerspective((await openPicture(source, EDGES_SIDE)).pixels);
+  },
+  async warp({ source, plan }) {
+    const { pixels } = await readScaled(source.file, Number.POSITIVE_INFINITY);
+    const { data, width, height } = warpPixels(pixels, plan);
+    return encode(new ImageData(data, width, height), source.file);
+  },
+});

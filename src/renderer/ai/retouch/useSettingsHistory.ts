@@ -1,0 +1,77 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+
+export interface SettingsHistory<Settings> {
+  /** Changes with the same key in a row are undone together, for example those of one slider. */
+  change: (next: Settings, historyKey: string) => void;
+  undo: () => void;
+  redo: () => void;
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+interface Steps<Settings> {
+  past: readonly Settings[];
+  future: readonly Settings[];
+  lastKey: string | null;
+}
+
+const MOST_STEPS = 100;
+
+/** Undo and redo for the settings of a page, with the usual keys. `apply` must be the same for every render. */
+export function useSettingsHistory<Settings>(
+  settings: Settings,
+  apply: (settings: Settings) => void,
+): SettingsHistory<Settings> {
+  const [steps, setSteps] = useState<Steps<Settings>>({ past: [], future: [], lastKey: null });
+  const move = useCallback(
+    (from: 'past' | 'future') => {
+      const next = steps[from].at(-1);
+      if (next === undefined) return;
+      const to = from === 'past' ? 'future' : 'past';
+      setSteps({
+        past: [],
+        future: [],
+        [from]: steps[from].slice(0, -1),
+        [to]: [...steps[to], settings],
+        lastKey: null,
+      });
+      apply(next);
+    },
+    [steps, settings, apply],
+  );
+  const history = useMemo(
+    () => ({
+      change(next: Settings, historyKey: string) {
+        const isContinued = historyKey === steps.lastKey;
+        const past = isContinued ? steps.past : [...steps.past, settings].slice(-MOST_STEPS);
+        setSteps({ past, future: [], lastKey: historyKey });
+        apply(next);
+      },
+      undo: () => move('past'),
+      redo: () => move('future'),
+      canUndo: steps.past.length > 0,
+      canRedo: steps.future.length > 0,
+    }),
+    [steps, settings, apply, move],
+  );
+  useUndoKeys(history);
+  return history;
+}
+
+function useUndoKeys({ undo, redo }: Pick<SettingsHistory<unknown>, 'undo' | 'redo'>): void {
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+      if (isTyping || event.altKey || event.isComposing || !(event.ctrlKey || event.metaKey)) return;
+      const key = event.key.toLowerCase();
+      if (key === 'z') (event.shiftKey ? redo : undo)();
+      else if (key === 'y') redo();
+      else return;
+      event.preventDefault();
+      // The board behind has the same keys.
+      event.stopPropagation();
+    };
+    addEventListener('keydown', press, { capture: true });
+    return () => removeEventListener('keydown', press, { capture: true });
+  }, [undo, redo]);
+}

@@ -1,0 +1,40 @@
+/** Adds a picture that a tool has made in the window to a board, with the settings that reopen the tool. */
+import type { PlainRecord, Size } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { SavedImage } from '../../board/assets/boardAssets.ts';
+import { createBoardEdge } from '../../board/edges/boardEdges.ts';
+import { newPicture } from '../../board/nodes/picture/newPicture.ts';
+import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
+import { placeUnseen, sizeOfAspect } from '../board/places.ts';
+
+export interface WindowResult {
+  tool: string;
+  settings: PlainRecord;
+  /** `nodeId` is null if the source is not on this board. */
+  source: { assetId: string; nodeId: string | null };
+  saved: SavedImage;
+  natural: Size;
+  fileName: string;
+  historyId?: string;
+}
+
+/** Beside its source, or in a new row below everything. Returns the id of the new node. */
+export function addResult(board: OpenBoard, result: WindowResult): string {
+  const { tool, settings, source, saved, natural, fileName, historyId } = result;
+  const { rect, parentId } = placeUnseen(board, source.nodeId, sizeOfAspect(`${natural.width}:${natural.height}`));
+  const node = newPicture({ id: `media_${crypto.randomUUID()}`, rect, saved, natural, fileName });
+  const data = {
+    ...node.data,
+    generation: { tool, settings },
+    sourceAssetId: source.assetId,
+    sourceNodeId: source.nodeId ?? '',
+    ...(historyId && { historyId }),
+  };
+  const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [{ ...node, data, ...(parentId && { parentId }) }] }];
+  const isSourceThere = board.store.getState().content.nodes.some(({ id }) => id === source.nodeId);
+  if (source.nodeId && isSourceThere) {
+    edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
+  }
+  if (!board.edit(edits).ok) throw codedError('board_read_only');
+  return node.id;
+}
