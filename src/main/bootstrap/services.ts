@@ -27,7 +27,9 @@ import { createFileService } from '../services/file/fileService.ts';
 import { fileLibraryClosing } from '../services/file/library/index.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
+import { layerStackService } from '../services/layers/layerStackService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
+import { createOnlineLibraryService } from '../services/library/online/onlineLibraryService.ts';
 import { createOfficeApi } from '../services/office/officeFileApi.ts';
 import { createOfficeFilesService, type OfficeFilesParts } from '../services/office/officeFilesService.ts';
 import * as itemCopyService from '../services/pages/itemCopyService.ts';
@@ -174,11 +176,13 @@ export function createProgramServices({
         aiConnectionsService,
         fileService,
         libraryService,
+        onlineLibraryService: createOnlineLibraryService({ desktop, getMainWindow, relay: libraryService.relay }),
         presetLibraryService,
         maintenanceService,
         vrBuilderService: createVrBuilderService({ host: desktop, openWindow: openVrBuilderWindow }),
         drawingDocumentService: createDrawingDocumentService(desktop),
         aiService: createAiService(desktop),
+        layerStackService,
         supportInquiryService: { register: registerSupportInquiryHandlers },
       }),
     startBackgroundSchedulers: () => startBackgroundSchedulers(fileService),

@@ -1,46 +1,78 @@
 /**
- * Windows never talk to each other: what one sends to the board of the main window goes through here, and so does the
- * answer. Whoever asked hears exactly one.
+ * Carries items from one window to the board of the main window, and the result back: windows never talk to each other.
+ * Whoever asks gets exactly one result.
  */
 import type { Page } from '../../../desktop/contract.ts';
 import type { BoardCanvasTransferResult } from '../../../shared/channels/library.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { sendEvent } from '../../bridge/channels.ts';
 
-interface Transfer {
+type Outcome = Omit<BoardCanvasTransferResult, 'requestId'>;
+
+export interface BoardCanvasTransfer {
   source: Page;
   target: Page;
+  /** Called once with the result, also when the source is gone. */
+  onResult?: (result: BoardCanvasTransferResult) => unknown;
+  timeoutMs?: number | undefined;
+  /**
+   * The target first says that it has started, and may then take as long as it needs. Without the guard, a large picture
+   * on a slow connection would be reported as failed and arrive later. If the target leaves, the transfer has failed.
+   */
+  handoffStartGuard?: boolean;
+}
+
+interface PendingTransfer extends BoardCanvasTransfer {
   timer: ReturnType<typeof setTimeout>;
+  started: boolean;
+  stopWatching: () => void;
 }
 
 const REQUEST_ID = /^[\w-]{16,128}$/;
 const LONGEST_ASSET_ID = 256;
-const PATIENCE_MS = 30_000;
+const TIMEOUT_MS = 30_000;
 
 export type BoardCanvasTransferRelay = ReturnType<typeof createBoardCanvasTransferRelay>;
 
-export function createBoardCanvasTransferRelay({ patienceMs = PATIENCE_MS } = {}) {
-  const pending = new Map<string, Transfer>();
+export function createBoardCanvasTransferRelay() {
+  const pending = new Map<string, PendingTransfer>();
 
-  function settle(requestId: string, result: Omit<BoardCanvasTransferResult, 'requestId'>): boolean {
+  function settle(requestId: string, outcome: Outcome): boolean {
     const transfer = pending.get(requestId);
     if (!transfer) return false;
     pending.delete(requestId);
     clearTimeout(transfer.timer);
-    if (!transfer.source.destroyed) {
-      sendEvent(transfer.source, 'library:add-to-canvas-result', { requestId, ...result });
-    }
+    transfer.stopWatching();
+    const result = { requestId, ...outcome };
+    if (!transfer.source.destroyed) sendEvent(transfer.source, 'library:add-to-canvas-result', result);
+    Promise.try(() => transfer.onResult?.(result)).catch((error) =>
+      console.warn('[boardCanvasTransfer] result follow-up failed', messageOf(error)),
+    );
     return true;
   }
 
+  function watch({ target }: BoardCanvasTransfer, requestId: string): () => void {
+    const leave = () => void settle(requestId, { success: false, error: 'board_import_target_unavailable' });
+    const offs = [target.on('destroyed', leave), target.on('gone', leave), target.on('did-navigate', leave)];
+    return () => {
+      for (const off of offs) off();
+    };
+  }
+
   return {
-    /** False for an id that is taken or none, and for pages that are gone. */
-    registerPendingBoardCanvasTransfer(requestId: string, { source, target }: { source: Page; target: Page }): boolean {
+    /** False for an id that is invalid or already pending, and for pages that are gone. */
+    registerPendingBoardCanvasTransfer(requestId: string, transfer: BoardCanvasTransfer): boolean {
+      const { source, target, timeoutMs, handoffStartGuard = false } = transfer;
       const isPossible = normalizeBoardCanvasTransferRequestId(requestId) && !source.destroyed && !target.destroyed;
       if (!isPossible || pending.has(requestId)) return false;
-      const timer = setTimeout(() => settle(requestId, { success: false, error: 'board_import_timeout' }), patienceMs);
+      const timer = setTimeout(
+        () => settle(requestId, { success: false, error: 'board_import_timeout' }),
+        Math.max(1, timeoutMs || TIMEOUT_MS),
+      );
       timer.unref();
-      pending.set(requestId, { source, target, timer });
+      const stopWatching = handoffStartGuard ? watch(transfer, requestId) : () => {};
+      pending.set(requestId, { ...transfer, handoffStartGuard, timer, started: false, stopWatching });
       return true;
     },
     cancelPendingBoardCanvasTransfer: (requestId: string, error = 'board_import_dispatch_failed'): boolean =>
@@ -48,9 +80,18 @@ export function createBoardCanvasTransferRelay({ patienceMs = PATIENCE_MS } = {}
 
     /** Only the page that was asked can answer. */
     handleBoardCanvasTransferResult(payload: unknown, sender: Page): void {
-      if (!isRecord(payload) || payload.started === true) return;
+      if (!isRecord(payload)) return;
       const requestId = normalizeBoardCanvasTransferRequestId(payload.requestId);
-      if (!requestId || pending.get(requestId)?.target !== sender) return;
+      const transfer = requestId ? pending.get(requestId) : undefined;
+      if (!requestId || !transfer || transfer.target !== sender) return;
+      if (payload.started === true) {
+        const isMarker = transfer.handoffStartGuard && !transfer.started && Object.keys(payload).length === 2;
+        if (!isMarker) return;
+        transfer.started = true;
+        clearTimeout(transfer.timer);
+        return;
+      }
+      if (transfer.handoffStartGuard && !transfer.started) return;
       const assetId = typeof payload.assetId === 'string' ? payload.assetId.trim() : '';
       settle(requestId, {
         success: payload.success === true,

@@ -85,6 +85,8 @@ export function createLibraryService({ desktop, developmentServer, getMainWindow
   }
 
   return {
+    relay,
+
     async init(): Promise<void> {
       await (await import('./libraryFiles.ts')).ensureLibraryFolders();
     },

@@ -9,8 +9,7 @@ import {
   type PresetGroup,
 } from '../../../shared/presets/presetCatalog.ts';
 import { isUuid, wholeNumber } from '../../../shared/records/shapes.ts';
-import { type AccountSessions, createAccountGuard } from '../../supabase/auth/accountGuard.ts';
-import { type RequestJson, requestJson as sendJson } from '../ai/server/paidAiServerClient.ts';
+import { type CatalogClientOptions, createCatalogRequest } from './catalogRequest.ts';
 import { category, detail, readAnswer, summary } from './presetRecords.ts';
 
 const LIST_ROUTE = '/api/catalog/presets/list';
@@ -42,11 +41,6 @@ export interface PresetFeaturePage {
 
 export type PresetCatalogClient = ReturnType<typeof createPresetCatalogClient>;
 
-export interface PresetCatalogClientOptions {
-  requestJson?: RequestJson;
-  sessions?: AccountSessions | undefined;
-}
-
 const listAnswer = z.strictObject({
   success: z.literal(true),
   items: z.array(summary),
@@ -70,12 +64,8 @@ const pageAnswer = z.strictObject({
 
 const detailAnswer = z.strictObject({ success: z.literal(true), preset: detail });
 
-export function createPresetCatalogClient({ requestJson = sendJson, sessions }: PresetCatalogClientOptions = {}) {
-  async function ask(path: string, body: object): Promise<unknown> {
-    const account = createAccountGuard(sessions && { sessions });
-    if (!isUuid(account.scope.userId) || !account.isCurrent()) throw codedError('not_authenticated');
-    return account.run(() => requestJson(path, { method: 'POST', body, expectedAccountScope: account.scope }));
-  }
+export function createPresetCatalogClient(options: CatalogClientOptions = {}) {
+  const ask = createCatalogRequest(options);
 
   return Object.freeze({
     async listCatalog(query: PresetListQuery): Promise<PresetCatalogPage> {

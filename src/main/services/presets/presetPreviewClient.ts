@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { createAccountGuard } from '../../supabase/auth/accountGuard.ts';
 import { requestJson as sendJson } from '../ai/server/paidAiServerClient.ts';
-import type { PresetCatalogClientOptions } from './presetCatalogClient.ts';
+import type { CatalogClientOptions } from './catalogRequest.ts';
 import { readAnswer } from './presetRecords.ts';
 
 export const PRESET_PREVIEW_ROUTE = '/api/catalog/presets/previews';
@@ -20,7 +20,7 @@ const answer = z.strictObject({ success: z.literal(true), previews: z.array(row)
 
 export type PresetPreviewRow = z.infer<typeof row>;
 
-export function createPresetPreviewClient({ requestJson = sendJson, sessions }: PresetCatalogClientOptions = {}) {
+export function createPresetPreviewClient({ requestJson = sendJson, sessions }: CatalogClientOptions = {}) {
   return Object.freeze({
     /** References that the server does not know are left out. */
     async resolvePresetPreviewRefs(refIds: readonly string[]): Promise<readonly PresetPreviewRow[]> {

@@ -1,0 +1,67 @@
+/** Reads the catalog's media from the public origin: over HTTPS, without any credential. */
+import { withDeadline } from '../../../../shared/async/deadline.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { httpFetch } from '../../../utils/http.ts';
+import { isAllowedOnlineMediaKey, isVersionedOnlineLibraryMediaKey } from './mediaKeys.ts';
+
+export type PublicMedia =
+  { ok: true; buffer: Uint8Array; contentType: string | null; size: number } | { ok: false; error: string };
+
+interface MediaVersion {
+  /** Of the item: another one makes another address, which no cache on the way can answer with old bytes. */
+  updatedAt?: string | null | undefined;
+}
+
+const TIMEOUT_MS = 60_000;
+const MOST_REDIRECTS = 2;
+const HEADERS = { 'user-agent': 'Tarvexbrd/1.0 online-library-media' };
+/** Used while no origin is configured. */
+const DEFAULT_ORIGIN = 'https://media.tarvexbrd.app';
+
+export async function fetchPublicOnlineLibraryMedia(
+  key: string,
+  { updatedAt }: MediaVersion = {},
+  { request = httpFetch, timeoutMs = TIMEOUT_MS }: { request?: typeof httpFetch; timeoutMs?: number } = {},
+): Promise<PublicMedia> {
+  const address = buildPublicOnlineLibraryMediaUrl(key, { updatedAt });
+  if (!address) return { ok: false, error: 'invalid_online_library_media_key' };
+  try {
+    return await withDeadline((signal) => follow(address, request, signal), { ms: timeoutMs, code: 'timeout' });
+  } catch (error) {
+    const cause = (error as { cause?: unknown } | null)?.cause;
+    return {
+      ok: false,
+      error: (codeOf(error) ?? codeOf(cause))?.toLowerCase() ?? (messageOf(error) || 'request_failed'),
+    };
+  }
+}
+
+export function buildPublicOnlineLibraryMediaUrl(key: string, { updatedAt }: MediaVersion = {}): string | null {
+  const normalized = key.replaceAll('\\', '/');
+  if (!isAllowedOnlineMediaKey(normalized)) return null;
+  const origin = (process.env.R2_PUBLIC_URL_BASE?.trim() || DEFAULT_ORIGIN).replace(/\/+$/, '');
+  const path = normalized.split('/').map(encodeURIComponent).join('/');
+  const version =
+    updatedAt && !isVersionedOnlineLibraryMediaKey(normalized) ? `?v=${encodeURIComponent(updatedAt)}` : '';
+  return `${origin}/${path}${version}`;
+}
+
+async function follow(first: string, request: typeof httpFetch, signal: AbortSignal): Promise<PublicMedia> {
+  let address = URL.parse(first);
+  for (let redirects = 0; ; redirects += 1) {
+    if (!address) return { ok: false, error: redirects ? 'invalid_redirect_url' : 'invalid_public_url' };
+    if (address.protocol !== 'https:') {
+      return { ok: false, error: redirects ? 'redirect_https_required' : 'https_required' };
+    }
+    const response = await request(address, { redirect: 'manual', headers: HEADERS, signal });
+    const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null;
+    if (response.status === 200) {
+      const buffer = new Uint8Array(await response.arrayBuffer());
+      return { ok: true, buffer, contentType: response.headers.get('content-type'), size: buffer.length };
+    }
+    await response.body?.cancel();
+    if (location === null) return { ok: false, error: `http_${response.status}` };
+    if (redirects === MOST_REDIRECTS) return { ok: false, error: 'redirect_limit' };
+    address = URL.parse(location, address);
+  }
+}
