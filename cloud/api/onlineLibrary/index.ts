@@ -103,14 +103,15 @@ export const family: RouteFamily = {
   routes: {
     async 'POST /api/catalog/online-library/manifest'(_request, cloud) {
       const database = await filled(cloud);
-      const countOf = async (rows: string) => {
+      const countOf = async (table: string) => {
         const [counted] = await database.sql<{ count: number; latest: Date | null }>(
-          `select count(*)::integer as count, max(updated_at) as latest from ${rows}`,
+          `select count(*)::integer as count, max(updated_at) as latest from api.${table}
+            where status = 'published'`,
         );
         return { count: counted?.count ?? 0, latest: counted?.latest ?? null };
       };
-      const folders = await countOf('api.online_library_folders');
-      const items = await countOf("api.online_library_items where status = 'published'");
+      const folders = await countOf('online_library_folders');
+      const items = await countOf('online_library_items');
       return {
         body: {
           success: true,
@@ -127,7 +128,7 @@ export const family: RouteFamily = {
       const database = await filled(cloud);
       const folders = await database.sql(
         `select id, parent_id, name, sort_order, created_at, updated_at from api.online_library_folders
-          order by parent_id nulls first, sort_order, name`,
+          where status = 'published' order by parent_id nulls first, sort_order, name`,
       );
       return { body: { success: true, folders, total: folders.length } };
     },

@@ -4,6 +4,7 @@ create table api.online_library_folders (
   parent_id uuid references api.online_library_folders on delete cascade,
   name text not null,
   sort_order integer not null default 0,
+  status text not null default 'published',
   created_at timestamptz(3) not null default now(),
   updated_at timestamptz(3) not null default now()
 );
