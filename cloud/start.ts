@@ -101,7 +101,9 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     requests: async (filter) => log.list(filter),
     async fault(fault) {
       faults.add(fault);
-      if (fault.effect === 'cut') sockets.cut(fault);
+      if (fault.effect !== 'cut') return;
+      sockets.cut(fault);
+      pageSockets.cut(fault);
     },
     clearFaults: async () => faults.clear(),
     sql: database.sql,
@@ -119,12 +121,18 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   web.on('upgrade', sockets.accept);
   const objects = createSecureServer({ ...store.tls, keepAliveTimeout: KEEP_ALIVE_MS });
   objects.on('request', observeRequests({ log, faults }, store.handleRequest));
-  pages.on('request', observeRequests({ log, faults }, createPublicPages(cloud)));
+  const publicPages = createPublicPages(cloud);
+  pages.on('request', observeRequests({ log, faults }, publicPages.handleRequest));
+  const pageSockets = observeUpgrades({ log, faults }, publicPages.handleUpgrade);
+  pages.on('upgrade', pageSockets.accept);
 
   // The families' own work ends after the last request.
   const work = running.use(new AsyncDisposableStack());
   running.defer(async () => void (await Promise.all([web, objects, pages].map(closeServer))));
-  running.defer(sockets.endAll);
+  running.defer(() => {
+    sockets.endAll();
+    pageSockets.endAll();
+  });
   running.defer(control.close);
   const previous = await readAddress(folder);
   const ports = {

@@ -22,6 +22,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   collaboration: () => import('./collaboration/index.ts'),
   teamOrganizations: () => import('./team/organizations/index.ts'),
   linkInvites: () => import('./linkInvites/index.ts'),
+  boardLinks: () => import('./boardLinks/index.ts'),
   teamAssets: () => import('./team/assets/index.ts'),
   vrSources: () => import('./vrSources/index.ts'),
   vrPublishing: () => import('./vrPublishing/index.ts'),

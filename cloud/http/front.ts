@@ -30,11 +30,16 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
       // A client that left in the middle is no fault of ours.
       if (request.destroyed && !request.complete) return;
       if (response.destroyed) return;
-      console.error(`[cloud] ${request.method} ${request.url?.split('?')[0]} failed:`, error);
+      console.error(`[cloud] ${request.method} ${pathForLog(request.url)} failed:`, error);
       if (response.headersSent) return void response.destroy();
       response.writeHead(500, { 'content-type': 'application/json' }).end('{"error":"internal_error"}');
     });
   };
+}
+
+/** Some addresses hold the token of a link. */
+function pathForLog(url = ''): string {
+  return (url.split('?')[0] ?? '').replace(/[\w-]{43,}/g, '…');
 }
 
 /** A socket meets a fault as a broken connection, whatever its effect, except for a delay. */

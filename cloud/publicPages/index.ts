@@ -1,6 +1,6 @@
 /**
  * The public origin: published tours, their reports, and what stands in their place while they are paused or expired. It
- * is open to everybody, so nothing here reads a session or changes a page.
+ * is open to everybody, so nothing here reads a session or changes a page. Boards that a link opens to guests are here, too.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
@@ -8,12 +8,14 @@ import { Refusal } from '../api/refusal.ts';
 import { createCodeCheck } from '../api/vrPublishing/reportCodes.ts';
 import type { Cloud } from '../contract.ts';
 import { readBody } from '../http/request.ts';
+import { readBuiltFile, TOUR_VIEWER } from './builtFiles.ts';
+import { createGuestBoards } from './guestBoards.ts';
 import { type Language, languageOf } from './html.ts';
 import { createLeadDesk } from './leads.ts';
 import { type Notice, noticePage } from './notices.ts';
 import { createPageStore, type PageFile, type PublicPage } from './pageStore.ts';
 import { codePage, reportPage } from './report.ts';
-import { readViewerFile, tourPage } from './tourPage.ts';
+import { tourPage } from './tourPage.ts';
 
 interface Visit {
   request: IncomingMessage;
@@ -38,6 +40,7 @@ export function createPublicPages(cloud: Cloud) {
   const store = createPageStore(cloud);
   const requireCode = createCodeCheck(cloud);
   const takeLead = createLeadDesk(cloud);
+  const guestBoards = createGuestBoards(cloud);
 
   /** Null when visitors may see the page. */
   function noticeFor(page: PublicPage | null): Notice | null {
@@ -120,7 +123,7 @@ export function createPublicPages(cloud: Cloud) {
     const [first = '', second, ...rest] = pathname.slice(1).split('/');
     const isRead = method === 'GET' || method === 'HEAD';
     if (first === 'static' && second && isRead) {
-      const file = await readViewerFile([second, ...rest].join('/'));
+      const file = await readBuiltFile(TOUR_VIEWER, [second, ...rest].join('/'));
       return file ? sendStatic(response, file) : sendNotice(visit, 'missing');
     }
     if (first === 'report' && second) {
@@ -135,14 +138,17 @@ export function createPublicPages(cloud: Cloud) {
     return sendNotice(visit, 'missing');
   }
 
-  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+  async function handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const visitor = request.socket.remoteAddress ?? '';
     const visit = { request, response, visitor, language: languageOf(request.headers['accept-language']) };
-    await route(visit).catch((error) => {
+    const answer = async () => (await guestBoards.handleRequest(request, response, visitor)) || route(visit);
+    await answer().catch((error) => {
       if (!(error instanceof Refusal)) throw error;
       sendJson(response, error.status, { ok: false, code: error.code });
     });
-  };
+  }
+
+  return { handleRequest, handleUpgrade: guestBoards.handleUpgrade };
 }
 
 function sendNotice(visit: Visit, notice: Notice): void {

@@ -1,6 +1,9 @@
 /** Where boards are edited together, who is there, and how a board comes there. */
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
 import { z } from 'zod';
 import { toBoardContent } from '../../../src/shared/board/content/storedForm.ts';
+import { MAX_PUBLIC_BOARD_LINK_GUESTS } from '../../../src/shared/channels/publicBoardLink.ts';
 import type { ApiAnswer, AroundProcedure, Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { openRooms, type Rooms } from './rooms.ts';
@@ -8,6 +11,7 @@ import { type NewestBody, readReceipt, seedDocuments } from './storedDocuments.t
 
 const SOCKET_PATH = '/api/collaboration';
 const MAX_SHOWN_PEOPLE = 3;
+const MAX_LINKS_WITH_GUESTS = 200;
 
 const boardId = z.string().min(1).max(200);
 const revision = z.int().min(0);
@@ -51,6 +55,18 @@ export function isPresent(cloud: Cloud, userId: string, boardId: string): boolea
   );
 }
 
+/** For the pages of guests, which have no other way to the documents. */
+export function guestAccess(cloud: Cloud) {
+  const { accept, guests, showsPicture } = roomsOf(cloud);
+  return {
+    accept: (request: IncomingMessage, socket: Duplex, head: Buffer) =>
+      accept(request, socket, head, { isGuest: true }),
+    check: guests.check,
+    countOthers: guests.countOthers,
+    showsPicture,
+  };
+}
+
 const settleSource: AroundProcedure = async ({ input }, run, cloud) => {
   await settleBoard(cloud, String(input.p_source_board_id));
   return run();
@@ -65,6 +81,9 @@ export const family: RouteFamily = {
   routes: {
     'POST /api/collaboration/presence': ({ user, body }, cloud) =>
       readPresence(requireBody(presenceRequest, body), user, cloud),
+
+    'POST /api/collaboration/guest-presence': ({ user, body }, cloud) =>
+      readGuestPresence(requireBody(z.strictObject({ boardId }), body), user, cloud),
 
     'GET /api/collaboration/solo/eligibility': (_request, cloud) => ({
       body: { success: true, eligible: cloud.settings.TARVEXBRD_SOLO_BOARDS === '1' },
@@ -139,6 +158,23 @@ async function readPresence({ boardIds }: z.output<typeof presenceRequest>, user
     return others.size ? [{ boardId: id, count: others.size, userIds: [...others].slice(0, MAX_SHOWN_PEOPLE) }] : [];
   });
   return { body: { presenceKnown: true, boards } };
+}
+
+async function readGuestPresence({ boardId: id }: { boardId: string }, user: CloudUser, cloud: Cloud) {
+  const [board] = await cloud.database.sql<{ role: string | null }>('select internal.board_role($1, $2) as role', [
+    id,
+    user.id,
+  ]);
+  if (!board?.role) throw new Refusal(404, 'board_not_found');
+  const byLink = Map.groupBy(roomsOf(cloud).guests.at(id), ({ linkId }) => linkId);
+  const links = [...byLink].slice(0, MAX_LINKS_WITH_GUESTS).map(([linkId, seated]) => {
+    const guests = [...new Map(seated.map((guest) => [guest.id, guest])).values()].slice(
+      0,
+      MAX_PUBLIC_BOARD_LINK_GUESTS,
+    );
+    return { linkId, count: guests.length, names: guests.flatMap(({ name }) => name ?? []) };
+  });
+  return { body: { presenceKnown: true, links } };
 }
 
 interface Opening {

@@ -39,7 +39,8 @@ export function readPlace(name: string): Place | null {
   return boardId ? { boardId, canvasId } : null;
 }
 
-export async function readAccess(database: Database, boardId: string, userId: string): Promise<Access | null> {
+/** `userId` is null for guests, who have no role. */
+export async function readAccess(database: Database, boardId: string, userId: string | null): Promise<Access | null> {
   const [row] = await database.sql<{ access: Access }>('select internal.collaboration_access($1, $2) as access', [
     boardId,
     userId,

@@ -14,6 +14,8 @@ import { createDocumentTrial, type DocumentTrial } from '../../../src/shared/boa
 import { isUuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
+import { mayGuestSend, socketForGuest } from './guestMessages.ts';
+import { createGuestSeats, isGuestsOwnState, type SeatedGuest } from './guestSeats.ts';
 import { type Access, ENDINGS, type Ending, endingOf, type Place, placeName, readAccess, readPlace } from './places.ts';
 import {
   logUpdate,
@@ -38,7 +40,10 @@ const LEAVE_WITHIN_MS = 10_000;
 /** One window at one document. */
 interface Seat {
   socket: WebSocket;
-  userId: string;
+  /** Null for guests. */
+  userId: string | null;
+  /** "expected" until the ticket was checked. */
+  guest: SeatedGuest | 'expected' | null;
   place: Place;
   /** The window's own name for the connection, which it tells with its presence. */
   sessionId: string | null;
@@ -57,6 +62,7 @@ export type Rooms = ReturnType<typeof openRooms>;
 export function openRooms(cloud: Cloud) {
   const { database } = cloud;
   const sockets = new WebSocketServer({ noServer: true });
+  const guests = createGuestSeats(cloud);
   const receipts = new Map<string, StateReceipt>();
   const trials = new WeakMap<Document, DocumentTrial>();
   const pictures = new WeakMap<Document, Set<string>>();
@@ -70,7 +76,8 @@ export function openRooms(cloud: Cloud) {
     debounce: PAUSE_MS,
     maxDebounce: STORE_WITHIN_MS,
 
-    async onAuthenticate({ token, documentName, connectionConfig }) {
+    async onAuthenticate({ token, documentName, connectionConfig, context }) {
+      if (context.guest) return admitGuest(context, token, documentName, connectionConfig);
       const user = await cloud.verifyToken(token);
       const place = readPlace(documentName);
       // A token that has run out says nothing about the rights, and its program comes back with a new one.
@@ -107,7 +114,10 @@ export function openRooms(cloud: Cloud) {
       const [state, ...more] = states.values();
       if (!state || !connection) return;
       const context = connection.context as Seat;
-      const isOwn = !more.length && state.actorUserId === context.userId && isUuid(state.sessionId);
+      const isOwnState = isSeated(context.guest)
+        ? isGuestsOwnState(context.guest, state)
+        : state.actorUserId === context.userId;
+      const isOwn = !more.length && isOwnState && isUuid(state.sessionId);
       if (!isOwn || Buffer.byteLength(JSON.stringify(state)) > MAX_PRESENCE_BYTES) {
         states.clear();
         end(context.socket, ENDINGS.protocolInvalid);
@@ -131,20 +141,30 @@ export function openRooms(cloud: Cloud) {
     },
   });
 
+  async function admitGuest({ socket }: Seat, ticket: string, documentName: string, connection: { readOnly: boolean }) {
+    const place = readPlace(documentName);
+    if (!place) throw refusal('collaboration-access-denied');
+    const guest = await doors.run(place.boardId, () => guests.admit(socket, ticket, place));
+    if ('code' in guest) throw refusal(guest.reason);
+    connection.readOnly = guest.kind === 'view';
+    return { guest, place };
+  }
+
   /** Checks an edit, logs it and writes it. One that fails anywhere ends its connection and is not acknowledged. */
   async function take(document: Document, connection: Connection, update: Uint8Array): Promise<void> {
-    const { place, socket, userId } = connection.context as Seat;
+    const { place, socket, userId, guest } = connection.context as Seat;
     const trial = trials.get(document) ?? createDocumentTrial(document);
     trials.set(document, trial);
     let ending: Ending = ENDINGS.protocolInvalid;
     try {
-      const { changed, repair } = trial.check(update, { boardId: place.boardId });
+      const { changed, repair, changesPlanning } = trial.check(update, { boardId: place.boardId });
       if (!changed) return;
+      const named = picturesIn(update);
+      const known = named.size ? picturesOf(document) : new Set<string>();
+      // Otherwise a guest who knows the id of a picture could read it through the board.
+      if (guest && (changesPlanning || !named.isSubsetOf(known))) throw new Error('A guest may not change this.');
       ending = ENDINGS.reconnect;
       const mended = repair ? Y.mergeUpdates([update, repair]) : update;
-      const named = picturesIn(update);
-      if (named.size && !pictures.has(document)) pictures.set(document, picturesIn(Y.encodeStateAsUpdate(document)));
-      const known = pictures.get(document) ?? new Set();
       // Whoever only edits a node has not put its picture there, although the update may name it.
       await logUpdate(database, place, { update: mended, userId, newPictures: [...named.difference(known)] });
       Y.applyUpdate(document, mended, { source: 'connection', connection });
@@ -155,6 +175,12 @@ export function openRooms(cloud: Cloud) {
       end(socket, ending);
       throw refusal(ending.reason);
     }
+  }
+
+  function picturesOf(document: Document): Set<string> {
+    const known = pictures.get(document) ?? picturesIn(Y.encodeStateAsUpdate(document));
+    pictures.set(document, known);
+    return known;
   }
 
   /** Brings the stored state and the body in the row up to the log, whether somebody has the document open or not. */
@@ -207,15 +233,26 @@ export function openRooms(cloud: Cloud) {
     );
   }
 
-  function accept(request: IncomingMessage, duplex: Duplex, head: Buffer): void {
+  function accept(request: IncomingMessage, duplex: Duplex, head: Buffer, { isGuest = false } = {}): void {
     sockets.handleUpgrade(request, duplex, head, (socket) => {
       const asked = new Request(`http://cloud${request.url}`, { headers: headersOf(request) });
-      const seat: Seat = { socket, userId: '', place: { boardId: '', canvasId: null }, sessionId: null, canvases: '' };
-      const client = server.handleConnection(socket, asked, seat);
+      const guest = isGuest ? 'expected' : null;
+      const place = { boardId: '', canvasId: null };
+      const seat: Seat = { socket, userId: null, guest, place, sessionId: null, canvases: '' };
+      const client = server.handleConnection(
+        isGuest ? socketForGuest(socket, (name) => server.documents.get(name)) : socket,
+        asked,
+        seat,
+      );
       socket.on('message', (data: Buffer) => {
-        if (socket.readyState === socket.OPEN) client.handleMessage(new Uint8Array(data));
+        const message = new Uint8Array(data);
+        if (isGuest && !mayGuestSend(message)) end(socket, ENDINGS.protocolInvalid);
+        else if (socket.readyState === socket.OPEN) client.handleMessage(message);
       });
-      socket.on('close', (code, reason) => client.handleClose({ code, reason: reason.toString() }));
+      socket.on('close', (code, reason) => {
+        guests.leave(socket);
+        client.handleClose({ code, reason: reason.toString() });
+      });
       socket.on('error', () => {}); // a client that left
     });
   }
@@ -229,6 +266,11 @@ export function openRooms(cloud: Cloud) {
 
   async function reviewConnection(connection: Connection): Promise<void> {
     const seat = connection.context as Seat;
+    if (seat.guest) {
+      const ending = await guests.review(seat.socket);
+      if (ending) end(seat.socket, ending);
+      return;
+    }
     const access = await readAccess(database, seat.place.boardId, seat.userId);
     const ending = endingOf(access, seat.place);
     const isReadOnly = access?.role === 'viewer';
@@ -266,8 +308,15 @@ export function openRooms(cloud: Cloud) {
     presentAt(boardId: string): Presence[] {
       const seats = [...server.documents.values()].flatMap(seatsOf);
       return seats.flatMap(({ place, userId, sessionId }) =>
-        place.boardId === boardId && sessionId ? [{ userId, sessionId }] : [],
+        place.boardId === boardId && sessionId && userId ? [{ userId, sessionId }] : [],
       );
+    },
+    guests,
+    /** Whether a board shows a picture, also one that was added a moment ago. */
+    async showsPicture(place: Place, assetId: string): Promise<boolean> {
+      const open = server.documents.get(placeName(place));
+      const shown = open ? picturesOf(open) : picturesIn((await readState(database, place)) ?? new Uint8Array());
+      return shown.has(assetId);
     },
     settle,
     /** For changes of rights that must not wait for the next round. A round that is under way may have looked too early. */
@@ -299,6 +348,10 @@ export function openRooms(cloud: Cloud) {
       sockets.close();
     },
   };
+}
+
+function isSeated(guest: Seat['guest']): guest is SeatedGuest {
+  return guest !== null && guest !== 'expected';
 }
 
 /** Its edits are safe in the log, and come with the next time that it is stored. */

@@ -41,7 +41,7 @@ export async function readDocument(database: Queries, place: Place): Promise<Y.D
 export async function logUpdate(
   database: Queries,
   place: Place,
-  { update, userId, newPictures }: { update: Uint8Array; userId: string; newPictures: readonly string[] },
+  { update, userId, newPictures }: { update: Uint8Array; userId: string | null; newPictures: readonly string[] },
 ): Promise<void> {
   await database.sql(
     `with logged as (insert into api.collaboration_updates (name, bytes) values ($1, $2))

@@ -40,7 +40,7 @@ const EDITS: Record<string, Edit> = {
 };
 
 describe('an update is judged as the contract judges it', () => {
-  it.each(Object.entries(EDITS))('%s', (_name, edit) => {
+  it.each(Object.entries(EDITS))('%s', (name, edit) => {
     const content = toBoardContent({ nodes: [node('a'), node('b')], edges: [{ id: 'e', source: 'a', target: 'b' }] });
     const document = createBoardCollaborationDocument({ boardId, documentId, content });
     const other = new Y.Doc();
@@ -63,6 +63,8 @@ describe('an update is judged as the contract judges it', () => {
     const judged = judge(() => trial.check(update, expected));
     expect(judged).toEqual(judge(() => previewBoardCollaborationUpdate(document, update, expected, { mend: true })));
     expect(judged).toBeDefined();
+    if (typeof judged !== 'object') return;
+    expect(createDocumentTrial(document).check(update, expected).changesPlanning).toBe(name === 'planning');
   });
 });
 

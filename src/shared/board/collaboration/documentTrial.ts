@@ -5,6 +5,7 @@
  * to the contract, which has the last word and the codes.
  */
 import * as Y from 'yjs';
+import { isSameValue } from '../content/plainValues.ts';
 import { keepsOrder } from '../editing/changes.ts';
 import {
   type CollaborationUpdatePreview,
@@ -24,7 +25,10 @@ import { assertStoredValue, type DocumentExpectation, readSharedRecord } from '.
 import { mendMergedDocument } from './mending.ts';
 import { watchSelection } from './selectionRules.ts';
 
-export type TrialOutcome = Pick<CollaborationUpdatePreview, 'changed' | 'repair'>;
+export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed' | 'repair'> {
+  /** The update also writes the planning, which belongs to the whole project. */
+  changesPlanning: boolean;
+}
 
 export interface DocumentTrial {
   /** Makes the copy now, so that the first edit does not wait for it. */
@@ -65,8 +69,9 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
       // The document would hold it back for ever, and its author would believe it to be there.
       if (isIncomplete) throw contractError('board_collaboration_update_invalid');
       const preview = previewBoardCollaborationUpdate(document, update, expected, { mend: true });
+      const [before, after] = [document, preview.document].map((state) => documentTypes(state).planning.toJSON());
       preview.document.destroy();
-      return preview;
+      return { ...preview, changesPlanning: !isSameValue(before, after) };
     },
   };
 }
@@ -100,17 +105,18 @@ function tryUpdate(
     const news = Y.diffUpdate(update, Y.encodeStateVector(document));
     const written = record(copy, () => Y.applyUpdate(document, update), selection.stop);
     if (document.share.size !== topLevelCount) return null;
-    if (!written) return { changed: false, repair: null };
+    if (!written) return { changed: false, repair: null, changesPlanning: false };
 
     const isTied = written.fields.some((field) => TIES.has(field)) || written.types.some((type) => !type._item);
     const mended = isTied ? record(copy, () => document.transact(() => mendMergedDocument(types))) : null;
     const isKnown = written.types.every((type) => type._item || isRecordType(type, types));
     if (!isKnown || copy.size > BOARD_COLLABORATION_MAX_STATE_BYTES) return null;
     if (isTied && !hasSoundOrder(types, idsBefore)) return null;
-    if (written.types.some((type: unknown) => type === types.planning)) assertPlanning(types.planning);
+    const changesPlanning = written.types.some((type: unknown) => type === types.planning);
+    if (changesPlanning) assertPlanning(types.planning);
     assertChangedRecords(types, changes, boardId);
     selection.assertAllowed(news, current);
-    return { changed: true, repair: mended?.update ?? null };
+    return { changed: true, repair: mended?.update ?? null, changesPlanning };
   } catch {
     // Which rule was broken is for the contract to say.
     return null;

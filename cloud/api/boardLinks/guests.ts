@@ -1,0 +1,150 @@
+/** Guests: how they come through a link, and what their tickets still allow. */
+import { randomBytes } from 'node:crypto';
+import { z } from 'zod';
+import { guestParticipantName } from '../../../src/shared/board/collaboration/presence/participants.ts';
+import type { GuestOpening, GuestQuestion } from '../../../src/shared/board/guestPage.ts';
+import {
+  MAX_PUBLIC_BOARD_LINK_GUESTS,
+  type PublicBoardLinkKind,
+} from '../../../src/shared/channels/publicBoardLink.ts';
+import type { Cloud } from '../../contract.ts';
+import { SignInError } from '../../hosted/auth/errors.ts';
+import { createGuesses, type Guesses } from '../../hosted/auth/guesses.ts';
+import { sha256 } from '../../hosted/auth/oneTimeTokens.ts';
+import { isPassword } from '../../hosted/auth/passwords.ts';
+import { requireBody } from '../refusal.ts';
+
+const secret = z.string().regex(/^[\w-]{43}$/);
+const openingRequest = z.strictObject({
+  token: secret,
+  ticket: secret.optional().catch(undefined),
+  password: z.string().max(200).optional(),
+  name: z.string().max(200).optional(),
+});
+
+export interface Guest {
+  /** The public name of the ticket. */
+  id: string;
+  /** Null for those who only look. */
+  name: string | null;
+  linkId: string;
+  kind: PublicBoardLinkKind;
+  boardId: string;
+  canvasId: string;
+  /** How many may be here through the link at once. Null for links that only show the board. */
+  maxGuests: number | null;
+}
+
+interface StoredLink extends Record<string, unknown> {
+  id: string;
+  kind: PublicBoardLinkKind;
+  board_id: string;
+  canvas_id: string;
+  title: string;
+  password_hash: string | null;
+  revoked_at: Date | null;
+  expires_at: Date | null;
+  is_deleted: boolean;
+  sharing_mode: string;
+}
+
+/** Whether a link through which somebody may work needs the project to be shared with others. */
+export function isOpenTo(kind: PublicBoardLinkKind, sharingMode: string): boolean {
+  return sharingMode === 'shared' || (kind === 'view' && sharingMode === 'solo');
+}
+
+/** Null as soon as the ticket allows nothing any more. The state of the board itself is the caller's to check. */
+export async function readGuest({ database, now }: Cloud, ticket: string): Promise<Guest | null> {
+  const [guest] = await database.sql<Guest & Record<string, unknown>>(
+    `select g.guest_id as id, g.name, l.id as "linkId", l.kind, l.board_id as "boardId", l.canvas_id as "canvasId",
+       case l.kind when 'edit' then coalesce(l.max_guests, $3) end as "maxGuests"
+     from api.board_link_guests g join api.board_links l on l.id = g.link_id
+     where g.ticket_sha256 = $1 and l.revoked_at is null and (l.expires_at is null or l.expires_at > $2)
+       and (l.password_hash is null or l.password_hash = g.password_hash)`,
+    [sha256(ticket), new Date(now()), MAX_PUBLIC_BOARD_LINK_GUESTS],
+  );
+  return guest ?? null;
+}
+
+const guesses = new WeakMap<Cloud, Guesses>();
+
+function guessesOf(cloud: Cloud): Guesses {
+  const known = guesses.get(cloud) ?? createGuesses(cloud.now);
+  guesses.set(cloud, known);
+  return known;
+}
+
+export interface GuestDoor {
+  cloud: Cloud;
+  /** Wrong passwords are counted for each visitor. */
+  visitor: string;
+  /** How many other guests are on the board through the link now. */
+  countOthers: (guest: Pick<Guest, 'linkId' | 'id' | 'boardId'>) => number;
+}
+
+export async function openLink({ cloud, visitor, countOthers }: GuestDoor, body: unknown): Promise<GuestOpening> {
+  const { token, ticket, password, name: typedName } = requireBody(openingRequest, body, 'guest_request_invalid');
+  const link = await findLink(cloud, token);
+  const reason = closedReason(link, cloud.now());
+  if (!link || reason) return { status: 'closed', reason: reason ?? 'missing' };
+  const { id: linkId, kind, board_id: boardId, canvas_id: canvasId, title, password_hash: passwordHash } = link;
+  const opened = { status: 'open', kind, boardId, canvasId, title } as const;
+
+  const known = ticket ? await readGuest(cloud, ticket) : null;
+  if (ticket && known?.linkId === linkId) {
+    if (isFull(known, countOthers)) return { status: 'closed', reason: 'full' };
+    return { ...opened, ticket, guest: known.name === null ? null : { id: known.id, name: known.name } };
+  }
+
+  const name = kind === 'edit' ? guestParticipantName(typedName?.trim()) : null;
+  const questions: GuestQuestion[] = [
+    ...(passwordHash ? ['password' as const] : []),
+    ...(kind === 'edit' ? ['name' as const] : []),
+  ];
+  const ask = (problem: 'password' | 'attempts' | null): GuestOpening => ({ status: 'asks', questions, problem });
+  if ((passwordHash && !password) || (kind === 'edit' && !name)) return ask(null);
+  if (passwordHash) {
+    try {
+      const isRight = () => isPassword(password ?? '', passwordHash);
+      if (!(await guessesOf(cloud)(`${linkId} ${visitor}`, isRight))) return ask('password');
+    } catch (error) {
+      if (error instanceof SignInError) return ask('attempts');
+      throw error;
+    }
+  }
+  const guest = { id: randomBytes(16).toString('base64url'), name, linkId, boardId };
+  const maxGuests = kind === 'edit' ? Number(link.max_guests ?? MAX_PUBLIC_BOARD_LINK_GUESTS) : null;
+  if (isFull({ ...guest, maxGuests }, countOthers)) return { status: 'closed', reason: 'full' };
+  const issued = randomBytes(32).toString('base64url');
+  await cloud.database.sql(
+    `insert into api.board_link_guests (ticket_sha256, link_id, guest_id, name, password_hash, created_at)
+     values ($1, $2, $3, $4, $5, $6)`,
+    [sha256(issued), linkId, guest.id, name, passwordHash, new Date(cloud.now())],
+  );
+  return { ...opened, ticket: issued, guest: name === null ? null : { id: guest.id, name } };
+}
+
+async function findLink({ database }: Cloud, token: string): Promise<StoredLink | undefined> {
+  const [link] = await database.sql<StoredLink>(
+    `select l.*, c.name as title, b.deleted_at is not null or c.deleted_at is not null as is_deleted,
+       internal.sharing_mode(b.id) as sharing_mode
+     from api.board_links l join boards b on b.id = l.board_id join board_canvases c on c.id = l.canvas_id
+     where l.token_sha256 = $1`,
+    [sha256(token)],
+  );
+  return link;
+}
+
+function closedReason(link: StoredLink | undefined, now: number) {
+  if (!link || link.is_deleted) return 'missing';
+  if (link.revoked_at) return 'revoked';
+  if (link.expires_at && link.expires_at.getTime() <= now) return 'expired';
+  return isOpenTo(link.kind, link.sharing_mode) ? null : 'paused';
+}
+
+function isFull(
+  { maxGuests, ...guest }: Pick<Guest, 'maxGuests' | 'linkId' | 'id' | 'boardId'>,
+  countOthers: GuestDoor['countOthers'],
+): boolean {
+  return maxGuests !== null && countOthers(guest) >= maxGuests;
+}

@@ -1,0 +1,40 @@
+/** Pages that are part of the built program, each in a folder of its own. */
+import { readFile } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import { memberOf } from '../../src/shared/vr/values.ts';
+
+export const TOUR_VIEWER = 'dist-vr-viewer';
+export const GUEST_BOARD = 'dist-guest-board';
+
+export interface BuiltFile {
+  bytes: Uint8Array;
+  contentType: string;
+}
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  js: 'text/javascript; charset=utf-8',
+  css: 'text/css; charset=utf-8',
+  woff2: 'font/woff2',
+  svg: 'image/svg+xml',
+  png: 'image/png',
+};
+
+/** Null for anything that the page doesn't consist of. */
+export async function readBuiltFile(page: string, path: string): Promise<BuiltFile | null> {
+  const folder = builtFolder(page);
+  const file = resolve(folder, path);
+  const contentType = memberOf(CONTENT_TYPES, path.split('.').at(-1) ?? '');
+  if (!contentType || !file.startsWith(folder + sep)) return null;
+  const bytes = await readFile(file).catch(() => null); // There is no such file.
+  return bytes && { bytes, contentType };
+}
+
+export function readPageHtml(page: string): Promise<string> {
+  return readFile(join(builtFolder(page), 'index.html'), 'utf8');
+}
+
+function builtFolder(page: string): string {
+  const { TARVEXBRD_BUILT_PROGRAM, TARVEXBRD_BUILD_FOLDER } = process.env;
+  const built = TARVEXBRD_BUILT_PROGRAM ?? TARVEXBRD_BUILD_FOLDER ?? join(import.meta.dirname, '../../dist');
+  return resolve(built, page);
+}

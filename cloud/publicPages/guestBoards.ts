@@ -1,0 +1,118 @@
+/**
+ * The boards behind guest links. Their page gets a ticket for one board, and everything else that it asks for needs that
+ * ticket: the connection to the board and its pictures.
+ */
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { GUEST_LINK_PATHS, GUEST_ROUTES } from '../../src/shared/board/guestPage.ts';
+import { sha256Hex } from '../../src/shared/records/shapes.ts';
+import type { AssetObject } from '../api/assets/objects.ts';
+import { openLink } from '../api/boardLinks/guests.ts';
+import { guestAccess } from '../api/collaboration/index.ts';
+import { Refusal } from '../api/refusal.ts';
+import type { Cloud } from '../contract.ts';
+import { bearerToken, headersOf, readBody } from '../http/request.ts';
+import { GUEST_BOARD, readBuiltFile, readPageHtml } from './builtFiles.ts';
+
+const STATIC_FILES = '/static/board/';
+const MAX_BODY_BYTES = 8 * 1024;
+const MAX_PICTURE_SIDE = 4096;
+const MAX_PICTURE_PIXELS = 120_000_000;
+
+const POLICY = [
+  "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; font-src 'self' data:",
+  "img-src 'self' data: blob:; connect-src 'self'; worker-src 'self' blob:",
+  "form-action 'none'; base-uri 'none'; frame-ancestors 'none'",
+].join('; ');
+const SAFE_HEADERS = {
+  'x-content-type-options': 'nosniff',
+  // The address of the page opens the board.
+  'referrer-policy': 'no-referrer',
+  'x-robots-tag': 'noindex',
+};
+
+export function createGuestBoards(cloud: Cloud) {
+  async function handleRequest(request: IncomingMessage, response: ServerResponse, visitor: string): Promise<boolean> {
+    const { pathname, searchParams } = new URL(`http://pages${request.url}`);
+    const [, first = '', token, ...more] = pathname.split('/');
+    const isRead = request.method === 'GET' || request.method === 'HEAD';
+    if (pathname === GUEST_ROUTES.open && request.method === 'POST') await open(request, response, visitor);
+    else if (pathname.startsWith(GUEST_ROUTES.pictures) && isRead) {
+      await sendPicture(request, response, pathname.slice(GUEST_ROUTES.pictures.length), searchParams.get('size'));
+    } else if (pathname.startsWith(STATIC_FILES) && isRead)
+      await sendFile(response, pathname.slice(STATIC_FILES.length));
+    else if (Object.hasOwn(GUEST_LINK_PATHS, first) && token && !more.length && isRead) await sendPage(response);
+    else return false;
+    return true;
+  }
+
+  /** The page itself is the same for all links. What is behind one is told only to those who may see it. */
+  async function sendPage(response: ServerResponse): Promise<void> {
+    const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' };
+    const html = await readPageHtml(GUEST_BOARD);
+    response.writeHead(200, { ...SAFE_HEADERS, ...headers, 'content-security-policy': POLICY }).end(html);
+  }
+
+  async function sendFile(response: ServerResponse, path: string): Promise<void> {
+    const file = await readBuiltFile(GUEST_BOARD, path);
+    if (!file) return void response.writeHead(404, SAFE_HEADERS).end();
+    const headers = { 'content-type': file.contentType, 'cache-control': 'public, max-age=86400' };
+    response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(file.bytes);
+  }
+
+  async function open(request: IncomingMessage, response: ServerResponse, visitor: string): Promise<void> {
+    const { countOthers } = guestAccess(cloud);
+    const body = parseJson(await readBody(request, MAX_BODY_BYTES));
+    const answer = await openLink({ cloud, visitor, countOthers }, body);
+    const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' };
+    response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(JSON.stringify(answer));
+  }
+
+  async function sendPicture(request: IncomingMessage, response: ServerResponse, id: string, size: string | null) {
+    const ticket = bearerToken(headersOf(request));
+    const { check, showsPicture } = guestAccess(cloud);
+    const guest = ticket ? await check(ticket) : null;
+    if (!guest || 'code' in guest) throw new Refusal(401, 'guest_ticket_invalid');
+    const { data: assetId } = sha256Hex.safeParse(id);
+    const isShown = assetId && (await showsPicture(guest, assetId));
+    const [object] = isShown
+      ? await cloud.database.sql<AssetObject>('select * from internal.picture_for_guests($1, $2)', [
+          guest.boardId,
+          assetId,
+        ])
+      : [];
+    const picture = object?.mime_type.startsWith('image/') && (await readSmall(object, Number(size)));
+    if (!picture) throw new Refusal(404, 'picture_not_found');
+    const headers = { 'content-type': 'image/webp', 'cache-control': 'private, max-age=3600', vary: 'Authorization' };
+    response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(picture);
+  }
+
+  async function readSmall({ object_key: key }: AssetObject, wanted: number): Promise<Uint8Array | null> {
+    const original = await cloud.objects.read(cloud.buckets.assets, key);
+    if (!original) return null;
+    const side = wanted >= 1 && wanted <= MAX_PICTURE_SIDE ? Math.round(wanted) : MAX_PICTURE_SIDE;
+    const { default: sharp } = await import('sharp');
+    return sharp(original, { limitInputPixels: MAX_PICTURE_PIXELS })
+      .autoOrient()
+      .resize(side, side, { fit: 'inside', withoutEnlargement: true })
+      .webp({ quality: 88 })
+      .toBuffer();
+  }
+
+  return {
+    /** Returns false for requests that are none of guests. */
+    handleRequest,
+    handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+      if (request.url?.split('?')[0] === GUEST_ROUTES.socket) guestAccess(cloud).accept(request, socket, head);
+      else socket.destroy();
+    },
+  };
+}
+
+function parseJson(body: Buffer | null): unknown {
+  try {
+    return JSON.parse(body?.toString('utf8') ?? '');
+  } catch {
+    throw new Refusal(400, 'request_not_json');
+  }
+}

@@ -1,0 +1,14 @@
+-- The stored object behind a picture that a guest sees on a board. Nobody's right to read counts here, only whose picture it
+-- is and who has put it on the board.
+create function internal.picture_for_guests(board text, asset text) returns setof api.asset_objects
+language sql stable security definer set search_path = public as $$
+  select * from internal.objects_on_board(board) where asset_id = asset
+  union all
+  select object.* from boards b join projects_v2 w on w.id = b.real_project_id
+  join api.asset_objects as object on object.owner_organization_id = w.org_id and object.asset_id = asset
+  where b.id = board and b.user_id is null and (
+    exists (select from api.team_board_assets t where t.board_id = board and t.asset_id = asset)
+    or exists (select from api.board_pictures p join organization_members m on m.user_id = p.user_id and m.organization_id = w.org_id
+      where p.board_id = board and p.asset_id = asset))
+  limit 1
+$$;
