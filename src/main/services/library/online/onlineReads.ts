@@ -99,7 +99,7 @@ export function createOnlineReads(parts: OnlineReadsParts) {
   }
 
   async function refreshInBackground(
-    { scope, refresh }: Pick<Read<object>, 'scope' | 'refresh'>,
+    { scope, about, refresh }: Pick<Read<object>, 'scope' | 'about' | 'refresh'>,
     reason: string,
   ): Promise<void> {
     try {
