@@ -1,5 +1,24 @@
 import { defineConfig } from 'vitest/config';
 
+/** `npm test` starts this server. */
+const databaseServer = process.env.TARVEXBRD_TEST_DATABASE_URL;
+
+/** The tests of the cloud once more, on a Postgres server with its concurrent connections. */
+const onDatabaseServer = {
+  test: {
+    name: 'database server',
+    include: ['cloud/**/*.test.ts', 'tests/twoComputers.test.ts'],
+    exclude: ['cloud/hosted/database/**'],
+    env: { TARVEXBRD_DATABASE_URL: databaseServer },
+    globalSetup: ['tests/support/globalSetup.ts'],
+    setupFiles: ['tests/support/patience.ts'],
+    sequence: { groupOrder: 0 },
+    expect: { poll: { timeout: 120_000 } },
+    testTimeout: 600_000,
+    hookTimeout: 600_000,
+  },
+};
+
 export default defineConfig({
   test: {
     projects: [
@@ -29,6 +48,7 @@ export default defineConfig({
           hookTimeout: 600_000,
         },
       },
+      ...(databaseServer ? [onDatabaseServer] : []),
     ],
   },
 });

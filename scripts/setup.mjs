@@ -23,6 +23,7 @@ const DEBIAN_PACKAGES = {
   display: ['xvfb', 'openbox', 'xdotool'],
   dialogs: ['zenity'],
   office: ['libreoffice-impress', 'libreoffice-writer', 'libreoffice-calc'],
+  database: ['postgresql'],
 };
 
 /** The environment in which the project's own Node and tools come first. */
@@ -77,6 +78,7 @@ async function installSystemPackages(forTests) {
     ...(found('zenity') ? [] : DEBIAN_PACKAGES.dialogs),
     ...(forTests && !['Xvfb', 'openbox', 'xdotool'].every(found) ? DEBIAN_PACKAGES.display : []),
     ...(forTests && !['loimpress', 'lowriter', 'localc'].every(found) ? DEBIAN_PACKAGES.office : []),
+    ...(forTests && !existsSync('/usr/lib/postgresql') ? DEBIAN_PACKAGES.database : []),
   ];
   if (missing.length === 0) return;
   if (process.getuid?.() !== 0 || !found('apt-get')) {

@@ -4,6 +4,7 @@ import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildProgram, root } from './build.ts';
+import { startPostgresServer } from './postgresServer.ts';
 
 const chosen = process.argv.slice(2);
 
@@ -37,11 +38,15 @@ const checks = await Promise.all([
 // Programs and browsers that a test kills leave files behind. Some of them run as another user.
 const scratch = await mkdtemp(join(tmpdir(), 'tests-'));
 await chmod(scratch, 0o1777);
+const postgres = await startPostgresServer(join(scratch, 'postgres'));
+if (!postgres) console.warn('Postgres is not installed: the cloud is tested with the embedded database only.');
 const tests = await run('vitest', ['run', ...chosen], {
   ...process.env,
   TMPDIR: scratch,
   TARVEXBRD_BUILT_PROGRAM: builtProgram,
+  ...(postgres ? { TARVEXBRD_TEST_DATABASE_URL: postgres.address } : {}),
 });
+await postgres?.stop();
 process.exitCode = Math.max(tests, ...checks);
 // What a dying process still writes there is no fault of the program.
 await rm(scratch, { recursive: true, force: true, maxRetries: 10 }).catch(console.warn);
