@@ -17,8 +17,7 @@ export function inferenceRuntime(): Plugin {
         alias: [{ find: /^onnxruntime-web\/wasm$/, replacement: join(PACKAGE, 'ort.wasm.min.mjs') }],
       },
     }),
-    async buildStart() {
-      if (this.meta.watchMode) return;
+    async generateBundle() {
       for (const name of Object.keys(TYPES)) {
         this.emitFile({ type: 'asset', fileName: `${FOLDER}/${name}`, source: await readFile(join(PACKAGE, name)) });
       }

@@ -58,7 +58,6 @@ const REGISTRATIONS = [
   { service: 'galleryService', groups: ['GALLERY'] },
   { service: 'layerStackService', groups: ['LAYER_STACK'] },
   { service: 'imageDocStoreService', groups: ['IMAGE_DOC'] },
-  // Five services share the material visualiser's group; they take it over one by one.
   { service: 'materialVisualizerServices', groups: ['MATERIAL_VISUALIZER'] },
   { service: 'bgRemoverModelService', groups: ['BG_REMOVER'] },
   { service: 'furnitureModelService', groups: ['FURNITURE_3D'] },

@@ -30,6 +30,8 @@ import { historyService } from '../services/history/historyService.ts';
 import { layerStackService } from '../services/layers/layerStackService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
 import { createOnlineLibraryService } from '../services/library/online/onlineLibraryService.ts';
+import { bgRemoverModelService } from '../services/models/bgRemoverModelService.ts';
+import { materialVisualizerServices } from '../services/models/materialVisualizerServices.ts';
 import { createOfficeApi } from '../services/office/officeFileApi.ts';
 import { createOfficeFilesService, type OfficeFilesParts } from '../services/office/officeFilesService.ts';
 import * as itemCopyService from '../services/pages/itemCopyService.ts';
@@ -179,6 +181,8 @@ export function createProgramServices({
         onlineLibraryService: createOnlineLibraryService({ desktop, getMainWindow, relay: libraryService.relay }),
         presetLibraryService,
         maintenanceService,
+        materialVisualizerServices,
+        bgRemoverModelService,
         vrBuilderService: createVrBuilderService({ host: desktop, openWindow: openVrBuilderWindow }),
         drawingDocumentService: createDrawingDocumentService(desktop),
         aiService: createAiService(desktop),

@@ -6,7 +6,6 @@ import type {
   CacheAnswer,
   CacheCleared,
   CacheMiss,
-  GeometryCacheRecord,
   GeometryRequest,
   GeometrySave,
   GeometrySaved,
@@ -14,6 +13,7 @@ import type {
   MaskDraftRequest,
   MaskDraftSave,
   MaskDraftSaved,
+  StoredGeometry,
 } from '../vision/caches.ts';
 import type { MaskImageBytes, ModelCacheResult, ModelFileBytes, VisionFailure } from '../vision/modelFiles.ts';
 import type { Call } from './form.ts';
@@ -45,6 +45,6 @@ export interface MaterialVisualizerCalls {
   >;
   'material-visualizer:analysis-cache-clear': Call<AnalysisRequest | MaskDraftRequest, CacheAnswer<CacheCleared>>;
   /** Null if no usable geometry is stored. */
-  'material-visualizer:moge2-geometry-cache-load': Call<GeometryRequest, GeometryCacheRecord | VisionFailure | null>;
+  'material-visualizer:moge2-geometry-cache-load': Call<GeometryRequest, StoredGeometry | VisionFailure | null>;
   'material-visualizer:moge2-geometry-cache-save': Call<GeometrySave, CacheAnswer<GeometrySaved>>;
 }

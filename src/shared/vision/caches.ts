@@ -168,6 +168,14 @@ export interface GeometrySave {
   promotionSourceSavedAt?: string | null;
 }
 
+/** Float values cross the bridge as their bytes. */
+export type GeometryMapBytes = { width: number; height: number } & Record<
+  'points' | 'normal' | 'mask',
+  Uint8Array<ArrayBuffer>
+>;
+
+export type StoredGeometry = Omit<GeometryCacheRecord, 'maps'> & { maps: GeometryMapBytes };
+
 export interface GeometryCacheRecord {
   version: 2;
   assetKey: string;

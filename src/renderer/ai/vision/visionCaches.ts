@@ -57,8 +57,13 @@ export async function loadGeometry(assetKey: string, sourceImageHash?: string): 
     assetKey,
     expectedSourceImageHash: sourceImageHash,
   });
-  if (answer && 'ok' in answer) throw codedError(answer.code, { message: answer.error });
-  return answer;
+  if (!answer) return null;
+  if ('ok' in answer) throw codedError(answer.code, { message: answer.error });
+  const { points, normal, ...maps } = answer.maps;
+  return {
+    ...answer,
+    maps: { ...maps, points: new Float32Array(points.buffer), normal: new Float32Array(normal.buffer) },
+  };
 }
 
 export async function saveGeometry(geometry: GeometrySave): Promise<void> {

@@ -1,0 +1,116 @@
+/**
+ * Downloads one model file. It gets its final name only after its size and checksum were verified. An interrupted
+ * download continues where it ended.
+ */
+import { createHash, type Hash } from 'node:crypto';
+import { pipeline } from 'node:stream/promises';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { httpFetch } from '../../utils/http.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+
+export interface ModelDownload {
+  fetch: typeof httpFetch;
+  url: string;
+  path: string;
+  sha256: string;
+  bytes: number;
+  maxFileBytes: number;
+  /** Until the response begins, and between two parts of it. */
+  timeoutMs: number;
+  /** Of the messages: the model and the file. */
+  label: string;
+  fileLabel: string;
+  onProgress: (loaded: number, total: number) => void;
+}
+
+const WRITE_BYTES = 1024 * 1024;
+
+export async function downloadModelFile(download: ModelDownload): Promise<void> {
+  const staging = `${download.path}.download`;
+  const start = await sizeOf(staging);
+  const isResumable = start > 0 && start < download.bytes;
+  if (start > 0 && !isResumable) await files.removeFile(staging);
+  try {
+    await receive(download, staging, isResumable ? start : 0);
+  } catch (error) {
+    // The beginning may be of another file, for example of an earlier version.
+    if (!isResumable || !isWrongContent(error)) throw error;
+    await receive(download, staging, 0);
+  }
+  try {
+    await files.rename(staging, download.path);
+  } catch (error) {
+    await files.removeFile(staging).catch(() => {});
+    throw error;
+  }
+}
+
+async function receive(download: ModelDownload, staging: string, start: number): Promise<void> {
+  const { fetch, url, bytes, maxFileBytes, label, fileLabel, timeoutMs } = download;
+  const stop = new AbortController();
+  const timer = setTimeout(() => stop.abort(codedError('model_download_timeout')), timeoutMs);
+  try {
+    const headers: Record<string, string> = start ? { range: `bytes=${start}-` } : {};
+    const response = await fetch(url, { redirect: 'error', signal: stop.signal, headers });
+    if (!response.ok || !response.body) {
+      await response.body?.cancel();
+      // The server may have another file now.
+      if (start && response.status === 416) throw wrongContent(`${fileLabel} sha256 mismatch`);
+      throw new Error(`${label} model download failed: ${response.status}`);
+    }
+    if (Number(response.headers.get('content-length')) > maxFileBytes) {
+      await response.body.cancel();
+      throw new Error(`${label} model download is larger than the allowed cache limit`);
+    }
+    const isContinued = start > 0 && response.status === 206;
+    const hash = createHash('sha256');
+    let loaded = isContinued ? await hashFile(staging, hash) : 0;
+
+    async function* verified(body: AsyncIterable<Uint8Array>) {
+      for await (const chunk of body) {
+        timer.refresh();
+        loaded += chunk.length;
+        if (loaded > bytes) throw wrongContent(`${fileLabel} size mismatch: expected ${bytes}, got ${loaded}`);
+        hash.update(chunk);
+        download.onProgress(loaded, bytes);
+        yield chunk;
+      }
+    }
+    const file = files.createWriteStream(staging, { flags: isContinued ? 'a' : 'w', highWaterMark: WRITE_BYTES });
+    await pipeline(response.body, verified, file, { signal: stop.signal });
+    if (loaded !== bytes) throw wrongContent(`${fileLabel} size mismatch: expected ${bytes}, got ${loaded}`);
+    if (hash.digest('hex') !== download.sha256) throw wrongContent(`${fileLabel} sha256 mismatch`);
+  } catch (error) {
+    if (isWrongContent(error)) await files.removeFile(staging);
+    throw stop.signal.aborted ? stop.signal.reason : error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Wrong bytes are deleted. After all other failures, the next attempt continues with what has arrived. */
+class WrongContent extends Error {}
+
+function wrongContent(message: string): Error {
+  return new WrongContent(message);
+}
+
+function isWrongContent(error: unknown): boolean {
+  return error instanceof WrongContent;
+}
+
+async function hashFile(path: string, hash: Hash): Promise<number> {
+  let size = 0;
+  for await (const chunk of files.createReadStream(path, { highWaterMark: WRITE_BYTES })) {
+    hash.update(chunk);
+    size += chunk.length;
+  }
+  return size;
+}
+
+async function sizeOf(path: string): Promise<number> {
+  return files.stat(path).then(
+    ({ size }) => size,
+    () => 0,
+  );
+}

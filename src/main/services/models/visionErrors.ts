@@ -1,0 +1,14 @@
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { VisionFailure } from '../../../shared/vision/modelFiles.ts';
+
+/** Pages get failures as answers, with the failure's own code or the one of the service. */
+export async function withVisionErrors<Answer>(
+  code: string,
+  task: () => Answer | Promise<Answer>,
+): Promise<Answer | VisionFailure> {
+  try {
+    return await task();
+  } catch (error) {
+    return { ok: false, code: codeOf(error) ?? code, error: messageOf(error) };
+  }
+}
