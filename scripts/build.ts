@@ -11,6 +11,8 @@ export const root = resolve(import.meta.dirname, '..');
 const SOURCES = ['src', 'server', 'package-lock.json', 'vite.config.ts', 'scripts/build.ts'];
 /** The page of exported and published tours, beside the program's own pages. */
 export const TOUR_VIEWER_FOLDER = 'dist-vr-viewer';
+/** The page behind guest links, which the server shows in any browser. */
+const GUEST_BOARD_FOLDER = 'dist-guest-board';
 /** They bring binaries of their own. */
 export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** What the program looks for in the folders around it. */
@@ -35,6 +37,7 @@ export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?
         buildPages(join(staging, 'pages')),
         buildMain(join(staging, 'main')),
         buildTourViewer(join(staging, TOUR_VIEWER_FOLDER)),
+        buildGuestBoard(join(staging, GUEST_BOARD_FOLDER)),
         writeThirdPartyNotices(join(staging, 'THIRD_PARTY_NOTICES.txt')),
       ]),
     );
@@ -89,6 +92,27 @@ export function buildTourViewer(outDir: string) {
         checks: { moduleLevelDirective: false },
       },
     },
+  });
+}
+
+function buildGuestBoard(outDir: string) {
+  return build({
+    configFile: false,
+    root: join(root, 'src/renderer/app/guest'),
+    // The page's own address names a link, so its files need one that starts at the root.
+    base: '/static/board/',
+    publicDir: false,
+    logLevel: 'warn',
+    plugins: [react()],
+    build: {
+      outDir,
+      emptyOutDir: true,
+      target: 'es2022',
+      modulePreload: { polyfill: false },
+      chunkSizeWarningLimit: 4096,
+      rolldownOptions: { checks: { moduleLevelDirective: false } },
+    },
+    worker: { format: 'es' },
   });
 }
 

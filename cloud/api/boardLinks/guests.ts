@@ -126,7 +126,7 @@ export async function openLink({ cloud, visitor, countOthers }: GuestDoor, body:
 
 async function findLink({ database }: Cloud, token: string): Promise<StoredLink | undefined> {
   const [link] = await database.sql<StoredLink>(
-    `select l.*, c.name as title, b.deleted_at is not null or c.deleted_at is not null as is_deleted,
+    `select l.*, internal.title_of_canvas(c.id) as title, b.deleted_at is not null or c.deleted_at is not null as is_deleted,
        internal.sharing_mode(b.id) as sharing_mode
      from api.board_links l join boards b on b.id = l.board_id join board_canvases c on c.id = l.canvas_id
      where l.token_sha256 = $1`,

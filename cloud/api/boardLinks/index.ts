@@ -164,13 +164,13 @@ async function readState(cloud: Cloud, { boardId: id }: { boardId: string }, use
 
 async function list({ database, now }: Cloud, _input: object, user: CloudUser) {
   const boards = await database.sql(
-    `select l.board_id as "boardId", l.canvas_id as "canvasId", c.name,
+    `select l.board_id as "boardId", l.canvas_id as "canvasId", internal.title_of_canvas(c.id) as name,
        count(*) filter (where l.kind = 'view')::integer as "viewLinks",
        count(*) filter (where l.kind = 'edit')::integer as "editLinks"
      from api.board_links l join boards b on b.id = l.board_id join board_canvases c on c.id = l.canvas_id
      where l.revoked_at is null and (l.expires_at is null or l.expires_at > $2)
        and b.deleted_at is null and c.deleted_at is null and internal.board_role(b.id, $1) in ('owner', 'admin')
-     group by 1, 2, 3, b.name order by b.name, c.name limit ${MAX_BOARDS}`,
+     group by 1, 2, 3 order by 3, 2 limit ${MAX_BOARDS}`,
     [user.id, new Date(now())],
   );
   return { boards };

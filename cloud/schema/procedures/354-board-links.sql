@@ -12,3 +12,10 @@ language sql stable security definer set search_path = public as $$
       where p.board_id = board and p.asset_id = asset))
   limit 1
 $$;
+
+-- A board that is alone in its project is known under the project's name.
+create function internal.title_of_canvas(canvas text) returns text language sql stable as $$
+  select case when exists (select from board_canvases other where other.board_id = c.board_id and other.id <> c.id and other.deleted_at is null)
+    then c.name else b.name end
+  from board_canvases c join boards b on b.id = c.board_id where c.id = canvas
+$$;

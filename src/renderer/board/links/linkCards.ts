@@ -1,7 +1,7 @@
 /** Web addresses on a board. The card stands at once; what the page says of itself follows. */
 import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { invokeMain } from '../../bridge/index.ts';
+import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { inTheirFrames } from '../gestures/frameMembers.ts';
@@ -60,6 +60,11 @@ async function savePicture(canvas: BoardCanvasCore, id: string, dataUrl: string)
 
 export async function openLink(node: BoardNode): Promise<void> {
   const { url } = linkOf(node);
+  // Others wrote the address, so only web pages may open.
+  if (!hasDesktopBridge() && url && /^https?:$/.test(URL.parse(url)?.protocol ?? '')) {
+    window.open(url, '_blank', 'noopener,noreferrer');
+    return;
+  }
   const answer = url ? await invokeMain('link:open-external', { url }).catch(() => null) : null;
   if (!answer?.ok) tellBoard('canvas:link.notOpened', { type: 'error' });
 }

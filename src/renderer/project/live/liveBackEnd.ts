@@ -8,9 +8,12 @@ import type { HistoryMove } from '../../../shared/board/editing/history.ts';
 import type { BoardBackEnd, CommitResult } from '../../../shared/board/model.ts';
 import type { BoardCollaborationController } from './boardCollaborationController.ts';
 
+/** The part of a connection that the canvas needs. */
+export type LiveConnection = Pick<BoardCollaborationController, 'binding' | 'subscribe' | 'receipt'>;
+
 type Listener = Parameters<BoardBackEnd['subscribe']>[0];
 
-export function createLiveBackEnd(controller: BoardCollaborationController): BoardBackEnd {
+export function createLiveBackEnd(controller: LiveConnection): BoardBackEnd {
   const listeners = new Set<Listener>();
   const show = (local: boolean) => {
     const { snapshot: content } = controller.binding;

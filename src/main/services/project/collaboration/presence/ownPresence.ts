@@ -1,5 +1,6 @@
 /** Sends the user's own presence, and reads that of the other participants. */
 import { consumeRate } from '../../../../../shared/async/consumeRate.ts';
+import { fitPresence } from '../../../../../shared/board/collaboration/presence/fitPresence.ts';
 import { normalizeRemoteAwarenessStates } from '../../../../../shared/board/collaboration/presence/participants.ts';
 import type {
   CollaborationAwarenessInput,
@@ -9,11 +10,6 @@ import type { ConnectionParts } from '../connectionParts.ts';
 import type { ConnectionRecord, LocalPresence } from '../connectionRecord.ts';
 
 const AWARENESS_RATE_LIMIT = 30;
-/** The server rejects larger states. */
-const MAX_AWARENESS_STATE_BYTES = 4_096;
-
-const sizeOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value));
-
 /** Returns false if the rate limit is exceeded. */
 export function consumeAwarenessRate(record: Pick<ConnectionRecord, 'awarenessRate'>, now: number): boolean {
   return consumeRate(record.awarenessRate, AWARENESS_RATE_LIMIT, now);
@@ -24,29 +20,13 @@ export function boundedPresence(
   { userId, connectionId, authorizedScope, serverWritable }: ConnectionRecord,
   { cursor, selection, drag, editingNodeId }: CollaborationAwarenessInput,
 ): LocalPresence {
-  const state: LocalPresence = {
+  const own = {
     actorUserId: userId,
     sessionId: connectionId,
     cursor,
-    selection: [],
     ...(editingNodeId && authorizedScope === 'read-write' && { editingNodeId }),
   };
-  if (drag && serverWritable) {
-    const nodes = takeFitting(drag.nodes, sizeOf({ ...state, drag: { ...drag, nodes: [] } }));
-    if (nodes.length) state.drag = { ...drag, nodes };
-  }
-  return { ...state, selection: takeFitting(selection, sizeOf(state)) };
-}
-
-function takeFitting<Item>(items: readonly Item[], usedBytes: number): Item[] {
-  const fitting: Item[] = [];
-  let size = usedBytes;
-  for (const item of items) {
-    size += sizeOf(item) + (fitting.length ? 1 : 0);
-    if (size > MAX_AWARENESS_STATE_BYTES) break;
-    fitting.push(item);
-  }
-  return fitting;
+  return fitPresence(own, { selection, ...(serverWritable && drag && { drag }) });
 }
 
 export function readCurrentAwarenessParticipants(record: ConnectionRecord): CollaborationParticipant[] {

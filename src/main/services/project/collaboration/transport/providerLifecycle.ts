@@ -10,6 +10,7 @@ import { decodeBoardCollaborationDocument } from '../../../../../shared/board/co
 import { documentTypes } from '../../../../../shared/board/collaboration/documentLayout.ts';
 import { validateBoardCollaborationDocument } from '../../../../../shared/board/collaboration/documentValidation.ts';
 import { mendMergedDocument } from '../../../../../shared/board/collaboration/mending.ts';
+import { guardRemoteAwarenessEcho } from '../../../../../shared/board/collaboration/presence/presenceEcho.ts';
 import type { CollaborationScope } from '../../../../../shared/channels/boardCollaboration.ts';
 import { codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
@@ -18,7 +19,6 @@ import { applyChecked } from '../document/recordDocument.ts';
 import { dropReceipts } from '../document/saveState.ts';
 import { protocolError } from '../inputs.ts';
 import { emitCurrentAwareness } from '../presence/ownPresence.ts';
-import { guardRemoteAwarenessEcho } from '../presence/presenceEcho.ts';
 import { normalizeProviderReason } from './closeReasons.ts';
 import type { CollaborationConnectAttempt } from './connectAttempts.ts';
 import { DesktopProvider, desktopWebSocket } from './desktopSocket.ts';

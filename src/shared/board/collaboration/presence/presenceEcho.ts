@@ -4,7 +4,7 @@
  */
 import type { HocuspocusProvider } from '@hocuspocus/provider';
 import type { Awareness } from 'y-protocols/awareness';
-import { protocolError } from '../inputs.ts';
+import { codedError } from '../../../errors/codedError.ts';
 
 interface AwarenessChange {
   added: number[];
@@ -19,7 +19,7 @@ export function guardRemoteAwarenessEcho(
 ): boolean {
   const sendToServer = provider.boundAwarenessUpdateHandler;
   if (typeof sendToServer !== 'function' || !Number.isInteger(awareness.clientID)) {
-    if (required) throw protocolError('board_collaboration_awareness_guard_unavailable');
+    if (required) throw codedError('board_collaboration_awareness_guard_unavailable');
     return false;
   }
   const own = (clients: number[]) => clients.filter((client) => client === awareness.clientID);

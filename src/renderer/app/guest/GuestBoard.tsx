@@ -1,0 +1,96 @@
+import { useEffect, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { OpenedGuestBoard } from '../../../shared/board/guestPage.ts';
+import { createCanvas } from '../../board/canvas/canvas.ts';
+import { PeopleHere } from '../../board/people/PeopleHere.tsx';
+import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
+import { type BoardPeople, createOwnPresence } from '../../board/people/people.ts';
+import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { createLiveBackEnd } from '../../project/live/liveBackEnd.ts';
+import { BrandMark } from '../frame/BrandMark.tsx';
+import styles from './GuestPage.module.css';
+import { createGuestAssets } from './guestAssets.ts';
+import { connectGuest, type GuestConnection } from './guestConnection.ts';
+import { guestFeature } from './guestFeature.ts';
+
+interface GuestBoardProps {
+  opened: OpenedGuestBoard;
+  /** The link may have ended. Whoever asks again learns how. */
+  onEnded: () => void;
+}
+
+export function GuestBoard({ opened, onEnded }: GuestBoardProps) {
+  const { t } = useTranslation('guest');
+  const [connection, setConnection] = useState<GuestConnection | null>(null);
+  useEffect(() => {
+    const connecting = connectGuest({ opened, onReady: () => setConnection(connecting), onEnded });
+    return () => {
+      setConnection(null);
+      connecting.dispose();
+    };
+  }, [opened, onEnded]);
+  useEffect(() => {
+    document.title = `${opened.title} – Tarvexbrd`;
+  }, [opened]);
+  if (!connection) return <div className={styles.loading} role="status" aria-label={t('loading')} />;
+  return <ShownBoard opened={opened} connection={connection} />;
+}
+
+function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connection: GuestConnection }) {
+  const { boardId, canvasId, guest, title } = opened;
+  const people = useMemo(() => peopleOf(connection), [connection]);
+  const presence = useMemo(() => createOwnPresence(people), [people]);
+  const canvas = useMemo(() => {
+    const backEnd = createLiveBackEnd(connection);
+    const board = createOpenBoard({ boardId, backEnd, readOnly: guest === null });
+    const assets = createGuestAssets(opened);
+    return createCanvas({ board, assets, features: [guestFeature], viewId: canvasId, publishDrag: presence.drag });
+  }, [opened, connection, presence, boardId, canvasId, guest]);
+  useEffect(() => () => canvas.dispose(), [canvas]);
+  return (
+    <main className={styles.page}>
+      <header className={styles.bar}>
+        <div className={styles.place}>
+          <BrandMark size={16} />
+          <h1>{title}</h1>
+          <ConnectionState connection={connection} isGuestWriting={guest !== null} />
+        </div>
+        {guest && <PeopleHere people={people} />}
+      </header>
+      <BoardScreen canvas={canvas}>{guest && <PeopleLayer people={people} presence={presence} />}</BoardScreen>
+    </main>
+  );
+}
+
+function ConnectionState({ connection, isGuestWriting }: { connection: GuestConnection; isGuestWriting: boolean }) {
+  const { t } = useTranslation('guest');
+  const { status, isUnsaved } = useStore(connection.state);
+  useEffect(() => {
+    if (!isUnsaved) return;
+    // The edits are nowhere else yet.
+    const ask = (event: BeforeUnloadEvent) => event.preventDefault();
+    addEventListener('beforeunload', ask);
+    return () => removeEventListener('beforeunload', ask);
+  }, [isUnsaved]);
+  const saving = isUnsaved ? 'saving' : 'saved';
+  const shown = status === 'connected' ? (isGuestWriting ? saving : 'viewOnly') : 'reconnecting';
+  return (
+    <span className={styles.state} role="status">
+      {t(`state.${shown}`)}
+    </span>
+  );
+}
+
+function peopleOf({ state, show, ownSession }: GuestConnection): BoardPeople {
+  return {
+    here: state,
+    // Guests see the names of other guests only.
+    profiles: createStore(() => new Map()),
+    reviewing: createStore(() => new Set<string>()),
+    show,
+    ownSession,
+  };
+}

@@ -1,0 +1,118 @@
+import { CloudAlert, DoorClosed, Link2Off, type LucideIcon, Timer, Users } from 'lucide-react';
+import { lazy, Suspense, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { MAX_GUEST_NAME_LENGTH } from '../../../shared/board/collaboration/presence/participants.ts';
+import type { GuestOpening } from '../../../shared/board/guestPage.ts';
+import type { PublicBoardLinkKind } from '../../../shared/channels/publicBoardLink.ts';
+import { Button, Form, FormFailure, PasswordField, TextField } from '../../ui/index.ts';
+import { BrandMark } from '../frame/BrandMark.tsx';
+import { LoneMessage } from '../LoneMessage.tsx';
+import styles from './GuestPage.module.css';
+import { type Opening, useOpening } from './opening.ts';
+
+/** The canvas is loaded only for those who may see the board. */
+const GuestBoard = lazy(async () => ({ default: (await import('./GuestBoard.tsx')).GuestBoard }));
+
+export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLinkKind }) {
+  const { t } = useTranslation(['guest', 'common']);
+  const { state, isBusy, open } = useOpening(token);
+  if (state === null) return <Loading />;
+  if (state === 'failed') {
+    return (
+      <LoneMessage role="alert" icon={CloudAlert} title={t('offline.title')} detail={t('offline.detail')}>
+        <Button variant="primary" busy={isBusy} onClick={() => void open()}>
+          {t('common:actions.retry')}
+        </Button>
+      </LoneMessage>
+    );
+  }
+  switch (state.status) {
+    case 'closed':
+      return <Closed reason={state.reason} isBusy={isBusy} onRetry={() => void open()} />;
+    case 'asks':
+      return <Questions kind={kind} asked={state} isBusy={isBusy} open={open} />;
+    case 'open':
+      return (
+        <Suspense fallback={<Loading />}>
+          <GuestBoard key={state.ticket} opened={state} onEnded={open} />
+        </Suspense>
+      );
+  }
+}
+
+function Loading() {
+  const { t } = useTranslation('guest');
+  return <div className={styles.loading} role="status" aria-label={t('loading')} />;
+}
+
+type ClosedReason = (GuestOpening & { status: 'closed' })['reason'];
+const CLOSED_ICONS: Readonly<Record<ClosedReason, LucideIcon>> = {
+  missing: Link2Off,
+  revoked: Link2Off,
+  expired: Timer,
+  paused: DoorClosed,
+  full: Users,
+};
+
+function Closed({ reason, isBusy, onRetry }: { reason: ClosedReason; isBusy: boolean; onRetry: () => void }) {
+  const { t } = useTranslation(['guest', 'common']);
+  const mayOpenLater = reason === 'paused' || reason === 'full';
+  return (
+    <LoneMessage icon={CLOSED_ICONS[reason]} title={t(`closed.${reason}.title`)} detail={t(`closed.${reason}.detail`)}>
+      {mayOpenLater && (
+        <Button variant="primary" busy={isBusy} onClick={onRetry}>
+          {t('common:actions.retry')}
+        </Button>
+      )}
+    </LoneMessage>
+  );
+}
+
+interface QuestionsProps extends Pick<Opening, 'isBusy' | 'open'> {
+  kind: PublicBoardLinkKind;
+  asked: GuestOpening & { status: 'asks' };
+}
+
+function Questions({ kind, asked: { questions, problem }, isBusy, open }: QuestionsProps) {
+  const { t } = useTranslation('guest');
+  const [name, setName] = useState('');
+  const [password, setPassword] = useState('');
+  const asksName = questions.includes('name');
+  const asksPassword = questions.includes('password');
+  const isComplete = (!asksName || name.trim() !== '') && (!asksPassword || password !== '');
+  return (
+    <main className={styles.door}>
+      <Form onSubmit={() => isComplete && void open({ ...(asksName && { name }), ...(asksPassword && { password }) })}>
+        <BrandMark size={28} />
+        <div>
+          <h1 className={styles.title}>{t(`invited.${kind}`)}</h1>
+          <p className={styles.detail}>{t(asksName ? 'nameDetail' : 'passwordDetail')}</p>
+        </div>
+        {asksName && (
+          <TextField
+            label={t('name')}
+            autoComplete="name"
+            autoFocus
+            maxLength={MAX_GUEST_NAME_LENGTH}
+            value={name}
+            onChange={setName}
+          />
+        )}
+        {asksPassword && (
+          <PasswordField
+            label={t('password')}
+            autoComplete="off"
+            autoFocus={!asksName}
+            value={password}
+            error={problem === 'password' ? t('wrongPassword') : null}
+            onChange={setPassword}
+          />
+        )}
+        <FormFailure text={problem === 'attempts' ? t('tooManyAttempts') : null} />
+        <Button type="submit" variant="primary" fullWidth busy={isBusy} disabled={!isComplete}>
+          {t('enter')}
+        </Button>
+      </Form>
+    </main>
+  );
+}

@@ -1,0 +1,167 @@
+/**
+ * A guest's connection to the shared document of the board. `wire` is the document as the server has it; the board that the
+ * guest edits is a checked copy of it.
+ */
+import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
+import { Awareness } from 'y-protocols/awareness';
+import * as Y from 'yjs';
+import { createStore } from 'zustand/vanilla';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
+import {
+  applyRemoteUpdate,
+  type CollaborationBinding,
+  createCollaborationBinding,
+  disposeCollaborationBinding,
+  REMOTE_ORIGIN,
+} from '../../../shared/board/collaboration/collaborationBinding.ts';
+import { fitPresence } from '../../../shared/board/collaboration/presence/fitPresence.ts';
+import { normalizeRemoteAwarenessStates } from '../../../shared/board/collaboration/presence/participants.ts';
+import { guardRemoteAwarenessEcho } from '../../../shared/board/collaboration/presence/presenceEcho.ts';
+import { GUEST_ROUTES, type OpenedGuestBoard } from '../../../shared/board/guestPage.ts';
+import type { CommitReceipt } from '../../../shared/board/model.ts';
+import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { createPresenceFeed } from '../../project/live/presenceFeed.ts';
+
+/** Renders simultaneous changes by several people together. */
+const FOREIGN_TIMES = { delayMs: 30, longestMs: 50 };
+const LONGEST_RECONNECT_DELAY_MS = 5_000;
+/** Those who only look send nothing else, and a silent connection counts as lost. */
+const KEEP_ALIVE_MS = 10_000;
+const REFUSED_AGAIN_MS = 1_000;
+/** The server closes connections for good with these codes: the link ended, the board is gone, or an edit was refused. */
+const FINAL_CODES: ReadonlySet<number> = new Set([4_400, 4_403, 4_410]);
+
+export interface GuestConnectionState {
+  status: 'connecting' | 'connected' | 'reconnecting';
+  participants: readonly CollaborationParticipant[];
+  /** There are edits that the server has not stored yet. */
+  isUnsaved: boolean;
+}
+
+export interface GuestConnectionOptions {
+  opened: OpenedGuestBoard;
+  onReady: () => void;
+  /** The connection does not come back by itself. */
+  onEnded: () => void;
+}
+
+export type GuestConnection = ReturnType<typeof connectGuest>;
+
+export function connectGuest({ opened, onReady, onEnded }: GuestConnectionOptions) {
+  const { boardId, canvasId, guest, ticket } = opened;
+  const state = createStore<GuestConnectionState>(() => ({ status: 'connecting', participants: [], isUnsaved: false }));
+  const listeners = new Set<(local: boolean) => void>();
+  const sessionId = crypto.randomUUID();
+  const wire = new Y.Doc();
+  const awareness = guest && new Awareness(wire);
+  const own = { guestId: guest?.id, guestName: guest?.name, sessionId };
+  awareness?.setLocalState({ ...own, cursor: null, selection: [] });
+
+  let binding: CollaborationBinding | null = null;
+  let foreign: Uint8Array[] = [];
+  let isOver = false;
+  const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
+
+  const socket = new HocuspocusProviderWebsocket({
+    url: `${location.origin.replace(/^http/, 'ws')}${GUEST_ROUTES.socket}`,
+    maxDelay: LONGEST_RECONNECT_DELAY_MS,
+  });
+  const provider = new HocuspocusProvider({
+    name: `board:${boardId}:canvas:${canvasId}`,
+    document: wire,
+    awareness,
+    token: ticket,
+    websocketProvider: socket,
+    forceSyncInterval: guest ? false : KEEP_ALIVE_MS,
+    onSynced: ({ state: isSynced }) => isSynced && install(),
+    onUnsyncedChanges: ({ number }) => state.setState({ isUnsaved: guest !== null && number > 0 }),
+    onAwarenessChange: ({ states }) =>
+      state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
+    onAuthenticationFailed: () => end(),
+    onClose: ({ event: { code } }) => {
+      if (FINAL_CODES.has(code)) end();
+      else if (binding) state.setState({ status: 'reconnecting', participants: [] });
+    },
+  });
+  if (awareness) guardRemoteAwarenessEcho(provider, awareness);
+  provider.attach();
+
+  wire.on('update', (update: Uint8Array, origin: unknown) => {
+    if (!binding || origin !== provider) return;
+    foreign.push(update);
+    showing.schedule();
+  });
+
+  function install(): void {
+    if (isOver) return;
+    try {
+      if (!binding) {
+        binding = createCollaborationBinding({ boardId, state: Y.encodeStateAsUpdate(wire) });
+        binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
+          if (guest && origin !== REMOTE_ORIGIN) Y.applyUpdate(wire, update, 'guest');
+        });
+        onReady();
+      }
+      state.setState({ status: 'connected' });
+    } catch (error) {
+      fail(error);
+    }
+  }
+
+  function showForeign(): void {
+    const updates = foreign;
+    foreign = [];
+    if (!binding || !updates.length) return;
+    try {
+      applyRemoteUpdate(binding, Y.mergeUpdates(updates));
+      for (const listener of [...listeners]) listener(false);
+    } catch (error) {
+      fail(error);
+    }
+  }
+
+  function fail(error: unknown): void {
+    console.error('[guest] the board could not be read:', messageOf(error));
+    end();
+  }
+
+  function end(): void {
+    if (isOver) return;
+    isOver = true;
+    // After a pause, or a board that can't be read would be asked for again and again.
+    setTimeout(onEnded, binding ? 0 : REFUSED_AGAIN_MS);
+  }
+
+  const presence = createPresenceFeed(({ cursor, selection, drag }: CollaborationPresence) => {
+    awareness?.setLocalState(fitPresence({ ...own, cursor }, { selection, ...(drag && { drag }) }));
+  });
+
+  return {
+    state,
+    get binding(): CollaborationBinding {
+      if (!binding) throw new Error('The board has not arrived yet.');
+      return binding;
+    },
+    subscribe(listener: (local: boolean) => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    /** Guests keep nothing on their computer. */
+    receipt: (): CommitReceipt => ({
+      savedLocally: Promise.resolve(),
+      savedRemotely: Promise.resolve({ revision: null, acceptedSequence: null }),
+    }),
+    show: presence.show,
+    ownSession: () => sessionId,
+    dispose(): void {
+      isOver = true;
+      presence.stop();
+      showing.cancel();
+      provider.destroy();
+      socket.destroy();
+      if (binding) disposeCollaborationBinding(binding);
+      wire.destroy();
+    },
+  };
+}

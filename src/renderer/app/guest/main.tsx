@@ -1,0 +1,30 @@
+/** The page behind a guest link. It runs in any browser, without the program, and speaks only to the server that it comes from. */
+import { createRoot } from 'react-dom/client';
+import { z } from 'zod';
+import { GUEST_LINK_PATHS } from '../../../shared/board/guestPage.ts';
+import { startTexts } from '../../locales/index.ts';
+import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
+import { languageSetting } from '../../platform/language.ts';
+import { UiProvider } from '../../ui/UiProvider.tsx';
+// After the program's own font face, so that browsers load only the pieces with the letters that they show.
+import 'pretendard/dist/web/variable/pretendardvariable-dynamic-subset.css';
+import { GuestPage } from './GuestPage.tsx';
+
+// The page may not evaluate texts as code, and trying it would be reported in the console.
+z.config({ jitless: true });
+
+async function start(): Promise<void> {
+  await startTexts(languageSetting);
+  const container = document.getElementById('root');
+  if (!container) throw new Error('The page has no root element');
+  const [, path = '', token = ''] = location.pathname.split('/');
+  createRoot(container).render(
+    <UiProvider>
+      <ErrorBoundary screen="guest">
+        <GuestPage token={token} kind={GUEST_LINK_PATHS[path] ?? 'view'} />
+      </ErrorBoundary>
+    </UiProvider>,
+  );
+}
+
+void start();

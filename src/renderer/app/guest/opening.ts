@@ -1,0 +1,65 @@
+/** Opens the board behind the link, and asks for what the link needs first. */
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { GUEST_ROUTES, type GuestOpening, type GuestOpeningRequest } from '../../../shared/board/guestPage.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+
+export type GuestAnswers = Pick<GuestOpeningRequest, 'password' | 'name'>;
+
+export interface Opening {
+  /** Null until the first answer. "failed": the server could not be reached. */
+  state: GuestOpening | 'failed' | null;
+  isBusy: boolean;
+  open: (answers?: GuestAnswers) => Promise<void>;
+}
+
+export function useOpening(token: string): Opening {
+  const [state, setState] = useState<Opening['state']>(null);
+  const [isBusy, setBusy] = useState(false);
+  /** Only the newest request counts. */
+  const latest = useRef(0);
+
+  const open = useCallback(
+    async (answers: GuestAnswers = {}) => {
+      latest.current += 1;
+      const own = latest.current;
+      setBusy(true);
+      const ticket = readTicket(token);
+      const answer = await request({ token, ...(ticket && { ticket }), ...answers }).catch((error: unknown) => {
+        console.warn('[guest] the board could not be opened:', messageOf(error));
+        return 'failed' as const;
+      });
+      if (own !== latest.current) return;
+      if (answer !== 'failed' && answer.status === 'open') keepTicket(token, answer.ticket);
+      setState(answer);
+      setBusy(false);
+    },
+    [token],
+  );
+  useEffect(() => void open(), [open]);
+  return { state, isBusy, open };
+}
+
+async function request(body: GuestOpeningRequest): Promise<GuestOpening> {
+  const response = await fetch(GUEST_ROUTES.open, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+  });
+  // A token of another form belongs to no link.
+  if (response.status === 400) return { status: 'closed', reason: 'missing' };
+  if (!response.ok) throw new Error(`http_${response.status}`);
+  return (await response.json()) as GuestOpening;
+}
+
+/** For this tab alone, so that a reload asks nothing again. */
+function readTicket(token: string): string | null {
+  return sessionStorage.getItem(`guest.${token}`);
+}
+
+function keepTicket(token: string, ticket: string): void {
+  try {
+    sessionStorage.setItem(`guest.${token}`, ticket);
+  } catch {
+    // The storage is full or closed. A reload asks again then.
+  }
+}

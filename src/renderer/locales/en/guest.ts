@@ -1,0 +1,34 @@
+import type { English } from '../english.ts';
+import type korean from '../ko/guest.ts';
+
+const guest: English<typeof korean> = {
+  loading: 'Opening the board',
+  offline: {
+    title: 'Couldn’t open the board',
+    detail: 'Check your internet connection and try again.',
+  },
+  closed: {
+    missing: { title: 'Board not found', detail: 'Check that the link is complete.' },
+    expired: { title: 'This link has expired', detail: 'Ask the person who sent it to extend it.' },
+    revoked: { title: 'This link was revoked', detail: 'Ask the person who sent it for a new one.' },
+    paused: { title: 'This board isn’t available right now', detail: 'Sharing is turned off. Try again later.' },
+    full: { title: 'This board is full', detail: 'The link has reached its guest limit. Try again in a moment.' },
+  },
+  invited: { view: 'View board', edit: 'Join board' },
+  nameDetail: 'People on the board will see this name.',
+  passwordDetail: 'You need a password to open this board.',
+  name: 'Your name',
+  password: 'Password',
+  wrongPassword: 'Wrong password.',
+  tooManyAttempts: 'Too many wrong passwords. Try again in 15 minutes.',
+  enter: 'Open board',
+  state: {
+    viewOnly: 'View only',
+    saved: 'Saved',
+    saving: 'Saving',
+    reconnecting: 'Reconnecting',
+  },
+  noFiles: 'Guests can’t add images or files.',
+};
+
+export default guest;
