@@ -13,6 +13,8 @@ import { createVrBuilderWindowKeeper, type VrBuilderOpened } from './vrBuilderWi
 
 const WINDOW_BACKGROUND = '#0D0D0D';
 const MAIN_WINDOW = { width: 1400, height: 900, minWidth: 1000, minHeight: 600 };
+/** With `TARVEXBRD_PHONE=1`, to use the layout for phones. */
+const PHONE_WINDOW = { width: 390, height: 844, minWidth: 320, minHeight: 480 };
 const VR_BUILDER_WINDOW = { title: 'VR Builder', width: 1540, height: 960, minWidth: 1120, minHeight: 720 };
 const SPLASH_WINDOW: WindowOptions = {
   width: 240,
@@ -47,7 +49,7 @@ export function createWindowService({
 
   function create({ show = true }: { show?: boolean } = {}): AppWindow {
     const window = desktop.windows.create({
-      ...MAIN_WINDOW,
+      ...(env.TARVEXBRD_PHONE === '1' ? PHONE_WINDOW : MAIN_WINDOW),
       ...appWindowLook(),
       ...rendererWindowWebPreferences('main'),
       show,
