@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createHand } from '../gestures/hand.ts';
+import { followPinch } from '../gestures/touch.ts';
 import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
@@ -58,6 +59,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     const releases = [
       followView(canvas),
       followViewportMemory(canvas),
+      followPinch(canvas, context.hand, element),
       context.hand.attach(element),
       followPress(canvas, element),
       followOpening(canvas, element),

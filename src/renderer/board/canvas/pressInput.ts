@@ -3,6 +3,7 @@ import { holds } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { hitAt, nodeAt } from '../gestures/hitTest.ts';
 import { addNode } from '../gestures/placeGesture.ts';
+import { isTouch } from '../gestures/touch.ts';
 import { openNode } from '../nodes/openNode.ts';
 import { newText } from '../tools/newNodes.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
@@ -75,9 +76,10 @@ export function followOpening(canvas: BoardCanvasCore, element: HTMLElement): ()
   return () => element.removeEventListener('dblclick', open);
 }
 
-/** The menu key has no place of its own; on a Mac, Ctrl and a press mean the right button. */
-function isByKey({ button, ctrlKey }: MouseEvent): boolean {
-  return button !== 2 && !ctrlKey;
+/** The menu key has no place of its own; on a Mac, Ctrl and a press mean the right button, and a finger stays down. */
+function isByKey(event: MouseEvent): boolean {
+  const isByFinger = event instanceof PointerEvent && isTouch(event);
+  return event.button !== 2 && !event.ctrlKey && !isByFinger;
 }
 
 function middleOfSelection({ state, viewport, content }: BoardCanvasCore): Point {

@@ -7,6 +7,8 @@ export const MAX_ZOOM = 8;
 const REVEAL_MARGIN = 72;
 /** Where the tools, the name of the board and the zoom float; content that is shown as a whole stands between them. */
 const EDGES = { left: 88, top: 56, right: 12, bottom: 56 };
+const PHONE_EDGES = { left: 12, top: 56, right: 12, bottom: 76 };
+const PHONE_WIDTH = 640;
 
 export interface Viewport extends Point {
   zoom: number;
@@ -106,11 +108,12 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
     },
     fit(content: Rect, options: FitOptions = {}): void {
       if (frame.width <= 0) return;
-      const width = Math.max(frame.width / 2, frame.width - EDGES.left - EDGES.right);
-      const height = Math.max(frame.height / 2, frame.height - EDGES.top - EDGES.bottom);
+      const edges = frame.width > PHONE_WIDTH ? EDGES : PHONE_EDGES;
+      const width = Math.max(frame.width / 2, frame.width - edges.left - edges.right);
+      const height = Math.max(frame.height / 2, frame.height - edges.top - edges.bottom);
       const { x, y, zoom } = fittingViewport(content, { width, height }, options);
       set(
-        { x: x + Math.min(EDGES.left, frame.width - width), y: y + Math.min(EDGES.top, frame.height - height), zoom },
+        { x: x + Math.min(edges.left, frame.width - width), y: y + Math.min(edges.top, frame.height - height), zoom },
         options,
       );
     },

@@ -8,6 +8,8 @@ export interface Gesture {
   end(event: PointerKeys): void;
   /** Nothing stays of it. */
   cancel(): void;
+  /** It pushes the board itself, so the board must not move along at the window's edge. */
+  readonly movesBoard?: boolean | undefined;
 }
 
 export type PointerKeys = Pick<PointerEvent, 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'> &

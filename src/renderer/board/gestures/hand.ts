@@ -2,6 +2,7 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { BeginGesture, Gesture } from './gesture.ts';
+import { beginPan, isTouch } from './touch.ts';
 
 /** How near to the window's edge the board begins to move, and how fast it may get, in window pixels. */
 const EDGE = 32;
@@ -12,6 +13,8 @@ export interface Hand {
   attach(element: HTMLElement): () => void;
   /** For presses that mean something else than the tool says, for example on a handle of the selection. */
   hold(gesture: Gesture | null, event: PointerEvent): void;
+  /** Ends the gesture that is going on, and takes back what it did. */
+  cancel(): void;
 }
 
 export interface HandOptions {
@@ -32,7 +35,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
 
   function press(event: PointerEvent): void {
     if (event.button !== 0 || !event.isPrimary || gesture || isOwnPointer(event.target)) return;
-    const begin = gestureOf(canvas.state.getState().tool);
+    const begin = gestureOf(canvas.state.getState().tool) ?? (isTouch(event) ? beginPan : null);
     canvas.write(null);
     hold(begin?.({ canvas, point: placeOf(event), event }) ?? null, event);
   }
@@ -55,7 +58,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
     canvas.hideToolbar('gesture');
     last = event;
     gesture.move(placeOf(event), event);
-    frame ||= requestAnimationFrame(pushAtEdge);
+    if (!gesture.movesBoard) frame ||= requestAnimationFrame(pushAtEdge);
   }
 
   function release(event: PointerEvent): void {
@@ -98,6 +101,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
 
   return {
     hold,
+    cancel,
     attach(next) {
       element = next;
       const ending = new AbortController();

@@ -1,4 +1,7 @@
-/** The arrow tool: a press selects, a drag moves what is selected or draws up an area that selects. */
+/**
+ * The arrow tool: a press selects, a drag moves what is selected or draws up an area that selects. A finger selects with a
+ * tap, and pushes the board unless it drags something that is selected.
+ */
 import { contains, overlaps, type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
@@ -8,6 +11,7 @@ import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BeginGesture, CLICK_DISTANCE, type Gesture, isModified, type PointerKeys } from './gesture.ts';
 import { frameAt, hitAt } from './hitTest.ts';
 import { beginMove } from './moveGesture.ts';
+import { beginPan, isTouch } from './touch.ts';
 
 export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
   const { selection } = canvas.state.getState();
@@ -15,18 +19,24 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
   const { kind = 'nodes', id, item } = hitAt(canvas, point, event.target) ?? {};
   const isAdding = event.shiftKey || isModified(event);
   const wasSelected = id !== undefined && selection[kind].has(id);
+  const isFinger = isTouch(event);
 
-  if (id !== undefined && !wasSelected) select(canvas, kind, id, isAdding);
+  if (id !== undefined && !wasSelected && !isFinger) select(canvas, kind, id, isAdding);
   canvas.pendingSelection.current = (wasSelected && !isAdding && item?.id) || null;
   let gesture: Gesture | null = null;
-  const canMove = id !== undefined && kind !== 'edges' && !(item && isLocked(item.node));
+  const canMove = id !== undefined && kind !== 'edges' && !(item && isLocked(item.node)) && (!isFinger || wasSelected);
+  const beginElsewhere = () =>
+    isFinger ? beginPan({ canvas, point, event }) : beginArea(canvas, point, isAdding ? selection : null);
 
   return {
+    get movesBoard() {
+      return gesture?.movesBoard;
+    },
     move(next, keys) {
       const pixels = Math.hypot(next.x - point.x, next.y - point.y) * viewport.zoom;
       if (!gesture && pixels < CLICK_DISTANCE) return;
       gesture ??= wasSelected && item ? dragInside(canvas, item, point) : null;
-      gesture ??= canMove ? beginMove(canvas, point, item?.id) : beginArea(canvas, point, isAdding ? selection : null);
+      gesture ??= canMove ? beginMove(canvas, point, item?.id) : beginElsewhere();
       gesture?.move(next, keys);
     },
     end(keys) {
@@ -35,7 +45,7 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
       else if (id === undefined) selectNothing(canvas, point, keys);
       else if (wasSelected && item && pressAgain(canvas, item, point, keys)) return;
       else if (wasSelected && isAdding) deselect(canvas, kind, id);
-      else if (wasSelected) select(canvas, kind, id, false);
+      else if (wasSelected || isFinger) select(canvas, kind, id, false);
     },
     cancel() {
       canvas.pendingSelection.current = null;

@@ -1,0 +1,87 @@
+/** Fingers on the canvas: one pushes the board, two zoom it. */
+import type { Point } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { clampZoom, type Viewport, zoomedAbout } from '../canvas/viewportControl.ts';
+import type { BeginGesture } from './gesture.ts';
+import type { Hand } from './hand.ts';
+
+export function isTouch({ pointerType }: Pick<PointerEvent, 'pointerType'>): boolean {
+  return pointerType === 'touch';
+}
+
+export const beginPan: BeginGesture = ({ canvas, event: { clientX: startX, clientY: startY } }) => {
+  const start = canvas.viewport.get();
+  return {
+    movesBoard: true,
+    move(_point, { clientX = startX, clientY = startY }) {
+      canvas.viewport.set({ ...start, x: start.x + clientX - startX, y: start.y + clientY - startY });
+    },
+    end() {},
+    cancel() {},
+  };
+};
+
+interface Pinch {
+  viewport: Viewport;
+  center: Point;
+  distance: number;
+}
+
+/** While two fingers are down, no tool hears of them, nor of the last one that is lifted. */
+export function followPinch(canvas: BoardCanvasCore, hand: Pick<Hand, 'cancel'>, element: HTMLElement): () => void {
+  const fingers = new Map<number, Point>();
+  let pinch: Pinch | null = null;
+  let isSpent = false;
+
+  function measure(): Omit<Pinch, 'viewport'> {
+    const [first = { x: 0, y: 0 }, second = first] = fingers.values();
+    const frame = element.getBoundingClientRect();
+    return {
+      center: { x: (first.x + second.x) / 2 - frame.x, y: (first.y + second.y) / 2 - frame.y },
+      distance: Math.max(1, Math.hypot(first.x - second.x, first.y - second.y)),
+    };
+  }
+
+  function press(event: PointerEvent): void {
+    if (!isTouch(event) || isOnControl(event.target)) return;
+    fingers.set(event.pointerId, { x: event.clientX, y: event.clientY });
+    if (fingers.size < 2) return;
+    event.stopPropagation();
+    hand.cancel();
+    isSpent = true;
+    pinch = { viewport: canvas.viewport.get(), ...measure() };
+  }
+
+  function move(event: PointerEvent): void {
+    if (!fingers.has(event.pointerId)) return;
+    fingers.set(event.pointerId, { x: event.clientX, y: event.clientY });
+    if (isSpent) event.stopPropagation();
+    if (!pinch || fingers.size < 2) return;
+    const { viewport, center: from, distance } = pinch;
+    const { center, distance: spread } = measure();
+    const zoomed = zoomedAbout(viewport, clampZoom((viewport.zoom * spread) / distance), from);
+    canvas.viewport.set({ ...zoomed, x: zoomed.x + center.x - from.x, y: zoomed.y + center.y - from.y });
+  }
+
+  function lift(event: PointerEvent): void {
+    if (!fingers.delete(event.pointerId)) return;
+    if (isSpent) event.stopPropagation();
+    pinch = null;
+    if (fingers.size === 0) isSpent = false;
+  }
+
+  const ending = new AbortController();
+  const options = { signal: ending.signal, capture: true };
+  element.addEventListener('pointerdown', press, options);
+  element.addEventListener('pointermove', move, options);
+  element.addEventListener('pointerup', lift, options);
+  element.addEventListener('pointercancel', lift, options);
+  // The flow library would push the board as well, with every tool.
+  const keepFromLibrary = (event: TouchEvent) => !isOnControl(event.target) && event.stopPropagation();
+  element.addEventListener('touchstart', keepFromLibrary, { ...options, passive: true });
+  return () => ending.abort();
+}
+
+function isOnControl(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('[data-own-pointer]') !== null;
+}
