@@ -1,4 +1,3 @@
-import { useMediaQuery } from '@mantine/hooks';
 import { lazy, Suspense, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -6,6 +5,7 @@ import type { SessionUser } from '../../shared/channels/auth.ts';
 import { AI_TOOLS } from '../ai/allTools.ts';
 import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
+import { UnopenedFile } from '../documents/office/UnopenedFile.tsx';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { FileViewer } from '../library/files/FileViewer.tsx';
@@ -21,7 +21,7 @@ import { useAccountProjects } from '../project/useAccountProjects.ts';
 import { InviteLinkDialog } from '../sharing/links/InviteLinkDialog.tsx';
 import { ShareDialog } from '../sharing/ShareDialog.tsx';
 import { TeamDialog } from '../sharing/teams/TeamDialog.tsx';
-import { Button } from '../ui/index.ts';
+import { Button, useIsPhone } from '../ui/index.ts';
 import { AiConnectNotice } from './account/AiConnectNotice.tsx';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
 import { ClosingVeil } from './frame/ClosingVeil.tsx';
@@ -33,9 +33,6 @@ import { PageHost } from './pages/PageHost.tsx';
 import { PAGES } from './pages/pages.ts';
 import { SignInAgain, SignInScreen } from './signIn/SignInScreen.tsx';
 import { signOut } from './signIn/signOut.ts';
-
-/** As in the style sheets. */
-const PHONE = '(max-width: 640px)';
 
 const MobileBar = lazy(async () => ({ default: (await import('./frame/MobileBar.tsx')).MobileBar }));
 const MobileHome = lazy(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
@@ -66,7 +63,7 @@ export function MainWindow() {
 /** Lives as long as the account stays, also while its user has to sign in again. */
 function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {
   const closing = useStore(windowClose.store, (store) => store.closing);
-  const isPhone = useMediaQuery(PHONE, false, { getInitialValueInEffect: false });
+  const isPhone = useIsPhone();
   useAccountProjects();
   useAccountJobs();
   useLibraryRequests();
@@ -87,6 +84,7 @@ function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean })
         {!locked && <InviteLinkDialog user={user} signOut={signOut} />}
         <AiConnectNotice />
         <FileViewer />
+        <UnopenedFile />
       </Suspense>
       <ClosingVeil />
     </HelpGuideProvider>

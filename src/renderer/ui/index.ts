@@ -28,4 +28,5 @@ export { Shortcut } from './Shortcut.tsx';
 export { SidePanel } from './SidePanel.tsx';
 export { stepFocus } from './stepFocus.ts';
 export { addToast, dismissToast, type Toast } from './toasts.tsx';
+export { useIsPhone } from './useIsPhone.ts';
 export { usePrefersReducedMotion } from './usePrefersReducedMotion.ts';

@@ -1,4 +1,4 @@
-import { ChartGantt, ChevronDown, Download, PencilLine, Plus, UserRoundPlus } from 'lucide-react';
+import { ChartGantt, ChevronDown, Download, Ellipsis, PencilLine, Plus, UserRoundPlus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -19,7 +19,7 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import type { BoardReview } from '../../sharing/reviews/boardReview.ts';
 import { ReviewsButton } from '../../sharing/reviews/ReviewsButton.tsx';
 import { openShareDialog } from '../../sharing/shareDialogState.ts';
-import { ActionMenu, Button, IconButton } from '../../ui/index.ts';
+import { ActionMenu, Button, IconButton, useIsPhone } from '../../ui/index.ts';
 import styles from './BoardBar.module.css';
 import { SaveConflict } from './SaveConflict.tsx';
 import { SaveState } from './SaveState.tsx';
@@ -33,7 +33,7 @@ interface BoardBarProps {
 
 /** Which board this is, whether it is safe, and how it leaves the program. */
 export function BoardBar({ session, canvas, review }: BoardBarProps) {
-  const { t } = useTranslation(['common', 'project', 'canvas']);
+  const { t } = useTranslation(['common', 'project', 'canvas', 'phone']);
   const { boardId, canvasId } = session;
   const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
   const project = useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board);
@@ -47,6 +47,9 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
   const [isRenaming, setRenaming] = useState(false);
   const menuButton = useRef<HTMLButtonElement>(null);
   const { copiesOf, copyDialog } = useBoardCopies(boardId);
+  const isPhone = useIsPhone();
+  const share = () => openShareDialog({ kind: 'project', boardId });
+  const canShare = kind !== null && kind !== 'local';
 
   return (
     <div className={styles.bar}>
@@ -101,24 +104,46 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
         <SaveState session={session} />
         {copyDialog}
       </div>
-      {!isInConflict && <HelpTip surface="board" />}
+      {!isInConflict && !isPhone && <HelpTip surface="board" />}
       <SaveConflict session={session} />
       {session.people && kind !== 'own' && <SharingOver people={session.people} />}
       <div className={styles.together}>
         {session.people && <PeopleHere people={session.people} />}
         {review && <ReviewsButton review={review} />}
-        <IconButton
-          icon={ChartGantt}
-          label={t('common:pages.planning')}
-          onClick={() => openPage('planning', { id: boardId })}
-        />
-        <Button icon={Download} onClick={() => openFrameExport(canvas)}>
-          {t('canvas:frameExport.export')}
-        </Button>
-        {kind && kind !== 'local' && (
-          <Button icon={UserRoundPlus} onClick={() => openShareDialog({ kind: 'project', boardId })}>
-            {t('actions.share')}
-          </Button>
+        {isPhone ? (
+          <ActionMenu
+            groups={() => [
+              {
+                entries: [
+                  canShare && { label: t('actions.share'), icon: UserRoundPlus, run: share },
+                  {
+                    label: t('common:pages.planning'),
+                    icon: ChartGantt,
+                    run: () => openPage('planning', { id: boardId }),
+                  },
+                  { label: t('canvas:frameExport.export'), icon: Download, run: () => openFrameExport(canvas) },
+                ],
+              },
+            ]}
+          >
+            <IconButton icon={Ellipsis} label={t('phone:board.more')} />
+          </ActionMenu>
+        ) : (
+          <>
+            <IconButton
+              icon={ChartGantt}
+              label={t('common:pages.planning')}
+              onClick={() => openPage('planning', { id: boardId })}
+            />
+            <Button icon={Download} onClick={() => openFrameExport(canvas)}>
+              {t('canvas:frameExport.export')}
+            </Button>
+            {canShare && (
+              <Button icon={UserRoundPlus} onClick={share}>
+                {t('actions.share')}
+              </Button>
+            )}
+          </>
         )}
       </div>
     </div>

@@ -14,14 +14,26 @@ import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
 import { ReviewPanel } from '../../sharing/reviews/ReviewPanel.tsx';
+import { useIsPhone } from '../../ui/index.ts';
 import { BoardBar } from './BoardBar.tsx';
 import styles from './BoardPage.module.css';
 import { ReviewOnBoard, useBoardReview } from './BoardReview.tsx';
 import { BOARD_FEATURES } from './boardFeatures.ts';
 import { OpeningFailure } from './OpeningFailure.tsx';
+import { MobileBoardBar } from './phone/MobileBoardBar.tsx';
 
 /** With those of everything that may appear on a board: one that came late would hide the page for a moment. */
-const BOARD_TEXTS = ['common', 'project', 'canvas', 'tools', 'activity', 'textToImage', 'img2style', 'pages'] as const;
+const BOARD_TEXTS = [
+  'common',
+  'project',
+  'canvas',
+  'tools',
+  'activity',
+  'textToImage',
+  'img2style',
+  'pages',
+  'phone',
+] as const;
 
 export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
   const { t } = useTranslation(BOARD_TEXTS);
@@ -47,6 +59,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
     [board, assets, viewId, presence],
   );
   const review = useBoardReview(session.boardId);
+  const isPhone = useIsPhone();
   useEffect(() => session.show(), [session]);
   useEffect(() => {
     markStartup('boardRestored');
@@ -57,7 +70,7 @@ function ShownBoard({ session }: { session: BoardSession }) {
       <div className={styles.page}>
         <div className={styles.canvas}>
           <BoardBar session={session} canvas={canvas} review={review} />
-          <BoardScreen canvas={canvas}>
+          <BoardScreen canvas={canvas} controls={isPhone && <MobileBoardBar />}>
             {people && <PeopleLayer people={people} presence={presence} />}
             {review && <ReviewOnBoard session={session} review={review} />}
             {BOARD_FEATURES.map(({ id, Overlay }) => Overlay && <Overlay key={id} />)}

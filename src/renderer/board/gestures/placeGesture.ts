@@ -6,6 +6,7 @@ import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { inTheirFrames, memberPatches } from './frameMembers.ts';
+import { findFreePlace } from './freePlace.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
 
 export interface NewNode {
@@ -22,11 +23,15 @@ export interface Placing {
   zoom: number;
 }
 
+export type CreateNode = (position: Point, placing: Placing) => NewNode;
+
+/** What a tool needs that puts a node on the board. */
+export function placesNode(create: CreateNode, ratio?: () => number | null) {
+  return { create, gesture: placeWith(create, ratio) };
+}
+
 /** `ratio` is the width for each unit of height that the area keeps; without one, Shift draws up a square. */
-export function placeWith(
-  create: (position: Point, placing: Placing) => NewNode,
-  ratio?: () => number | null,
-): BeginGesture {
+function placeWith(create: CreateNode, ratio?: () => number | null): BeginGesture {
   return ({ canvas, point: start }) => {
     if (!canvas.isEditable()) return null;
     let area: Rect | null = null;
@@ -51,6 +56,19 @@ export function placeWith(
       cancel: () => canvas.setDraft(null),
     };
   };
+}
+
+/** For whoever has no place in mind: near the middle of the view, and shown as a whole. */
+export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
+  const { viewport } = canvas;
+  const { node, write = false, merge } = create({ x: 0, y: 0 }, viewport.get());
+  const size = sizeOf(node);
+  const position = findFreePlace(canvas, size);
+  const visible = viewport.visible();
+  const place = { ...position, ...size };
+  if (size.width > visible.width || size.height > visible.height) viewport.fit(place, { maxZoom: viewport.get().zoom });
+  else viewport.reveal(place);
+  addNode(canvas, { ...node, position }, write, merge);
 }
 
 /** Into the frame that lies under it, selected. A new frame takes in what it is drawn around. */

@@ -11,21 +11,32 @@ import { ToolRail } from '../tools/ToolRail.tsx';
 import styles from './BoardScreen.module.css';
 import { ZoomControl } from './ZoomControl.tsx';
 
+interface BoardScreenProps {
+  canvas: BoardCanvasCore;
+  /** In place of the tools, the toolbar of the selection and the zoom. */
+  controls?: ReactNode;
+  children?: ReactNode;
+}
+
 /**
  * A board with everything that belongs around it. Fills the room that it is given. Tools that are still loading their
  * texts wait by themselves: the board must never vanish under the hand.
  */
-export function BoardScreen({ canvas, children }: { canvas: BoardCanvasCore; children?: ReactNode }) {
+export function BoardScreen({ canvas, controls, children }: BoardScreenProps) {
   useTranslation(canvas.features.texts);
   return (
     <div className={styles.screen}>
       <BoardCanvas canvas={canvas}>
         <Suspense fallback={null}>{children}</Suspense>
-        <ToolRail />
-        <Suspense fallback={null}>
-          <NodeToolbar />
-        </Suspense>
-        <ZoomControl />
+        {controls || (
+          <>
+            <ToolRail />
+            <Suspense fallback={null}>
+              <NodeToolbar />
+            </Suspense>
+            <ZoomControl />
+          </>
+        )}
         <BoardMenus />
         <DocumentLayer />
         <CropLayer />

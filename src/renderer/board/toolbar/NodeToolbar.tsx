@@ -5,6 +5,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
+import type { ActionGroup } from '../actions/boardAction.ts';
 import { removeSelection, toggleLock } from '../actions/selectionEdits.ts';
 import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
 import { type BoardCanvasCore, SELECT_TOOL, type Selection } from '../canvas/canvas.ts';
@@ -32,7 +33,12 @@ const TOP_EDGE = 56;
 /** The name of a frame lies right above it. */
 const FRAME_NAME = 20;
 
-export function NodeToolbar() {
+/** What can be done at hand; on phones there is no context menu beside it. */
+const GROUPS: readonly ActionGroup[] = ['file', 'arrange', 'keep', 'tail'];
+const DOCKED_GROUPS: readonly ActionGroup[] = ['clipboard', 'file', 'arrange', 'keep', 'tail'];
+
+/** `docked` keeps it in one place, where its parent puts it, instead of beside the selection. */
+export function NodeToolbar({ docked = false }: { docked?: boolean }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
   const { scene, selection, draft, toolbarHidden, cells, tool } = useCanvasState((state) => state);
@@ -50,45 +56,49 @@ export function NodeToolbar() {
   const table = items.length === 1 && first ? tableOfNode(first.node) : null;
   const isStrokes = !first && selection.strokes.size > 0;
   const isFrame = items.some(({ node }) => node.type === 'frameNode');
-  return (
-    <Floating
-      bounds={bounds}
-      above={GAP + (isFrame ? FRAME_NAME : 0)}
-      key={`${first?.id}:${items.length}:${cells?.nodeId}`}
+  const key = `${first?.id}:${items.length}:${cells?.nodeId}`;
+  const toolbar = (
+    <div
+      className={styles.toolbar}
+      data-docked={docked || undefined}
+      key={key}
+      role="toolbar"
+      aria-label={t('nodeToolbar.label')}
+      data-own-pointer
+      // The words stay marked and the keys stay the board's, also for what a button opens.
+      onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
+      onKeyDown={(event) => {
+        const board = event.currentTarget.closest<HTMLElement>('[data-board-canvas]');
+        const isDone = event.key === 'Escape' || (event.key === 'Enter' && isEditableTarget(event.target));
+        if (!isDone || !board) return;
+        event.preventDefault();
+        returnKeys(board);
+      }}
     >
-      <div
-        className={styles.toolbar}
-        role="toolbar"
-        aria-label={t('nodeToolbar.label')}
-        data-own-pointer
-        // The words stay marked and the keys stay the board's, also for what a button opens.
-        onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
-        onKeyDown={(event) => {
-          const board = event.currentTarget.closest<HTMLElement>('[data-board-canvas]');
-          const isDone = event.key === 'Escape' || (event.key === 'Enter' && isEditableTarget(event.target));
-          if (!isDone || !board) return;
-          event.preventDefault();
-          returnKeys(board);
-        }}
-      >
-        {first?.node.type === 'tableNode' && table ? (
-          <SelectedTable item={first} table={table} />
-        ) : (
-          <>
-            <ActionMenuButton group="ai" />
-            {settings.map((Settings) => (
-              <ErrorBoundary key={Settings.name} screen="board-toolbar" fallback={null}>
-                <Settings items={items} />
-              </ErrorBoundary>
-            ))}
-            {isStrokes && <StrokeSettings strokes={flowStrokes.filter(({ id }) => selection.strokes.has(id))} />}
-            {!first && !isStrokes && <EdgeSettings edges={edges.filter(({ id }) => selection.edges.has(id))} />}
-            {(settings.length > 0 || !first) && <span className={styles.line} />}
-            {items.length > 1 && <AlignButtons />}
-            <ActionButtons groups={['file', 'arrange', 'keep', 'tail']} />
-          </>
-        )}
-      </div>
+      {first?.node.type === 'tableNode' && table ? (
+        <SelectedTable item={first} table={table} />
+      ) : (
+        <>
+          {docked ? <ActionButtons groups={['edit']} /> : <ActionMenuButton group="ai" />}
+          {settings.map((Settings) => (
+            <ErrorBoundary key={Settings.name} screen="board-toolbar" fallback={null}>
+              <Settings items={items} />
+            </ErrorBoundary>
+          ))}
+          {isStrokes && <StrokeSettings strokes={flowStrokes.filter(({ id }) => selection.strokes.has(id))} />}
+          {!first && !isStrokes && <EdgeSettings edges={edges.filter(({ id }) => selection.edges.has(id))} />}
+          {(settings.length > 0 || !first) && <span className={styles.line} />}
+          {items.length > 1 && <AlignButtons />}
+          {docked && <ActionMenuButton group="layer" />}
+          <ActionButtons groups={docked ? DOCKED_GROUPS : GROUPS} />
+        </>
+      )}
+    </div>
+  );
+  if (docked) return toolbar;
+  return (
+    <Floating key={key} bounds={bounds} above={GAP + (isFrame ? FRAME_NAME : 0)}>
+      {toolbar}
     </Floating>
   );
 }

@@ -3,6 +3,7 @@ import type { ComponentType } from 'react';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { BeginGesture } from '../gestures/gesture.ts';
+import type { CreateNode } from '../gestures/placeGesture.ts';
 import type { ToolGroupId } from './toolGroups.ts';
 
 export interface BoardTool {
@@ -15,6 +16,8 @@ export interface BoardTool {
   shortcut?: string;
   /** What a press on the board begins while the tool is chosen. */
   gesture?: BeginGesture;
+  /** The node that the tool puts on the board; see `placesNode`. On phones it is added without a press on the board. */
+  create?: CreateNode;
   cursor?: string;
   /** Shown beside the rail while the tool is chosen. */
   Options?: ComponentType;

@@ -16,7 +16,7 @@ import { SELECT_TOOL } from '../canvas/canvas.ts';
 import { bringChosenFiles } from '../clipboard/files.ts';
 import { beginConnect } from '../gestures/connectGesture.ts';
 import { beginDraw } from '../gestures/drawGesture.ts';
-import { placeWith } from '../gestures/placeGesture.ts';
+import { placesNode } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
 import type { BoardTool } from './boardTool.ts';
 import { chosenPreset, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
@@ -32,14 +32,14 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     readOnly: true,
   },
   { id: 'hand', label: 'canvas:tools.hand', icon: Hand, shortcut: 'H', cursor: 'grab', readOnly: true },
-  { id: 'text', label: 'canvas:tools.text', icon: Type, shortcut: 'T', cursor: 'text', gesture: placeWith(newText) },
+  { id: 'text', label: 'canvas:tools.text', icon: Type, shortcut: 'T', cursor: 'text', ...placesNode(newText) },
   {
     id: 'sticker',
     label: 'canvas:tools.sticker',
     icon: StickyNote,
     shortcut: 'S',
     cursor: 'crosshair',
-    gesture: placeWith(newSticker),
+    ...placesNode(newSticker),
     Options: StickerOptions,
   },
   {
@@ -59,7 +59,7 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     group: 'draw',
     shortcut: 'R',
     cursor: 'crosshair',
-    gesture: placeWith(newShape),
+    ...placesNode(newShape),
     Options: ShapeOptions,
   },
   {
@@ -84,7 +84,7 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     icon: Frame,
     shortcut: 'F',
     cursor: 'crosshair',
-    gesture: placeWith(newFrame, () => chosenPreset()?.ratio ?? null),
+    ...placesNode(newFrame, () => chosenPreset()?.ratio ?? null),
     Options: FrameOptions,
   },
   {
@@ -94,7 +94,7 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     group: 'insert',
     shortcut: 'B',
     cursor: 'crosshair',
-    gesture: placeWith(newTable),
+    ...placesNode(newTable),
   },
   {
     id: 'symbol',
@@ -103,7 +103,7 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     group: 'insert',
     shortcut: 'Y',
     cursor: 'crosshair',
-    gesture: placeWith(newSymbol),
+    ...placesNode(newSymbol),
     Options: SymbolOptions,
   },
 ];

@@ -1,29 +1,36 @@
-import { Plus } from 'lucide-react';
+import { ImageUp, Plus } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { SearchBox } from '../../platform/search/SearchBox.tsx';
+import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { createProject } from '../../project/commands/projectCommands.ts';
-import { projects, syncSupabaseProjects } from '../../project/index.ts';
+import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { kindOf, listProjects, type ProjectItem } from '../../project/projectItems.ts';
-import { Button, ListState, type MenuAnchor, Message, PointMenu } from '../../ui/index.ts';
+import { Button, IconButton, ListState, type MenuAnchor, type MenuGroup, Message, PointMenu } from '../../ui/index.ts';
 import { OfflineNote } from '../OfflineNote.tsx';
 import { useProjectMenu } from '../projectMenu.tsx';
 import { UpcomingSection } from '../upcoming/UpcomingSection.tsx';
 import styles from './MobileHome.module.css';
 import { MobileProjectRow } from './MobileProjectRow.tsx';
+import { choosePhotos, sendPhotosToProject } from './photoCommands.ts';
 import { usePullToRefresh } from './pullToRefresh.tsx';
-import { type ListSection, listSections, type SpaceRow } from './spaces.ts';
+import { SendPhotosDialog } from './SendPhotosDialog.tsx';
+import { SpaceChips } from './SpaceChips.tsx';
+import { type ListSection, listSections, type SpaceRow, spaceEntries } from './spaces.ts';
 import { useTapGuard } from './tapGuard.ts';
 
 type ProjectRow = SpaceRow & { item: ProjectItem };
 
 /** Every project that the account can open, one list a space. */
 export function MobileHome() {
-  const { t, i18n } = useTranslation(['common', 'tools']);
+  const { t, i18n } = useTranslation(['common', 'tools', 'phone']);
   const { projects: folders, status } = useStore(projects.store);
   const [menu, setMenu] = useState<{ item: ProjectItem; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
+  const [photos, setPhotos] = useState<readonly File[]>([]);
+  const [chosenSpace, setSpace] = useState<string | null>(null);
+  const { organizations } = useStore(teams.store, ({ membership }) => membership);
   const { groupsFor, dialogs } = useProjectMenu({ rename: setRenaming });
   const guard = useTapGuard();
   const scroller = useRef<HTMLDivElement>(null);
@@ -32,11 +39,28 @@ export function MobileHome() {
     const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language });
     return listSections(items.map(rowOf));
   }, [folders, i18n.language]);
+  const spaces = spaceEntries(organizations, { personal: true, teams: true });
+  // A team that the account has left has no projects here any more.
+  const space = spaces.find(({ key }) => key === chosenSpace) ?? null;
+  const shown = space ? sections.filter(({ key }) => key === space.key) : sections;
+  /** New projects go where the list is. */
+  const folderId = folders.find(
+    (folder) => space?.organizationId && folder.organizationId === space.organizationId,
+  )?.id;
   const create = (
-    <Button variant="primary" icon={Plus} onClick={guard(() => void createProject(null))}>
+    <Button variant="primary" icon={Plus} onClick={guard(() => void createProject(folderId ?? null))}>
       {t('boardList.create')}
     </Button>
   );
+  const menuOf = (item: ProjectItem): MenuGroup[] => {
+    const canSend = canEditProjectItems({ board: item.board, project: item.folder });
+    const send = async () => {
+      const files = await choosePhotos();
+      if (files.length) await sendPhotosToProject(item.board.id, files);
+    };
+    const entries = [canSend && { label: t('phone:photos.send'), icon: ImageUp, run: () => void send() }];
+    return [{ entries }, ...groupsFor(item).slice(1)];
+  };
   const titleOf = ({ kind, name }: ListSection<ProjectRow>) => {
     if (kind === 'team') return name || t('boardList.ownerTeamNoName');
     return t(kind === 'shared' ? 'boardList.where.shared' : 'boardList.where.own');
@@ -51,24 +75,34 @@ export function MobileHome() {
         </div>
         <header className={styles.header}>
           <h1>{t('boardList.projects')}</h1>
-          {sections.length > 0 && create}
+          {sections.length > 0 && (
+            <span className={styles.actions}>
+              <IconButton
+                icon={ImageUp}
+                label={t('phone:photos.send')}
+                onClick={guard(() => void choosePhotos().then(setPhotos))}
+              />
+              {create}
+            </span>
+          )}
         </header>
+        {spaces.length > 1 && <SpaceChips spaces={spaces} chosen={space?.key ?? null} onChoose={setSpace} />}
         <OfflineNote />
         {status === 'ready' && <UpcomingSection />}
         <ListState
           status={status}
           failure={t('boardList.failed')}
           onRetry={() => void syncSupabaseProjects()}
-          isEmpty={sections.length === 0}
+          isEmpty={shown.length === 0}
           empty={
             <Message title={t('boardList.emptyAll')} detail={t('boardList.emptyAllDetail')}>
               {create}
             </Message>
           }
         >
-          {sections.map((section) => (
+          {shown.map((section) => (
             <section key={section.key}>
-              {(sections.length > 1 || section.kind !== 'personal') && <h2>{titleOf(section)}</h2>}
+              {(shown.length > 1 || section.kind === 'shared') && <h2>{titleOf(section)}</h2>}
               <ul>
                 {section.rows.map(({ item }) => (
                   <MobileProjectRow
@@ -87,10 +121,11 @@ export function MobileHome() {
       </div>
       <PointMenu
         anchor={menu?.anchor ?? null}
-        groups={() => (menu ? groupsFor(menu.item) : [])}
+        groups={() => (menu ? menuOf(menu.item) : [])}
         onClose={() => setMenu(null)}
       />
       {dialogs}
+      {photos.length > 0 && <SendPhotosDialog files={photos} onClose={() => setPhotos([])} />}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { FileText } from 'lucide-react';
 import type { BoardFeature } from '../../../board/features.ts';
-import { placeWith } from '../../../board/gestures/placeGesture.ts';
+import { placesNode } from '../../../board/gestures/placeGesture.ts';
 import { noteView } from './NoteNode.tsx';
 import { newNote } from './noteCards.ts';
 import { WaitingNotes } from './WaitingNotes.tsx';
@@ -17,7 +17,7 @@ export const pageFeature: BoardFeature = {
       group: 'insert',
       shortcut: 'N',
       cursor: 'crosshair',
-      gesture: placeWith(newNote),
+      ...placesNode(newNote),
     },
   ],
   Overlay: WaitingNotes,

@@ -1,0 +1,53 @@
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { canEditProjectItems } from '../../project/access/editRights.ts';
+import { projects } from '../../project/index.ts';
+import { listProjects } from '../../project/projectItems.ts';
+import { resolveBoardThumbnailAssetId } from '../../project/records/boardRecord.ts';
+import { Dialog, Message, stepFocus } from '../../ui/index.ts';
+import { ProjectPicture } from '../ProjectPicture.tsx';
+import { sendPhotosToProject } from './photoCommands.ts';
+import styles from './SendPhotosDialog.module.css';
+
+/** Asks for the project that gets the chosen photos. */
+export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; onClose: () => void }) {
+  const { t, i18n } = useTranslation('phone');
+  const folders = useStore(projects.store, (state) => state.projects);
+  const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language }).filter(
+    ({ board, folder }) => canEditProjectItems({ board, project: folder }),
+  );
+  return (
+    <Dialog open onClose={onClose} title={t('photos.sendCount', { count: files.length })}>
+      {items.length > 0 ? (
+        <>
+          <p>{t('photos.where')}</p>
+          <div
+            className={styles.projects}
+            role="menu"
+            aria-label={t('photos.where')}
+            onKeyDown={(event) => stepFocus(event, 'menuitem')}
+          >
+            {items.map(({ board }) => (
+              <button
+                key={board.id}
+                type="button"
+                role="menuitem"
+                onClick={() => {
+                  void sendPhotosToProject(board.id, files);
+                  onClose();
+                }}
+              >
+                <span className={styles.picture}>
+                  <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} />
+                </span>
+                <span className={styles.name}>{board.name}</span>
+              </button>
+            ))}
+          </div>
+        </>
+      ) : (
+        <Message title={t('photos.noProject')} />
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,74 @@
+/** Sending photos from the phone layout, with the notices that say how it went. */
+import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
+import { chooseFiles } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { openBoards, photoUploads, projects } from '../../project/index.ts';
+import type { PhotoTarget, PhotoUpload } from '../../project/photos/photoUploads.ts';
+import { kindOf } from '../../project/projectItems.ts';
+import { canvasLists } from '../../project/state/canvasLists.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { addToast } from '../../ui/index.ts';
+import { admitUploads, type UploadItem } from './uploadAdmission.ts';
+
+const NOTICE = 'phone-photos';
+/** Some systems don't know the type of these. */
+const PICTURE_NAME = /\.(heic|heif|avif|tiff?)$/i;
+
+export const choosePhotos = () => chooseFiles('image/*,video/*');
+
+/** To the first board of the project. */
+export async function sendPhotosToProject(boardId: string, files: readonly File[]): Promise<void> {
+  await openBoards.readCanvases(boardId);
+  const canvasId = canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
+  await sendPhotos({ boardId, canvasId }, files);
+}
+
+export async function sendPhotos(target: PhotoTarget, files: readonly File[]): Promise<void> {
+  await i18n.loadNamespaces('phone');
+  const place = findBoard(projects.store.getState().projects, target.boardId);
+  const kind = place && kindOf({ board: place.board, folder: place.project });
+  const items = files.map((file) => ({ ...itemOf(file), file }));
+  const { ready, blocked } = admitUploads(items, { targetKind: kind === 'own' ? 'owned' : (kind ?? 'owned') });
+  const reasons = [
+    blocked.too_large > 0 && i18n.t('phone:photos.tooLarge', { count: blocked.too_large }),
+    blocked.not_supported > 0 && i18n.t('phone:photos.notSupported', { count: blocked.not_supported }),
+  ].filter((reason) => reason !== false);
+  if (reasons.length) addToast({ type: 'warning', message: reasons.join(' ') });
+  if (!ready.length) return;
+  tellSending(ready.length);
+  const chosen = ready.map(({ file }) => file);
+  tellOutcome(await photoUploads.send(target, chosen));
+}
+
+async function retry(ids: readonly string[]): Promise<void> {
+  tellSending(ids.length);
+  tellOutcome(await photoUploads.retry(ids));
+}
+
+function tellSending(count: number): void {
+  addToast({ message: i18n.t('phone:photos.sending', { count }), duration: 0, replaceKey: NOTICE });
+}
+
+function tellOutcome(uploads: readonly PhotoUpload[]): void {
+  const failed = uploads.filter(({ state }) => state === 'failed').map(({ id }) => id);
+  const sent = uploads.length - failed.length;
+  const message = sent > 0 ? i18n.t('phone:photos.sent', { count: sent }) : undefined;
+  if (!failed.length) {
+    addToast({ type: 'success', replaceKey: NOTICE, ...(message && { message }) });
+    return;
+  }
+  addToast({
+    type: 'error',
+    title: i18n.t('phone:photos.failed', { count: failed.length }),
+    message: message ?? i18n.t('common:boardList.offlineHint'),
+    duration: 0,
+    replaceKey: NOTICE,
+    actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(failed) }],
+  });
+}
+
+function itemOf({ type, size, name }: File): Required<Pick<UploadItem, 'id' | 'kind' | 'type' | 'size'>> {
+  const isPicture = type.startsWith('image/') || PICTURE_NAME.test(name);
+  const kind = isPicture ? 'image' : type.startsWith('video/') ? 'video' : 'other';
+  return { id: crypto.randomUUID(), kind, type, size };
+}

@@ -1,0 +1,43 @@
+import type { English } from '../english.ts';
+import type korean from '../ko/phone.ts';
+
+const phone: English<typeof korean> = {
+  spaces: 'Spaces',
+  allSpaces: 'All',
+  photos: {
+    send: 'Send photos',
+    sendCount_one: 'Send {{count}} photo',
+    sendCount_other: 'Send {{count}} photos',
+    where: 'Which project should they go to?',
+    noProject: 'There is no project that you can edit.',
+    sending_one: 'Sending {{count}} photo…',
+    sending_other: 'Sending {{count}} photos…',
+    sent_one: 'Sent {{count}} photo.',
+    sent_other: 'Sent {{count}} photos.',
+    failed_one: "{{count}} photo couldn't be sent",
+    failed_other: "{{count}} photos couldn't be sent",
+    tooLarge_one: 'Left out {{count}} file that is too large.',
+    tooLarge_other: 'Left out {{count}} files that are too large.',
+    notSupported_one: "Left out {{count}} file that isn't supported.",
+    notSupported_other: "Left out {{count}} files that aren't supported.",
+    empty: 'No photos have been sent from a phone yet.',
+    day: '{{month}}/{{day}}',
+    show: 'Show {{name}}',
+  },
+  board: {
+    bar: 'Board tools',
+    add: 'Add',
+    draw: 'Draw',
+    photos: 'Photos',
+    fit: 'Fit',
+    more: 'More',
+    done: 'Done',
+    place: 'Add to board',
+    tapToPlace: 'Tap a place on the board.',
+    link: 'Link',
+    linkAddress: 'Web address',
+    linkInvalid: 'Enter a web address that starts with https://.',
+  },
+};
+
+export default phone;

@@ -1,0 +1,40 @@
+const phone = {
+  spaces: '공간',
+  allSpaces: '전체',
+  photos: {
+    send: '사진 보내기',
+    sendCount_other: '사진 {{count}}장 보내기',
+    where: '어느 프로젝트로 보낼까요?',
+    noProject: '편집할 수 있는 프로젝트가 없어요.',
+    sending_other: '사진 {{count}}장을 보내는 중이에요…',
+    sent_other: '사진 {{count}}장을 보냈어요.',
+    failed_other: '사진 {{count}}장을 보내지 못했어요',
+    tooLarge_other: '{{count}}개는 너무 커서 뺐어요.',
+    notSupported_other: '{{count}}개는 지원하지 않는 파일이라 뺐어요.',
+    empty: '아직 휴대폰에서 보낸 사진이 없어요.',
+    day: '{{month}}월 {{day}}일',
+    show: '{{name}} 보기',
+  },
+  board: {
+    bar: '보드 도구',
+    add: '추가',
+    draw: '그리기',
+    photos: '사진',
+    fit: '전체 보기',
+    more: '더 보기',
+    done: '완료',
+    place: '보드에 추가',
+    tapToPlace: '보드에서 원하는 곳을 탭하세요.',
+    link: '링크',
+    linkAddress: '웹 주소',
+    linkInvalid: 'https://로 시작하는 웹 주소를 입력해 주세요.',
+  },
+};
+
+export default phone;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    phone: typeof phone;
+  }
+}
