@@ -17,6 +17,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   onlineLibrary: () => import('./onlineLibrary/index.ts'),
   boardTrash: () => import('./boardTrash/index.ts'),
   slideDrafts: () => import('./slideDrafts/index.ts'),
+  layerStacks: () => import('./layerStacks/index.ts'),
   officeFiles: () => import('./officeFiles/index.ts'),
   waitingItems: () => import('./waitingItems/index.ts'),
   collaboration: () => import('./collaboration/index.ts'),

@@ -24,12 +24,13 @@ export const LAYER_KINDS = ['result', 'merged'] as const;
 export const LAYER_STACK_SCHEMA = 'tarvexbrd.layer-stack.v1';
 export const PENDING_LAYER_SCHEMA = 'tarvexbrd.pending-layer.v1';
 
-const storeId = z.string().regex(/^[A-Za-z0-9_-]{8,128}$/);
+/** Of stacks and layers. */
+export const layerStoreId = z.string().regex(/^[A-Za-z0-9_-]{8,128}$/);
 const side = wholeNumber(1, MAX_FRAME_SIDE);
-const frame = z.strictObject({ width: side, height: side });
+export const layerFrame = z.strictObject({ width: side, height: side });
 const base = z.strictObject({ sourceAssetId: sha256Hex, width: side, height: side });
 const adjustValue = z.int().min(-LAYER_ADJUST_LIMIT).max(LAYER_ADJUST_LIMIT).optional();
-const adjust = z.strictObject({ brightness: adjustValue, contrast: adjustValue, temperature: adjustValue });
+export const layerAdjust = z.strictObject({ brightness: adjustValue, contrast: adjustValue, temperature: adjustValue });
 
 const align = z.strictObject({
   sx: z.number().min(0.8).max(1.2),
@@ -38,9 +39,9 @@ const align = z.strictObject({
   ty: z.number().min(-0.2).max(0.2),
 });
 
-const layer = z
+export const layerRecord = z
   .strictObject({
-    layerId: storeId,
+    layerId: layerStoreId,
     createdAt: z.iso.datetime(),
     /** What the user named it. Without a name, screens show its number. */
     name: z.string().max(MAX_LAYER_NAME_LENGTH).nullable(),
@@ -52,10 +53,11 @@ const layer = z
     align,
     sizeRule: z.enum(SIZE_RULES),
     opacity: z.number().min(0).max(1),
-    adjust: adjust.optional(),
-    /** The node that the result was requested for, which shows the layer at once. */
+    adjust: layerAdjust.optional(),
+    /** The picture on a board that the result was requested for. It shows the layer at once, its copies don't. */
+    boardId: z.string().max(256).nullable(),
     nodeId: z.string().max(256).nullable(),
-    mergedLayerIds: z.array(storeId).max(MAX_LAYERS).optional(),
+    mergedLayerIds: z.array(layerStoreId).max(MAX_LAYERS).optional(),
   })
   .refine(({ maskAssetId, sizeRule }) => maskAssetId !== null || sizeRule === 'result_full');
 
@@ -63,46 +65,48 @@ const view = z.strictObject({
   /** The picture with its visible layers. Without any, it is the source itself. */
   assetId: sha256Hex.nullable(),
   /** The layer that was added last. Names the version in the layer store. */
-  versionLayerId: storeId,
-  visibleLayerIds: z.array(storeId).max(MAX_LAYERS),
+  versionLayerId: layerStoreId,
+  visibleLayerIds: z.array(layerStoreId).max(MAX_LAYERS),
   mimeType: z.enum(['image/png', 'image/jpeg', 'image/webp']).optional(),
 });
 
 const layerStackSnapshot = z.strictObject({
   schema: z.literal(LAYER_STACK_SCHEMA),
-  stackId: storeId,
+  stackId: layerStoreId,
   ownerUserId: z.string().min(1).max(MAX_OWNER_LENGTH),
   base,
-  frame,
+  frame: layerFrame,
   /** From the bottom to the top. */
-  layers: z.array(layer).min(1).max(MAX_LAYERS),
+  layers: z.array(layerRecord).min(1).max(MAX_LAYERS),
   view,
 });
 
 const version = z.looseObject({
-  versionLayerId: storeId,
-  visibleLayerIds: z.array(storeId).max(MAX_LAYERS),
+  versionLayerId: layerStoreId,
+  visibleLayerIds: z.array(layerStoreId).max(MAX_LAYERS),
   viewAssetId: sha256Hex,
 });
 
 const layerStack = z.looseObject({
-  stackId: storeId,
+  stackId: layerStoreId,
   sourceAssetId: sha256Hex,
   ownerUserId: z.string(),
   isDefault: z.boolean(),
-  base: frame,
-  frame,
+  base: layerFrame,
+  frame: layerFrame,
   revision: wholeNumber(1),
-  layers: z.array(z.looseObject({ layer, kind: z.enum(LAYER_KINDS), revision: wholeNumber(1) })).max(MAX_LAYERS),
+  layers: z
+    .array(z.looseObject({ layer: layerRecord, kind: z.enum(LAYER_KINDS), revision: wholeNumber(1) }))
+    .max(MAX_LAYERS),
   version: version.nullish(),
 });
 
 const pendingLayer = z.strictObject({
   schema: z.literal(PENDING_LAYER_SCHEMA),
-  stackId: storeId,
+  stackId: layerStoreId,
   parentNodeId: z.string().min(1).max(256).nullable(),
   base,
-  frame,
+  frame: layerFrame,
   engine: z.enum(LAYER_ENGINES),
   /** The picture that the AI received. */
   inputAssetId: sha256Hex,
@@ -110,14 +114,14 @@ const pendingLayer = z.strictObject({
     /** White where the user wants changes. See `LayerAnalyzeRequest`. */
     maskAssetId: sha256Hex.nullable(),
   }),
-  visibleLayerIds: z.array(storeId).max(MAX_LAYERS),
+  visibleLayerIds: z.array(layerStoreId).max(MAX_LAYERS),
   promptSummary: z.string().max(MAX_SUMMARY_LENGTH),
   sizeChoice: z.enum(SIZE_CHOICES).optional(),
   whole: z.literal(true).optional(),
   open: z.literal(true).optional(),
 });
 
-export type Layer = z.infer<typeof layer>;
+export type Layer = z.infer<typeof layerRecord>;
 export type LayerAlign = z.infer<typeof align>;
 export type LayerKind = (typeof LAYER_KINDS)[number];
 export type LayerEngine = (typeof LAYER_ENGINES)[number];
@@ -130,7 +134,7 @@ export type LayerStack = z.infer<typeof layerStack>;
 export type PendingLayer = z.infer<typeof pendingLayer>;
 
 export function isValidLayer(value: unknown): value is Layer {
-  return layer.safeParse(value).success;
+  return layerRecord.safeParse(value).success;
 }
 
 export function isValidLayerStack(value: unknown): value is LayerStack {
@@ -153,8 +157,8 @@ export function isValidLayerStackSnapshot(value: unknown): value is LayerStackSn
 }
 
 /** The layers of a picture on a board. Null if it has none. */
-export function layersOf({ type, data }: Pick<BoardNode, 'type' | 'data'>): LayerStackSnapshot | null {
-  return type === 'mediaNode' && isValidLayerStackSnapshot(data.layerStack) ? data.layerStack : null;
+export function layersOf({ data }: Pick<BoardNode, 'data'>): LayerStackSnapshot | null {
+  return isValidLayerStackSnapshot(data.layerStack) ? data.layerStack : null;
 }
 
 export function isValidPendingLayer(value: unknown): value is PendingLayer {
