@@ -16,6 +16,7 @@ import { createFaults } from './http/faults.ts';
 import { observeRequests, observeUpgrades } from './http/front.ts';
 import { KEEP_ALIVE_MS } from './http/request.ts';
 import { createRequestLog } from './http/requestLog.ts';
+import { createModelHost } from './models/index.ts';
 import { BUCKETS, openObjectStore } from './objects/index.ts';
 import { savePortrait } from './portraits.ts';
 import { createPublicPages } from './publicPages/index.ts';
@@ -120,7 +121,8 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   });
   web.on('upgrade', sockets.accept);
   const objects = createSecureServer({ ...store.tls, keepAliveTimeout: KEEP_ALIVE_MS });
-  objects.on('request', observeRequests({ log, faults }, store.handleRequest));
+  const models = createModelHost({ objects: store.objects, bucket: BUCKETS.public });
+  objects.on('request', observeRequests({ log, faults }, models.before(store.handleRequest)));
   const publicPages = createPublicPages(cloud);
   pages.on('request', observeRequests({ log, faults }, publicPages.handleRequest));
   const pageSockets = observeUpgrades({ log, faults }, publicPages.handleUpgrade);
