@@ -1,0 +1,19 @@
+import type { VisionModel } from '../../../shared/vision/modelFiles.ts';
+import { onMainEvent } from '../../bridge/index.ts';
+import type { VisionOptions } from './visionOptions.ts';
+
+/** Reports the download of the model while the task runs. */
+export async function withModelProgress<Result>(
+  model: VisionModel,
+  { onModelProgress }: VisionOptions,
+  task: () => Promise<Result>,
+): Promise<Result> {
+  const stop = onMainEvent('bg-remover:model-progress', (_event, progress) => {
+    if (progress.model === model) onModelProgress?.(progress);
+  });
+  try {
+    return await task();
+  } finally {
+    stop();
+  }
+}

@@ -1,0 +1,45 @@
+/** Removes the background of a picture. The window starts a worker for each removal and ends it afterwards. */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { serveTasks } from '../../../platform/workers/serveTasks.ts';
+import { penOf, planarOf, readSquare } from './pixels.ts';
+import { createModelSession, loadRuntime } from './runtime.ts';
+
+export interface BgRemovalRequest {
+  bitmap: ImageBitmap;
+  modelBytes: Uint8Array<ArrayBuffer>;
+  wasmBasePath: string;
+}
+
+export type BgRemovalTasks = { remove: { argument: BgRemovalRequest; answer: Blob } };
+
+const SIDE = 1024;
+const PIXEL_RANGE = { mean: [128, 128, 128], deviation: [256, 256, 256] };
+
+serveTasks<BgRemovalTasks>({
+  async remove({ bitmap, modelBytes, wasmBasePath }) {
+    const runtime = await loadRuntime(wasmBasePath);
+    const session = await createModelSession(runtime, modelBytes);
+    const input = new runtime.Tensor('float32', planarOf(readSquare(bitmap, SIDE), PIXEL_RANGE), [1, 3, SIDE, SIDE]);
+    const { output } = await session.run({ input });
+    const values = output?.data;
+    if (!(values instanceof Float32Array)) throw codedError('background_model_output_invalid');
+    return applyModelMaskToPicture(bitmap, values);
+  },
+});
+
+/** The result has the size of the picture, whatever the size of the model is. */
+function applyModelMaskToPicture(bitmap: ImageBitmap, values: Float32Array): Promise<Blob> {
+  const mask = new ImageData(SIDE, SIDE);
+  for (let pixel = 0; pixel < values.length; pixel += 1) {
+    mask.data[pixel * 4 + 3] = Math.round((values[pixel] ?? 0) * 255);
+  }
+  const maskSurface = new OffscreenCanvas(SIDE, SIDE);
+  penOf(maskSurface).putImageData(mask, 0, 0);
+  const { width, height } = bitmap;
+  const surface = new OffscreenCanvas(width, height);
+  const pen = penOf(surface);
+  pen.drawImage(bitmap, 0, 0);
+  pen.globalCompositeOperation = 'destination-in';
+  pen.drawImage(maskSurface, 0, 0, width, height);
+  return surface.convertToBlob({ type: 'image/png' });
+}

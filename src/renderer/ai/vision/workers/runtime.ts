@@ -1,0 +1,23 @@
+/** The inference runtime, loaded with the first model. Only workers use it, since a model would block the window. */
+import type { InferenceSession } from 'onnxruntime-web/wasm';
+
+export type Runtime = typeof import('onnxruntime-web/wasm');
+
+/** Leaves a processor to the window. */
+const THREADS = Math.min(8, Math.max(1, navigator.hardwareConcurrency - 1));
+
+export async function loadRuntime(wasmBasePath: string): Promise<Runtime> {
+  const runtime = await import('onnxruntime-web/wasm');
+  runtime.env.wasm.wasmPaths = wasmBasePath;
+  runtime.env.wasm.numThreads = crossOriginIsolated ? THREADS : 1;
+  runtime.env.logLevel = 'error';
+  return runtime;
+}
+
+export function createModelSession(
+  runtime: Runtime,
+  modelBytes: Uint8Array,
+  options: InferenceSession.SessionOptions = {},
+): Promise<InferenceSession> {
+  return runtime.InferenceSession.create(modelBytes, { executionProviders: ['wasm'], ...options });
+}
