@@ -11,6 +11,7 @@ import { createFileLibrary, type FileLibrary } from '../src/main/services/file/l
 import { createLibraryServer } from '../src/main/services/file/library/libraryServer.ts';
 import type { HttpClient } from '../src/main/services/file/library/partUploads.ts';
 import { createTransferJournal } from '../src/main/services/file/library/transferJournal.ts';
+import { createUnfinishedFiles } from '../src/main/services/storage/unfinishedFiles.ts';
 import { httpFetch } from '../src/main/utils/http.ts';
 import { PART_BYTES, partCount, partOf } from '../src/shared/fileLibrary/transferParts.ts';
 import { type Measured, median, timed } from './table.ts';
@@ -35,6 +36,7 @@ export async function measureFileTransfers(): Promise<Measured[]> {
   const library = createFileLibrary({
     server: createLibraryServer({ accounts: signedIn, request: answerer(checksumSha256) }),
     journal: createTransferJournal(join(folder, 'journal')),
+    unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')),
     fetch,
     pollMs: 10,
   });

@@ -1,6 +1,8 @@
 /** Everything about files that the pages ask for, registered from here in one order. */
 import type { AppWindow, Desktop } from '../../../desktop/contract.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
+import { unfinishedFiles } from '../storage/unfinishedFiles.ts';
 import { registerAssetHandlers } from './assetIpcHandlers.ts';
 import { bindAssetStorePorts } from './assets/assetStorePorts.ts';
 import { registerImportImageHandlers } from './assets/images/importImageIpcHandlers.ts';
@@ -25,6 +27,9 @@ export function createFileService(host: FileServiceHost, getMainWindow: () => Ap
       uploads = createLocalFirstUploads();
       bindAssetStorePorts({ localFirst: uploads });
       host.windows.on('created', ({ page }) => page.on('files-picked', (paths) => noteChosenFiles(...paths)));
+      unfinishedFiles
+        .removeLeftovers()
+        .catch((error) => console.warn('[files] unfinished files remain:', messageOf(error)));
       registerFileDialogHandlers(channels, host);
       registerAssetHandlers(channels, { ...uploads, getMainWindow, schemes: host.schemes });
       registerBoardDocumentUploadHandlers(channels);

@@ -4,6 +4,7 @@ import { z } from 'zod';
 import type { DownloadRow } from '../../../../shared/channels/fileLibrary.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import type { UnfinishedFiles } from '../../storage/unfinishedFiles.ts';
 import {
   type DownloadTarget,
   type LibraryServer,
@@ -63,10 +64,12 @@ const preview = z.object({ id: z.string(), url: z.string() });
 export function createDownloads({
   server,
   fetch,
+  unfinished,
   isClosing,
 }: {
   server: LibraryServer;
   fetch: HttpClient;
+  unfinished: UnfinishedFiles;
   isClosing: () => boolean;
 }) {
   const entries = new Map<string, Entry>();
@@ -112,18 +115,19 @@ export function createDownloads({
       entry.sizeBytes = target.sizeBytes;
       entry.state = 'downloading';
       entry.checked.resolve();
-      const name = `.${files.basename(destination)}.${entry.rowId}.part`;
-      entry.written = await downloadVerifiedFile({
-        ...{ target, destination, fetch, signal: stop.signal, keepExisting },
-        temp: files.join(files.dirname(destination), name),
-        isCurrent: () => server.isCurrent(scope),
-        onProgress: (bytes) => {
-          entry.bytes = bytes;
-        },
-        onPublishing: () => {
-          entry.state = 'publishing';
-        },
-      });
+      const temp = unfinished.nameFor(destination);
+      const download = () =>
+        downloadVerifiedFile({
+          ...{ target, destination, temp, fetch, signal: stop.signal, keepExisting },
+          isCurrent: () => server.isCurrent(scope),
+          onProgress: (bytes) => {
+            entry.bytes = bytes;
+          },
+          onPublishing: () => {
+            entry.state = 'publishing';
+          },
+        });
+      entry.written = await unfinished.withTemporaryFile(temp, download);
       entry.state = 'registered';
       if (server.isCurrent(scope)) entry.onWritten?.(entry.written);
     } catch (error) {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DownloadRow, UploadRow } from '../../../../shared/channels/fileLibrary.ts';
 import { PART_BYTES } from '../../../../shared/fileLibrary/transferParts.ts';
+import { createUnfinishedFiles } from '../../storage/unfinishedFiles.ts';
 import { createFileLibrary } from './fileLibrary.ts';
 import { createFileViews } from './fileViews.ts';
 import { createTestLibrary } from './testLibraryServer.ts';
@@ -23,7 +24,10 @@ afterEach(() => rm(folder, { recursive: true }));
 
 /** A second one on the same folder is the next start of the program. */
 const start = () =>
-  createFileLibrary({ ...remote, journal: createTransferJournal(join(folder, 'journal')), pollMs: 10 });
+  createFileLibrary({
+    ...{ ...remote, journal: createTransferJournal(join(folder, 'journal')), pollMs: 10 },
+    unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')),
+  });
 type Library = ReturnType<typeof start>;
 
 async function makeFile(name: string, sizeBytes: number): Promise<{ path: string; bytes: Buffer }> {

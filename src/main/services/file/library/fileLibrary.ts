@@ -5,20 +5,21 @@ import type { FileLibrarySnapshot, LibraryFileAction } from '../../../../shared/
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { FILE_LIBRARY_ACTIONS } from '../../../../shared/fileLibrary/libraryFiles.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
+import type { UnfinishedFiles } from '../../storage/unfinishedFiles.ts';
 import { createDownloads } from './downloads.ts';
-import type { LibraryServer, SignedInScope } from './libraryServer.ts';
+import type { SignedInScope } from './libraryServer.ts';
 import { createUploads, type NewUploads, type UploadsOptions } from './uploads.ts';
 
 export type FileLibrary = ReturnType<typeof createFileLibrary>;
 
 const LONGEST_STOP_MS = 3000;
 
-export function createFileLibrary(options: Omit<UploadsOptions, 'isClosing'>) {
-  const { server, fetch }: { server: LibraryServer; fetch: UploadsOptions['fetch'] } = options;
+export function createFileLibrary(options: Omit<UploadsOptions, 'isClosing'> & { unfinished: UnfinishedFiles }) {
+  const { server, fetch, unfinished } = options;
   let closing = false;
   const isClosing = () => closing;
   const uploads = createUploads({ ...options, isClosing });
-  const downloads = createDownloads({ server, fetch, isClosing });
+  const downloads = createDownloads({ server, fetch, unfinished, isClosing });
 
   return {
     uploads,

@@ -16,6 +16,7 @@ import type { AppChannels } from '../../../bridge/channels.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { httpFetch } from '../../../utils/http.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { unfinishedFiles } from '../../storage/unfinishedFiles.ts';
 import { isChosenFile } from '../localFileAccess.ts';
 import { makeCardPicture } from './cardPicture.ts';
 import { createCardPictures } from './cardPictures.ts';
@@ -50,6 +51,7 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
   const server = createLibraryServer();
   const open = createFileLibrary({
     ...{ server, fetch: httpFetch, journal: createTransferJournal(PATHS.FILE_TRANSFER_DIR()) },
+    unfinished: unfinishedFiles,
     makePreview: (source) => makeCardPicture(source.sourcePath, source),
   });
   library = open;

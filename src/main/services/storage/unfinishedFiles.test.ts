@@ -1,0 +1,37 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createUnfinishedFiles } from './unfinishedFiles.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'unfinished-'));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+/** Each is another run of the program. */
+const start = () => createUnfinishedFiles(() => join(folder, 'notes'));
+
+test('the next start removes what a killed program was writing, and nothing else', async () => {
+  const killed = start();
+  const temp = killed.nameFor(join(folder, 'plan.pdf'));
+  await writeFile(join(folder, 'plan.pdf'), 'finished');
+  const written = Promise.withResolvers<void>();
+  void killed.withTemporaryFile(temp, async () => {
+    await writeFile(temp, 'half of it');
+    written.resolve();
+    await new Promise(() => {});
+  });
+  await written.promise;
+
+  const next = start();
+  const running = next.nameFor(join(folder, 'tour.mp4'));
+  await next.withTemporaryFile(running, async () => {
+    await writeFile(running, 'just begun');
+    await next.removeLeftovers();
+    expect((await readdir(folder)).length).toBe(3);
+  });
+  expect((await readdir(folder)).sort()).toEqual(['notes', 'plan.pdf']);
+  expect(await readdir(join(folder, 'notes'))).toEqual([]);
+});
