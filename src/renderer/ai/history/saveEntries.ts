@@ -1,10 +1,11 @@
 /** Results of the history as files. */
-import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
+
 import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { nameOfEntry } from './historyList.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
@@ -27,9 +28,7 @@ export function isVideoEntry({ resultKind, resultMime }: HistoryEntry): boolean 
 
 export async function saveEntry(entry: HistoryEntry): Promise<void> {
   try {
-    const saved = isModelEntry(entry)
-      ? await downloadModel(entry)
-      : await saveDownload(downloadOf(entry));
+    const saved = isModelEntry(entry) ? await downloadModel(entry) : await saveDownload(downloadOf(entry));
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[History] a result could not be saved:', codeOf(error) ?? messageOf(error));

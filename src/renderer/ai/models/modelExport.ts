@@ -1,11 +1,11 @@
 /** Saves a 3D model as a file, in the format that it has or in one that the server converts it to. */
 
-import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { pause } from '../../../shared/async/pause.ts';
 import type { ModelConversionAnswer, ModelFormat, TeamConversion } from '../../../shared/channels/threed.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { type TextKey, textOf } from '../../locales/index.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
 import { modelPath } from './modelFiles.ts';

@@ -1,6 +1,7 @@
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n, textOf } from '../../locales/index.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../ui/index.ts';
 
 interface SavedVideo {
@@ -14,7 +15,7 @@ interface SavedVideo {
 export async function saveVideo({ assetId, boardId, name }: SavedVideo): Promise<void> {
   try {
     const isOwn = !boardId || (await invokeMain('asset:exists', { assetId }));
-    const saved = await invokeMain('export:save-download-interactive', {
+    const saved = await saveDownload({
       source: { assetId, ...(!isOwn && { sharedBoardId: boardId }) },
       defaultName: /\.(mp4|mov|webm)$/i.test(name) ? name : `${name}.mp4`,
       mimeType: 'video/mp4',

@@ -1,7 +1,8 @@
 /** What can be done with a document that stands on a board. */
+
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { invokeMain } from '../../bridge/index.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { tellBoard } from '../canvas/notices.ts';
 import { addPictureBeside } from '../clipboard/addPictureBeside.ts';
@@ -23,7 +24,7 @@ export async function downloadDocument(canvas: BoardCanvasCore, node: BoardNode)
   try {
     const file = await readDocument(canvas, document);
     const source = { buffer: await file.arrayBuffer() };
-    const saved = await invokeMain('export:save-download-interactive', { source, defaultName: document.fileName });
+    const saved = await saveDownload({ source, defaultName: document.fileName });
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[board] a document could not be saved:', codeOf(error) ?? messageOf(error));

@@ -1,10 +1,12 @@
 /** Frames as the pages of a document, or as one picture each. */
+
 import { zipSync } from 'fflate';
 import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { frameColourOf, frameOf } from '../nodes/frame/frameOf.ts';
 import { captureViewportImage } from './captureViewport.ts';
@@ -64,7 +66,7 @@ export async function exportFrames(run: FrameExportRun): Promise<number | null> 
   tell({ phase: 'saving', page: frames.length, total: frames.length, percent: PAGES_PERCENT });
   const file = await fileOf(pages, options.format);
   signal.throwIfAborted();
-  const answer = await invokeMain('export:save-download-interactive', file);
+  const answer = await saveDownload(file);
   if (answer.success) return missing;
   if ('canceled' in answer) return null;
   throw codedError('frame_export_save_failed', { cause: answer.error });

@@ -1,9 +1,11 @@
 /** What people do with pages, with the words that tell how it went. */
+
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
@@ -85,7 +87,7 @@ export async function savePdf(document: Promise<string>, title: string): Promise
     if (!pdf.success) throw codedError(pdf.error);
     const defaultName = `${title}.pdf`;
     const request = { source: { base64: pdf.base64 }, defaultName, mimeType: 'application/pdf' };
-    const saved = await invokeMain('export:save-download-interactive', request);
+    const saved = await saveDownload(request);
     if (saved.success) addToast({ type: 'success', message: i18n.t('pages:pdfSaved') });
     else if (!('canceled' in saved)) throw codedError(saved.error);
   }, 'exportFailed');

@@ -1,11 +1,13 @@
 /** What people do with sheets, with a message when it fails. */
+
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { SheetListEntry, SheetRecord } from '../../../shared/channels/sheets.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { newWorkbook } from '../../../shared/office/newWorkbook.ts';
 import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
-import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
@@ -99,7 +101,7 @@ export async function resolveSheetConflict(
 export async function saveExcel(workbook: WorkbookSnapshot, title: string): Promise<void> {
   try {
     const { sheetSnapshotToXlsx } = await import('./export/sheetSnapshotToXlsx.ts');
-    const saved = await invokeMain('export:save-download-interactive', {
+    const saved = await saveDownload({
       source: { buffer: await sheetSnapshotToXlsx(workbook) },
       defaultName: `${title}.xlsx`,
       mimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',

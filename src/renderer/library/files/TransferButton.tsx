@@ -1,10 +1,25 @@
-import { ArrowDownToLine, ArrowDownUp, ArrowUpFromLine, FolderOpen, Pause, Play, RotateCw, X } from 'lucide-react';
+import {
+  ArrowDownToLine,
+  ArrowDownUp,
+  ArrowUpFromLine,
+  ExternalLink,
+  FolderOpen,
+  Pause,
+  Play,
+  RotateCw,
+  X,
+} from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { DownloadRow, UploadRow } from '../../../shared/channels/fileLibrary.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { sizeText } from '../../board/files/documentNode.ts';
-import { Button, IconButton, Message, Popover, Progress, SkeletonRows, useEscape } from '../../ui/index.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+import { type DownloadActivity, dismissDownload, downloadActivity } from '../../platform/downloads/downloadActivity.ts';
+import { addToast, Button, IconButton, Message, Popover, Progress, SkeletonRows, useEscape } from '../../ui/index.ts';
+import { timeAgo } from '../../ui/timeAgo.ts';
 import { libraryErrorText } from './libraryCalls.ts';
 import styles from './TransferButton.module.css';
 import { changeTransfer, isActive, transfers } from './transfers.ts';
@@ -12,10 +27,11 @@ import { changeTransfer, isActive, transfers } from './transfers.ts';
 /** Stands in the top bar as long as there are transfers. */
 export function TransferButton() {
   const { uploads, downloads } = useStore(transfers);
-  if (uploads.length + downloads.length === 0) return null;
+  const saved = useStore(downloadActivity, ({ items }) => items);
+  if (uploads.length + downloads.length + saved.length === 0) return null;
   return (
     <Suspense fallback={null}>
-      <TransferMenu uploads={uploads} downloads={downloads} />
+      <TransferMenu uploads={uploads} downloads={downloads} saved={saved} />
     </Suspense>
   );
 }
@@ -23,13 +39,15 @@ export function TransferButton() {
 interface Rows {
   uploads: readonly UploadRow[];
   downloads: readonly DownloadRow[];
+  saved: readonly DownloadActivity[];
 }
 
-function TransferMenu({ uploads, downloads }: Rows) {
+function TransferMenu({ uploads, downloads, saved }: Rows) {
   const { t } = useTranslation('fileLibrary');
   const [isOpen, setOpen] = useState(false);
   useEscape(isOpen, () => setOpen(false));
-  const active = [...uploads, ...downloads].filter(isActive).length;
+  const saving = saved.filter(({ status }) => status === 'running').length;
+  const active = [...uploads, ...downloads].filter(isActive).length + saving;
   const hasFailed = [...uploads, ...downloads].some(({ state }) => state === 'failed');
   return (
     <Popover opened={isOpen} onChange={setOpen} position="bottom-end" width={380} trapFocus returnFocus>
@@ -50,37 +68,44 @@ function TransferMenu({ uploads, downloads }: Rows) {
       </Popover.Target>
       <Popover.Dropdown className={styles.menu} aria-label={t('transfers.title')}>
         <Suspense fallback={<SkeletonRows count={2} />}>
-          <TransferList uploads={uploads} downloads={downloads} />
+          <TransferList uploads={uploads} downloads={downloads} saved={saved} />
         </Suspense>
       </Popover.Dropdown>
     </Popover>
   );
 }
 
-function TransferList({ uploads, downloads }: Rows) {
+function TransferList({ uploads, downloads, saved }: Rows) {
   const { t } = useTranslation('fileLibrary');
   const finished = [...uploads, ...downloads].filter(({ canDismiss }) => canDismiss);
+  const ended = saved.filter(({ status }) => status !== 'running');
   return (
     <>
       <header className={styles.heading}>
         <h2>{t('transfers.title')}</h2>
-        {finished.length > 0 && (
+        {finished.length + ended.length > 0 && (
           <Button
             size="sm"
             variant="quiet"
-            onClick={() => void Promise.all(finished.map(({ id }) => changeTransfer(id, 'dismiss')))}
+            onClick={() => {
+              ended.forEach(dismissDownload);
+              void Promise.all(finished.map(({ id }) => changeTransfer(id, 'dismiss')));
+            }}
           >
             {t('transfers.dismissFinished')}
           </Button>
         )}
       </header>
-      {uploads.length + downloads.length === 0 && <Message title={t('transfers.empty')} />}
+      {uploads.length + downloads.length + saved.length === 0 && <Message title={t('transfers.empty')} />}
       <ul className={styles.list}>
         {uploads.map((row) => (
           <Upload key={row.id} row={row} />
         ))}
         {downloads.map((row) => (
           <Download key={row.id} row={row} />
+        ))}
+        {saved.map((item) => (
+          <SavedFile key={item.id} item={item} />
         ))}
       </ul>
     </>
@@ -147,6 +172,57 @@ function Download({ row }: { row: DownloadRow }) {
       </span>
     </li>
   );
+}
+
+/** A picture, a document or a result that was saved outside of the program. */
+function SavedFile({ item }: { item: DownloadActivity }) {
+  const { t, i18n } = useTranslation(['fileLibrary', 'activity']);
+  const { status, fileName, title, message, startedAt, path } = item;
+  const name = fileName || title;
+  const isRunning = status === 'running';
+  const state = isRunning ? message : t(`activity:download.${status}`);
+  return (
+    <li className={styles.transfer}>
+      <ArrowDownToLine size={16} strokeWidth={1.6} aria-hidden />
+      <div className={styles.facts}>
+        {isRunning ? (
+          <Progress label={name} percent={null} />
+        ) : (
+          <span className={styles.name} title={name}>
+            {name}
+          </span>
+        )}
+        <span className={styles.details}>{[state, timeAgo(startedAt, i18n.language)].join(' · ')}</span>
+      </div>
+      <span className={styles.actions}>
+        {path && (
+          <>
+            <IconButton
+              icon={ExternalLink}
+              size="sm"
+              label={t('activity:download.open')}
+              onClick={() => void showOutside('open-path', path)}
+            />
+            <IconButton
+              icon={FolderOpen}
+              size="sm"
+              label={t('transfers.show')}
+              onClick={() => void showOutside('open-containing-folder', path)}
+            />
+          </>
+        )}
+        {!isRunning && (
+          <IconButton icon={X} size="sm" label={t('transfers.dismiss')} onClick={() => dismissDownload(item)} />
+        )}
+      </span>
+    </li>
+  );
+}
+
+/** Both answer what went wrong, or an empty text. */
+async function showOutside(channel: 'open-path' | 'open-containing-folder', path: string): Promise<void> {
+  const failure = await invokeMain(channel, path).catch(messageOf);
+  if (failure) addToast({ type: 'error', message: textOf('activity:download.notOpened'), replaceKey: 'file-library' });
 }
 
 function EndButton({ row: { id, canCancel, canDismiss } }: { row: UploadRow | DownloadRow }) {

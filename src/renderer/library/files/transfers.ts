@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import type { DownloadRow, LibraryFileAction, UploadAnswer, UploadRow } from '../../../shared/channels/fileLibrary.ts';
 import { pathForFile } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { downloadActivity, readDownloadActivity } from '../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../ui/index.ts';
 import { callFileLibrary, holdScope, libraryScope, orNotice } from './libraryCalls.ts';
 
@@ -31,6 +32,7 @@ let askAgain: () => void = () => {};
 /** The first question also makes uploads go on that an earlier run did not finish. */
 export function useFileTransfers(userId: string): void {
   useEffect(() => {
+    downloadActivity.setState(readDownloadActivity(userId));
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
     async function ask(): Promise<void> {

@@ -9,6 +9,13 @@ const activity: English<typeof korean> = {
     runningMessage: 'Generating',
     saving: 'Saving',
   },
+  download: {
+    runningMessage: 'Saving',
+    success: 'Saved',
+    failed: 'Couldn’t be saved',
+    open: 'Open',
+    notOpened: 'The file can’t be opened. It may have been moved or deleted.',
+  },
   others: 'Someone else is generating this',
   unconfirmed: 'Not generated yet',
   unconfirmedDetail: 'Check your internet connection and try again. The same request never runs twice.',

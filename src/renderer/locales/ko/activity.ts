@@ -6,6 +6,13 @@ const activity = {
     runningMessage: '생성 중',
     saving: '저장 중',
   },
+  download: {
+    runningMessage: '저장하는 중',
+    success: '저장됨',
+    failed: '저장하지 못했어요',
+    open: '열기',
+    notOpened: '파일을 열지 못했어요. 옮겨졌거나 삭제됐을 수 있어요.',
+  },
   others: '다른 사람이 생성하고 있어요',
   unconfirmed: '아직 생성되지 않았어요',
   unconfirmedDetail: '인터넷 연결을 확인하고 다시 시도해 주세요. 같은 요청이 두 번 실행되지는 않아요.',

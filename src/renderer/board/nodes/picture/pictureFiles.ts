@@ -1,6 +1,8 @@
 /** How a picture leaves the program: as a file, or on the clipboard of the system. */
+
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
 import { imageUrlToPngDataUrl } from '../../../ui/imageSurfaces.ts';
 import { tellBoard } from '../../canvas/notices.ts';
 import { drawPicture } from './drawPicture.ts';
@@ -18,7 +20,7 @@ interface StoredPicture {
 export async function savePictureAs({ assets, assetId, name, turns = 0 }: StoredPicture): Promise<void> {
   try {
     const file = turns ? await turnedPicture(assets, assetId, turns) : await readPictureFile(assets, assetId);
-    const saved = await invokeMain('export:save-download-interactive', {
+    const saved = await saveDownload({
       source: { buffer: await file.arrayBuffer() },
       defaultName: withExtension(name, file.type),
       mimeType: file.type,

@@ -1,6 +1,7 @@
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
+import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../../ui/index.ts';
 import { buildGanttPdfSheet, type GanttSheetInput } from './ganttPdfExport.ts';
 
@@ -27,7 +28,7 @@ async function savePdf({ html, defaultName }: { html: string; defaultName: strin
   const pdf = await invokeMain('export:page-print-to-pdf', { html, defaultName });
   if (!pdf.success) throw codedError(pdf.error);
   const request = { source: { base64: pdf.base64 }, defaultName, mimeType: 'application/pdf' };
-  const saved = await invokeMain('export:save-download-interactive', request);
+  const saved = await saveDownload(request);
   if (saved.success) addToast({ type: 'success', message: i18n.t('canvas:planning.pdfSaved') });
   else if (!('canceled' in saved)) throw codedError(saved.error);
 }

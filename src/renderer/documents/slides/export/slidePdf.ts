@@ -1,4 +1,5 @@
 /** Slides as a PDF in the size of their paper. Lines and texts stay what they are, so they are sharp at any zoom. */
+
 import { StaticCanvas } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
@@ -8,6 +9,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
 import { pageStyles } from '../../../board/frames/pageStyles.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { saveDownload } from '../../../platform/downloads/downloadActivity.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { createPageObjects } from '../canvas/pageObjects.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
@@ -61,7 +63,7 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<boolean> {
   const printed = await invokeMain('export:page-print-to-pdf', { html });
   signal.throwIfAborted();
   if (!printed.success) throw codedError('drawing_pdf_export_failed', { cause: printed.error });
-  const saved = await invokeMain('export:save-download-interactive', {
+  const saved = await saveDownload({
     source: { base64: printed.base64 },
     defaultName: `${title.replace(/[\\/:*?"<>|]/g, ' ').trim() || 'slides'}.pdf`,
     mimeType: 'application/pdf',

@@ -1,0 +1,54 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { DownloadAnswer } from '../../../shared/channels/export.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { buildDownloadActivity, downloadActivity, readDownloadActivity, saveDownload } from './downloadActivity.ts';
+
+const stored = new Map<string, string>();
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, value: string) => void stored.set(key, value),
+});
+beforeEach(() => downloadActivity.setState({ items: [], dismissedSourceKeys: [] }));
+
+const FILE = {
+  success: true,
+  path: '/tmp/sofa.png',
+  filePath: '/tmp/sofa.png',
+  fileName: 'sofa.png',
+  size: 1,
+} as const;
+const answering = (answer: Promise<DownloadAnswer>) => ({ invoke: (() => answer) as unknown as InvokeMain });
+
+test.for<[string, Promise<DownloadAnswer>, object[]]>([
+  ['a saved file', Promise.resolve(FILE), [{ status: 'success', fileName: 'sofa.png', path: '/tmp/sofa.png' }]],
+  ['a failed save', Promise.resolve({ success: false, error: 'ENOSPC' }), [{ status: 'failed' }]],
+  ['a closed dialog', Promise.resolve({ success: false, canceled: true }), []],
+])('shows how %s ended', async ([, answer, items]) => {
+  const saving = saveDownload({ source: { assetId: 'a' }, defaultName: 'sofa.webp' }, answering(answer));
+  expect(downloadActivity.getState().items).toMatchObject([{ status: 'running', fileName: 'sofa.webp' }]);
+  await saving;
+  expect(downloadActivity.getState().items).toMatchObject(items);
+});
+
+test('an asset that also has an address counts as an asset', () => {
+  const payload = { source: { assetId: 'a', url: 'https://example.com/a.png' } };
+  expect(buildDownloadActivity({ id: '1', payload, status: 'running' }).meta.sourceType).toBe('asset');
+});
+
+test.for([
+  ['nothing usable', '{broken', []],
+  [
+    'finished downloads, the newest first',
+    JSON.stringify({
+      items: [
+        { id: '1', status: 'success', fileName: 'a.pdf', startedAt: 1 },
+        { id: '2', status: 'failed', fileName: 'b.pdf', startedAt: 2 },
+        { id: '3', status: 'running', fileName: 'c.pdf', startedAt: 3 },
+      ],
+    }),
+    ['b.pdf', 'a.pdf'],
+  ],
+] as const)('reads %s', ([, text, names]) => {
+  stored.set('sorn.downloads.mina', text);
+  expect(readDownloadActivity('mina').items.map(({ fileName }) => fileName)).toEqual(names);
+});

@@ -1,0 +1,159 @@
+/** Files that leave the program through a save dialog, as the list of transfers shows them. */
+import { createStore } from 'zustand/vanilla';
+import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
+import { textOf as asText, isRecord, listOf, parsedJson, recordOf } from '../../../shared/records/looseValues.ts';
+import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+
+export type DownloadStatus = 'running' | 'success' | 'failed';
+
+export interface DownloadActivity {
+  id: string;
+  /** Names the download in the list of those that the user removed. */
+  sourceKey: string;
+  kind: 'download';
+  status: DownloadStatus;
+  title: string;
+  message: string;
+  fileName: string | null;
+  mimeType: string | null;
+  nodeId: string | null;
+  historyId: string | null;
+  boardId: string | null;
+  assetId: string | null;
+  meta: { sourceType: 'asset' | 'url' | 'local' | 'buffer'; origin: string | null };
+  startedAt: number;
+  /** Where the file is. Only files of this run can be shown. */
+  path?: string;
+}
+
+/** What is known about a download beside what the main process needs. */
+export interface DownloadPayload extends DownloadRequest {
+  title?: string;
+  nodeId?: string | null;
+  historyId?: string | null;
+  boardId?: string | null;
+  assetId?: string | null;
+  origin?: string | null;
+}
+
+interface StoredActivity {
+  items: readonly DownloadActivity[];
+  dismissedSourceKeys: readonly string[];
+}
+
+const MOST_ITEMS = 30;
+const STATUSES = ['success', 'failed'] as const;
+
+const keyOf = (userId: string) => `sorn.downloads.${userId}`;
+
+export const downloadActivity = createStore<StoredActivity>(() => ({ items: [], dismissedSourceKeys: [] }));
+
+export function buildDownloadActivity(download: {
+  id: string;
+  payload: DownloadPayload;
+  status: DownloadStatus;
+  patch?: Partial<DownloadActivity>;
+}): DownloadActivity {
+  const { id, payload, status, patch } = download;
+  const { source, defaultName = null, mimeType = null, nodeId = null, historyId = null, boardId = null } = payload;
+  return {
+    ...{ id, sourceKey: `download:${id}`, kind: 'download', status },
+    title: payload.title ?? defaultName ?? '',
+    message: textOf('activity:download.runningMessage'),
+    ...{ fileName: defaultName, mimeType, nodeId, historyId, boardId },
+    assetId: payload.assetId ?? source.assetId ?? null,
+    meta: { sourceType: sourceTypeOf(source), origin: payload.origin ?? null },
+    startedAt: Date.now(),
+    ...patch,
+  };
+}
+
+function sourceTypeOf({ assetId, url, localPath }: DownloadSource): DownloadActivity['meta']['sourceType'] {
+  if (assetId) return 'asset';
+  if (url) return 'url';
+  return localPath ? 'local' : 'buffer';
+}
+
+/** Empty if nothing was stored, or if it cannot be read. */
+export function readDownloadActivity(userId = currentExpectedUserId()): StoredActivity {
+  try {
+    const stored = recordOf(parsedJson((userId && localStorage.getItem(keyOf(userId))) || '{}'));
+    const items = listOf(stored.items).flatMap((entry) => normalized(entry) ?? []);
+    return {
+      items: items.sort((a, b) => b.startedAt - a.startedAt),
+      dismissedSourceKeys: listOf(stored.dismissedSourceKeys).map(asText).filter(Boolean),
+    };
+  } catch {
+    return { items: [], dismissedSourceKeys: [] };
+  }
+}
+
+/** A download that was running when the window closed has no end that could be told. */
+function normalized(entry: unknown): DownloadActivity | null {
+  if (!isRecord(entry)) return null;
+  const { id, title, fileName, startedAt } = entry;
+  const status = STATUSES.find((known) => known === entry.status);
+  if (!asText(id) || !status || typeof startedAt !== 'number') return null;
+  const payload = { source: {}, title: asText(title), defaultName: asText(fileName) || null };
+  return buildDownloadActivity({ id: asText(id), payload, status, patch: { startedAt } });
+}
+
+function change(next: StoredActivity): void {
+  const items = next.items.slice(0, MOST_ITEMS);
+  const dismissedSourceKeys = next.dismissedSourceKeys.slice(-MOST_ITEMS);
+  downloadActivity.setState({ items, dismissedSourceKeys });
+  const userId = currentExpectedUserId();
+  if (!userId) return;
+  // Places on the disk are only of use to the run that wrote there.
+  const stored = { items: items.map(({ path: _path, ...item }) => item), dismissedSourceKeys };
+  try {
+    localStorage.setItem(keyOf(userId), JSON.stringify(stored));
+  } catch {
+    // The storage is full: the list is shorter after the next start.
+  }
+}
+
+function put(item: DownloadActivity): void {
+  const { items, dismissedSourceKeys } = downloadActivity.getState();
+  if (dismissedSourceKeys.includes(item.sourceKey)) return;
+  change({ items: [item, ...items.filter(({ id }) => id !== item.id)], dismissedSourceKeys });
+}
+
+export function dismissDownload({ sourceKey }: Pick<DownloadActivity, 'sourceKey'>): void {
+  const { items, dismissedSourceKeys } = downloadActivity.getState();
+  change({
+    items: items.filter((item) => item.sourceKey !== sourceKey),
+    dismissedSourceKeys: [...dismissedSourceKeys, sourceKey],
+  });
+}
+
+/** Asks where the file goes, and shows how far it is. The answer says how it ended. */
+export async function saveDownload(
+  payload: DownloadPayload,
+  { invoke = invokeMain }: { invoke?: InvokeMain } = {},
+): Promise<DownloadAnswer> {
+  const { source, defaultName, mimeType } = payload;
+  const running = buildDownloadActivity({ id: crypto.randomUUID(), payload, status: 'running' });
+  put(running);
+  const end = (patch: Partial<DownloadActivity>) => put({ ...running, ...patch });
+  try {
+    const answer = await invoke('export:save-download-interactive', {
+      source,
+      ...(defaultName != null && { defaultName }),
+      ...(mimeType != null && { mimeType }),
+    });
+    if (answer.success) end({ status: 'success', fileName: answer.fileName, path: answer.path });
+    else if ('canceled' in answer) forget(running);
+    else end({ status: 'failed' });
+    return answer;
+  } catch (error) {
+    end({ status: 'failed' });
+    throw error;
+  }
+}
+
+function forget({ id }: DownloadActivity): void {
+  const { items, dismissedSourceKeys } = downloadActivity.getState();
+  change({ items: items.filter((item) => item.id !== id), dismissedSourceKeys });
+}
