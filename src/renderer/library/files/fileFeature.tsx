@@ -2,6 +2,7 @@ import { Download, FolderArchive } from 'lucide-react';
 import type { ActionContext } from '../../board/actions/boardAction.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { togglePanel } from '../../board/screen/sidePanel.ts';
+import { DroppedFiles } from './dropOnBoard.ts';
 import { FilePanel } from './FilePanel.tsx';
 import { fileCardView, libraryFileOf } from './fileCards.tsx';
 import { downloadFiles } from './transfers.ts';
@@ -36,5 +37,6 @@ export const fileFeature: BoardFeature = {
       run: (context) => void downloadFiles(filesOf(context)),
     },
   ],
+  Overlay: DroppedFiles,
   SidePanel: FilePanel,
 };

@@ -1,0 +1,25 @@
+/** Files that are dragged from the list beside a board become cards on it. */
+import { useEffect } from 'react';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { FILE_DRAG_TYPE, readDraggedFiles } from './draggedFiles.ts';
+import { fileCards } from './fileCards.tsx';
+
+export function DroppedFiles() {
+  const canvas = useCanvas();
+  useEffect(() => {
+    function take(event: DragEvent): void {
+      const { dataTransfer, target, clientX: x, clientY: y } = event;
+      if (!dataTransfer?.types.includes(FILE_DRAG_TYPE)) return;
+      if (!(target instanceof Element) || !target.closest('[data-board-canvas]')) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (!canvas.isEditable()) return;
+      const at = canvas.viewport.toBoard({ x, y });
+      for (const file of readDraggedFiles(dataTransfer)) fileCards.place(canvas, { ...file, title: file.name }, at);
+    }
+    // Before the board's own listener, which would look for a paste in it.
+    addEventListener('drop', take, { capture: true });
+    return () => removeEventListener('drop', take, { capture: true });
+  }, [canvas]);
+  return null;
+}
