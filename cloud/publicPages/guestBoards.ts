@@ -21,7 +21,7 @@ const MAX_PICTURE_PIXELS = 120_000_000;
 
 const POLICY = [
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; font-src 'self' data:",
-  "img-src 'self' data: blob:; connect-src 'self'; worker-src 'self' blob:",
+  "img-src 'self' data: blob:; connect-src 'self' data: blob:; worker-src 'self' blob:",
   "form-action 'none'; base-uri 'none'; frame-ancestors 'none'",
 ].join('; ');
 const SAFE_HEADERS = {

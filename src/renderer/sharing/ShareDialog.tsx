@@ -20,6 +20,7 @@ import { boardSharing, projects } from '../project/index.ts';
 import { findBoard } from '../project/state/projectsState.ts';
 import { Button, Dialog } from '../ui/index.ts';
 import { InviteField } from './InviteField.tsx';
+import { GuestLinkSection } from './links/GuestLinkSection.tsx';
 import { InviteLinkSection } from './links/InviteLinkSection.tsx';
 import { PeopleList } from './PeopleList.tsx';
 import styles from './ShareDialog.module.css';
@@ -78,6 +79,7 @@ function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) 
         target={{ targetKind: 'board', boardId: id }}
         prepare={async () => isOpen || boardSharing.share(id)}
       />
+      <GuestLinkSection boardId={id} prepare={async () => isOpen || boardSharing.share(id)} />
       <OwnersList target={target} people={people} user={user} />
       <SharingSwitch
         isShared={isOpen}

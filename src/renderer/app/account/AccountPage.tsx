@@ -10,6 +10,7 @@ import { signOut } from '../signIn/signOut.ts';
 import { AccountSelfDeleteSection } from './AccountSelfDeleteSection.tsx';
 import { AiConnectionsSection } from './AiConnectionsSection.tsx';
 import styles from './account.module.css';
+import { GuestLinksRow } from './GuestLinksRow.tsx';
 import { HelpGuideRow } from './HelpGuideRow.tsx';
 import { LegalRow } from './LegalRow.tsx';
 import { NameRow } from './NameRow.tsx';
@@ -57,6 +58,7 @@ function AccountSettings({ user }: { user: SessionUser }) {
       <NameRow user={user} />
       {user.email && <SettingsRow label={t('email')}>{user.email}</SettingsRow>}
       {ways.status === 'ready' && ways.value.ok && <PasswordRow ways={ways.value} />}
+      <GuestLinksRow />
       <HelpGuideRow />
       <SurveyRow userId={user.id} />
       <VersionRow />

@@ -6,6 +6,7 @@ import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { addToast } from '../../ui/index.ts';
+import { copyLink } from './copyLink.ts';
 
 export interface InviteLinks {
   status: 'loading' | 'failed' | 'ready';
@@ -53,16 +54,8 @@ export async function revokeInviteLink(inviteId: string): Promise<void> {
   }
 }
 
-export async function copyInviteLink(link: string): Promise<void> {
-  const isCopied = await navigator.clipboard.writeText(link).then(
-    () => true,
-    () => false,
-  );
-  addToast(
-    isCopied
-      ? { type: 'success', message: i18n.t('share:link.copied'), replaceKey: 'share-link' }
-      : { type: 'error', message: i18n.t('share:link.copyFailed'), replaceKey: 'share-link' },
-  );
+export function copyInviteLink(link: string): Promise<void> {
+  return copyLink(link, i18n.t('share:link.copied'));
 }
 
 const FAILURES = {

@@ -8,6 +8,7 @@ import type { PlacedBoard } from '../../project/state/projectsState.ts';
 import { endGuestAccess, guestsOf } from '../../project/teams/guests.ts';
 import { Button } from '../../ui/index.ts';
 import { InviteField } from '../InviteField.tsx';
+import { GuestLinkSection } from '../links/GuestLinkSection.tsx';
 import { PeopleList } from '../PeopleList.tsx';
 import { invitePerson, leaveProject, removePerson } from '../shareCommands.ts';
 import { closeShareDialog } from '../shareDialogState.ts';
@@ -60,6 +61,7 @@ function AsMember({ place: { board, project }, canManage }: { place: PlacedBoard
           }}
         />
       )}
+      {canManage && <GuestLinkSection boardId={board.id} />}
       <PeopleList
         title={t('project.guests')}
         empty={<p className={styles.hint}>{t('project.noGuests')}</p>}

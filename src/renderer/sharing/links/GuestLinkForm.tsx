@@ -1,0 +1,142 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  MAX_PUBLIC_BOARD_LINK_GUESTS,
+  MAX_PUBLIC_BOARD_LINK_LABEL,
+  PUBLIC_BOARD_LINK_DAYS,
+  PUBLIC_BOARD_LINK_PASSWORD,
+  type PublicBoardLink,
+  type PublicBoardLinkCanvas,
+  type PublicBoardLinkDays,
+  type PublicBoardLinkKind,
+} from '../../../shared/channels/publicBoardLink.ts';
+import { Button, Form, NumberField, PasswordField, SegmentedControl, Select, TextField } from '../../ui/index.ts';
+import styles from './GuestLinkSection.module.css';
+import { createGuestLink, type GuestLinkChanges, updateGuestLink } from './guestLinks.ts';
+
+interface GuestLinkFormProps {
+  boardId: string;
+  canvases: readonly PublicBoardLinkCanvas[];
+  /** The link to change. Without it, a new one is created. */
+  link?: PublicBoardLink;
+  /** Runs before a link is created. Return false to cancel. */
+  prepare: () => Promise<boolean>;
+  onDone: (isChanged: boolean) => void;
+}
+
+const UNCHANGED = 'unchanged';
+
+export function GuestLinkForm({ boardId, canvases, link, prepare, onDone }: GuestLinkFormProps) {
+  const { t } = useTranslation(['share', 'common']);
+  const [canvasId, setCanvasId] = useState(canvases[0]?.canvasId ?? '');
+  const [kind, setKind] = useState<PublicBoardLinkKind>(link?.kind ?? 'view');
+  const [label, setLabel] = useState(link?.label ?? '');
+  const [days, setDays] = useState<string>(link ? UNCHANGED : '7');
+  const [password, setPassword] = useState('');
+  const [maxGuests, setMaxGuests] = useState<number | null>(link?.maxGuests ?? null);
+  const [isBusy, setBusy] = useState(false);
+  const isPasswordShort = password !== '' && password.length < PUBLIC_BOARD_LINK_PASSWORD.min;
+  const period = PUBLIC_BOARD_LINK_DAYS.find((count) => String(count) === days);
+
+  async function save(): Promise<boolean> {
+    const common = { ...(password && { password }), ...(kind === 'edit' && maxGuests && { maxGuests }) };
+    if (link) return updateGuestLink({ boardId, linkId: link.id, label, ...extended(period), ...common });
+    return (
+      (await prepare()) &&
+      createGuestLink({
+        boardId,
+        canvasId,
+        kind,
+        ...(label.trim() && { label }),
+        ...(period && { days: period }),
+        ...common,
+      })
+    );
+  }
+
+  return (
+    <Form
+      className={styles.form}
+      aria-label={t(link ? 'guestLink.settings' : 'guestLink.open')}
+      onSubmit={async () => {
+        if (isPasswordShort) return;
+        setBusy(true);
+        const isSaved = await save();
+        setBusy(false);
+        if (isSaved) onDone(true);
+      }}
+    >
+      {!link && canvases.length > 1 && (
+        <Select
+          label={t('guestLink.board')}
+          allowDeselect={false}
+          data={canvases.map((canvas) => ({ value: canvas.canvasId, label: canvas.name }))}
+          value={canvasId}
+          onChange={(id) => id && setCanvasId(id)}
+        />
+      )}
+      {!link && (
+        <SegmentedControl
+          fullWidth
+          aria-label={t('guestLink.role')}
+          data={(['view', 'edit'] as const).map((value) => ({ value, label: t(`guestLink.roles.${value}`) }))}
+          value={kind}
+          onChange={(value) => setKind(value as PublicBoardLinkKind)}
+        />
+      )}
+      <TextField
+        label={t('guestLink.label')}
+        placeholder={t('guestLink.labelExample')}
+        maxLength={MAX_PUBLIC_BOARD_LINK_LABEL}
+        value={label}
+        onChange={setLabel}
+      />
+      <div>
+        <span className={styles.caption}>{t(link ? 'guestLink.extend' : 'guestLink.period')}</span>
+        <SegmentedControl
+          fullWidth
+          aria-label={t(link ? 'guestLink.extend' : 'guestLink.period')}
+          data={[
+            ...(link ? [{ value: UNCHANGED, label: t('guestLink.keepPeriod') }] : []),
+            ...PUBLIC_BOARD_LINK_DAYS.map((count) => ({ value: String(count), label: t('guestLink.days', { count }) })),
+          ]}
+          value={days}
+          onChange={setDays}
+        />
+      </div>
+      <div className={styles.pair}>
+        <PasswordField
+          label={t('guestLink.password')}
+          placeholder={t(link?.passwordSet ? 'guestLink.keepPassword' : 'guestLink.optional')}
+          autoComplete="new-password"
+          maxLength={PUBLIC_BOARD_LINK_PASSWORD.max}
+          value={password}
+          error={isPasswordShort ? t('guestLink.passwordShort', { count: PUBLIC_BOARD_LINK_PASSWORD.min }) : null}
+          onChange={setPassword}
+        />
+        {kind === 'edit' && (
+          <NumberField
+            label={t('guestLink.maxGuests')}
+            placeholder={String(MAX_PUBLIC_BOARD_LINK_GUESTS)}
+            min={1}
+            max={MAX_PUBLIC_BOARD_LINK_GUESTS}
+            clampBehavior="strict"
+            allowDecimal={false}
+            value={maxGuests ?? ''}
+            onChange={(value) => setMaxGuests(typeof value === 'number' ? value : null)}
+          />
+        )}
+      </div>
+      <div className={styles.actions}>
+        <Button onClick={() => onDone(false)}>{t('common:actions.cancel')}</Button>
+        <Button type="submit" variant="primary" busy={isBusy}>
+          {t(link ? 'guestLink.save' : 'guestLink.create')}
+        </Button>
+      </div>
+    </Form>
+  );
+}
+
+function extended(period: PublicBoardLinkDays | undefined): Pick<GuestLinkChanges, 'extendDays'> {
+  return period ? { extendDays: period } : {};
+}

@@ -1,0 +1,138 @@
+import { Ellipsis, Eye, PencilLine } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { PublicBoardLink, PublicBoardLinkCanvas } from '../../../shared/channels/publicBoardLink.ts';
+import { ActionMenu, Button, confirm, IconButton, TextButton } from '../../ui/index.ts';
+import { dayOf } from '../../ui/timeAgo.ts';
+import { GuestLinkForm } from './GuestLinkForm.tsx';
+import styles from './GuestLinkSection.module.css';
+import { copyGuestLink, type GuestsOnLink, revokeGuestLink, updateGuestLink, useGuestLinks } from './guestLinks.ts';
+
+interface GuestLinkSectionProps {
+  boardId: string;
+  /** Runs before a link is created. Return false to cancel. */
+  prepare?: () => Promise<boolean>;
+}
+
+/** Links that open single boards of the project to people without an account. */
+export function GuestLinkSection({ boardId, prepare = async () => true }: GuestLinkSectionProps) {
+  const { t } = useTranslation(['share', 'common']);
+  const { state, guests, reload } = useGuestLinks(boardId);
+  /** The id of the link whose settings are open, or "new". */
+  const [edited, setEdited] = useState<string | null>(null);
+  if (state === 'loading') return null;
+  if (state === 'failed') {
+    return (
+      <p className={styles.hint} role="alert">
+        {t('guestLink.listFailed')} <TextButton onClick={() => void reload()}>{t('common:actions.retry')}</TextButton>
+      </p>
+    );
+  }
+  const { canvases } = state;
+  const form = (link?: PublicBoardLink) => (
+    <GuestLinkForm
+      boardId={boardId}
+      canvases={canvases}
+      prepare={prepare}
+      {...(link && { link })}
+      onDone={(isChanged) => {
+        setEdited(null);
+        if (isChanged) void reload();
+      }}
+    />
+  );
+  return (
+    <section aria-label={t('guestLink.title')}>
+      {edited === 'new' ? form() : <TextButton onClick={() => setEdited('new')}>{t('guestLink.open')}</TextButton>}
+      {edited === 'new' && <p className={styles.hint}>{t('guestLink.hint')}</p>}
+      <ul className={styles.links}>
+        {canvases.flatMap((canvas) =>
+          canvas.links.map((link) =>
+            edited === link.id ? (
+              <li key={link.id}>{form(link)}</li>
+            ) : (
+              <LinkRow
+                key={link.id}
+                boardId={boardId}
+                link={link}
+                canvas={canvases.length > 1 ? canvas : null}
+                guests={guests.get(link.id)}
+                onEdit={() => setEdited(link.id)}
+                onChanged={reload}
+              />
+            ),
+          ),
+        )}
+      </ul>
+    </section>
+  );
+}
+
+interface LinkRowProps {
+  boardId: string;
+  link: PublicBoardLink;
+  /** Null in a project with one board, which needs no name. */
+  canvas: PublicBoardLinkCanvas | null;
+  guests: GuestsOnLink | undefined;
+  onEdit: () => void;
+  onChanged: () => Promise<void>;
+}
+
+function LinkRow({ boardId, link, canvas, guests, onEdit, onChanged }: LinkRowProps) {
+  const { t, i18n } = useTranslation('share');
+  const name = link.label || t(`guestLink.names.${link.kind}`);
+  const Icon = link.kind === 'edit' ? PencilLine : Eye;
+  const details = [
+    canvas?.name,
+    link.label && t(`guestLink.roles.${link.kind}`),
+    link.expired ? t('guestLink.expired') : t('guestLink.until', { date: dayOf(link.expiresAt, i18n.language) }),
+    link.passwordSet && t('guestLink.protected'),
+    link.maxGuests && t('guestLink.limited', { count: link.maxGuests }),
+  ];
+  const revoke = async () => {
+    const isSure = await confirm({
+      title: t('guestLink.revokeQuestion', { name }),
+      message: t('guestLink.revokeDetail'),
+      confirmLabel: t('guestLink.revoke'),
+      danger: true,
+    });
+    if (isSure && (await revokeGuestLink({ boardId, linkId: link.id }))) await onChanged();
+  };
+  const removePassword = async () => {
+    if (await updateGuestLink({ boardId, linkId: link.id, password: null })) await onChanged();
+  };
+  return (
+    <li className={styles.link} data-expired={link.expired || undefined}>
+      <Icon size={18} strokeWidth={1.6} aria-hidden />
+      <span className={styles.text}>
+        <strong title={name}>{name}</strong>
+        <span>{details.filter(Boolean).join(' · ')}</span>
+        {guests && (
+          <span className={styles.guests}>
+            {guests.names.length
+              ? t('guestLink.hereNames', { names: guests.names.join(', ') })
+              : t('guestLink.here', { count: guests.count })}
+          </span>
+        )}
+      </span>
+      {!link.expired && (
+        <Button size="sm" aria-label={t('guestLink.copyOf', { name })} onClick={() => void copyGuestLink(link)}>
+          {t('link.copy')}
+        </Button>
+      )}
+      <ActionMenu
+        groups={() => [
+          {
+            entries: [
+              { label: t('guestLink.settings'), run: onEdit },
+              link.passwordSet && { label: t('guestLink.removePassword'), run: () => void removePassword() },
+            ],
+          },
+          { entries: [{ label: t('guestLink.revoke'), danger: true, run: () => void revoke() }] },
+        ]}
+      >
+        <IconButton icon={Ellipsis} size="sm" label={t('guestLink.menuOf', { name })} />
+      </ActionMenu>
+    </li>
+  );
+}

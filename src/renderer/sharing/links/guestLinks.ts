@@ -1,0 +1,91 @@
+/** Reads and changes the guest links of a project. */
+import { useCallback, useEffect, useState } from 'react';
+import type {
+  GuestLinkPresence,
+  PublicBoardLink,
+  PublicBoardLinkCalls,
+  PublicBoardLinkState,
+} from '../../../shared/channels/publicBoardLink.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { accountOfCommand } from '../../project/teams/teamCommands.ts';
+import { addToast } from '../../ui/index.ts';
+import { copyLink } from './copyLink.ts';
+
+export type GuestsOnLink = GuestLinkPresence['links'][number];
+
+export interface GuestLinks {
+  state: PublicBoardLinkState | 'loading' | 'failed';
+  /** By link. Links without guests are missing, as are all while nobody knows. */
+  guests: ReadonlyMap<string, GuestsOnLink>;
+  reload: () => Promise<void>;
+}
+
+export function useGuestLinks(boardId: string): GuestLinks {
+  const [state, setState] = useState<GuestLinks['state']>('loading');
+  const [guests, setGuests] = useState<GuestLinks['guests']>(new Map());
+  const reload = useCallback(async () => {
+    const account = accountOfCommand();
+    const [links, presence] = await Promise.all([
+      invokeMain('public-board-link:state', { ...account, boardId }),
+      invokeMain('public-board-link:guest-presence', { expectedUserId: account.expectedUserId, boardId }),
+    ]);
+    setState((held) => (links.success ? links : typeof held === 'object' ? held : 'failed'));
+    setGuests(new Map(presence.success ? presence.links.map((link) => [link.linkId, link]) : []));
+  }, [boardId]);
+  useEffect(() => {
+    void reload();
+    // Guests come and go while the window is in the background.
+    const refresh = () => void reload();
+    addEventListener('focus', refresh);
+    return () => removeEventListener('focus', refresh);
+  }, [reload]);
+  return { state, guests, reload };
+}
+
+type WishOf<Name extends keyof PublicBoardLinkCalls> = Omit<
+  PublicBoardLinkCalls[Name]['argument'],
+  'expectedUserId' | 'expectedAccountScope'
+>;
+export type NewGuestLink = WishOf<'public-board-link:create'>;
+export type GuestLinkChanges = WishOf<'public-board-link:update'>;
+
+/** Returns false after a failure, which is already shown to the user. */
+export async function createGuestLink(wish: NewGuestLink): Promise<boolean> {
+  const answer = await attempt(() => invokeMain('public-board-link:create', { ...accountOfCommand(), ...wish }));
+  if (answer) await copyGuestLink(answer.link);
+  return answer !== null;
+}
+
+export async function updateGuestLink(changes: GuestLinkChanges): Promise<boolean> {
+  return (await attempt(() => invokeMain('public-board-link:update', { ...accountOfCommand(), ...changes }))) !== null;
+}
+
+export async function revokeGuestLink(link: WishOf<'public-board-link:revoke'>): Promise<boolean> {
+  return (await attempt(() => invokeMain('public-board-link:revoke', { ...accountOfCommand(), ...link }))) !== null;
+}
+
+export function copyGuestLink({ url }: PublicBoardLink): Promise<void> {
+  return copyLink(url, i18n.t('share:guestLink.copied'));
+}
+
+async function attempt<Answer extends { success: boolean }>(
+  run: () => Promise<Answer>,
+): Promise<Extract<Answer, { success: true }> | null> {
+  try {
+    const answer = await run();
+    if (isDone(answer)) return answer;
+    throw codedError('error' in answer ? String(answer.error) : 'public_board_link_request_failed');
+  } catch (error) {
+    console.warn('[share] a guest link was not changed:', codeOf(error) ?? messageOf(error));
+    const isFull = codeOf(error) === 'public_board_link_limit';
+    const message = i18n.t(isFull ? 'share:guestLink.failed.limit' : 'share:guestLink.failed.other');
+    addToast({ type: 'error', message, replaceKey: 'share-link' });
+    return null;
+  }
+}
+
+function isDone<Answer extends { success: boolean }>(answer: Answer): answer is Extract<Answer, { success: true }> {
+  return answer.success;
+}
