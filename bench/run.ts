@@ -8,6 +8,7 @@ import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
 import { measurePresentations } from './presentations.ts';
 import { measureProjects } from './projects.ts';
+import { measureRetouch } from './retouch.ts';
 import { measureSlideDrags } from './slideDrags.ts';
 import { measureStart } from './start.ts';
 import { type Measured, printTable } from './table.ts';
@@ -30,6 +31,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   slideDrags: ['Dragging among 1,000 objects of a slide, beside the bare canvas library', measureSlideDrags],
   presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
+  retouch: ['Adjusting a photograph of 24 megapixels', measureRetouch],
   typing: ['A key typed in a large document, beside the same key in a small one', measureTyping],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],
 };

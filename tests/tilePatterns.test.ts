@@ -116,8 +116,12 @@ test('a herringbone floor is the same in its preview, its file and on another co
   const buffer = await photo.png().toBuffer();
   await page.locator('input[type=file]').setInputFiles({ name: 'oak.png', mimeType: 'image/png', buffer });
   const preview = page.getByRole('img', PREVIEW);
-  await expect.poll(() => preview.evaluate((canvas: HTMLCanvasElement) => canvas.width), SOON).toBe(2048);
-  const shown = await preview.evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL('image/png'));
+  // Sketches are smaller, and are drawn on a canvas.
+  await expect.poll(() => preview.evaluate((image: HTMLImageElement) => image.naturalWidth), SOON).toBe(2048);
+  const shown = await preview.evaluate(async (image: HTMLImageElement) => {
+    const file = await (await fetch(image.src)).arrayBuffer();
+    return new Uint8Array(file).toBase64();
+  });
 
   await button(page, '타일 이미지 만들기').click();
   await button(page, '보드에서 보기').waitFor();
@@ -126,10 +130,7 @@ test('a herringbone floor is the same in its preview, its file and on another co
   await button(page, '다운로드').click();
   await expect.poll(() => readFile(target).catch(() => null), SOON).not.toBeNull();
   const saved = await sharp(target).removeAlpha().raw().toBuffer({ resolveWithObject: true });
-  const drawn = await sharp(Buffer.from(shown.split(',')[1] ?? '', 'base64'))
-    .removeAlpha()
-    .raw()
-    .toBuffer();
+  const drawn = await sharp(Buffer.from(shown, 'base64')).removeAlpha().raw().toBuffer();
   expect(saved.info).toMatchObject({ width: 2048, height: 2048 });
   expect(saved.data.equals(drawn)).toBe(true);
   // The picture is on the saved board, so nobody has to place it again.

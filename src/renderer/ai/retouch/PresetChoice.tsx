@@ -1,6 +1,6 @@
 /** Ready-made looks, the user's own, and the look of another picture. Each shows what it makes of the current picture. */
 import { ArrowDownWideNarrow, Ellipsis, Plus, Trash2 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../locales/index.ts';
@@ -49,13 +49,19 @@ export function PresetChoice({ source, settings, onChange }: PresetChoiceProps) 
     apply(key);
     if (custom.items.some(({ id }) => id === key)) countCustomPresetUse(key);
   }
+  const latest = useRef(choose);
+  useEffect(() => {
+    latest.current = choose;
+  });
+  /** The same for every render, so that a slider does not render all cards. */
+  const onChoose = useCallback((key: string) => latest.current(key), []);
   usePresetKeys((index) => {
     const item = custom.items[index];
     if (item) choose(item.id);
     return item !== undefined;
   });
 
-  const card = { source, onChoose: choose };
+  const card = { source, onChoose };
   return (
     <>
       <SettingSection title={t('adjust.films')}>
@@ -155,7 +161,8 @@ interface PresetCardProps {
   onChoose: (id: string) => void;
 }
 
-function PresetCard({ id, look, name, isChosen, shortcut, source, onChoose }: PresetCardProps) {
+const PresetCard = memo(function PresetCard(props: PresetCardProps) {
+  const { id, look, name, isChosen, shortcut, source, onChoose } = props;
   const surface = useRef<HTMLCanvasElement>(null);
   useEffect(() => {
     const settings = presetSettingsAtIntensity({ [id]: look }, id);
@@ -179,7 +186,7 @@ function PresetCard({ id, look, name, isChosen, shortcut, source, onChoose }: Pr
       </span>
     </button>
   );
-}
+});
 
 function PresetName({ onClose, onSave }: { onClose: () => void; onSave: (name: string) => void }) {
   const { t } = useTranslation(['tools', 'common']);

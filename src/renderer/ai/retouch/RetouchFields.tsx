@@ -1,5 +1,5 @@
 import { Blend, WandSparkles } from 'lucide-react';
-import { useState } from 'react';
+import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../locales/index.ts';
@@ -27,24 +27,22 @@ interface RetouchFieldsProps {
 const LIGHT = ['exposure', 'contrast', 'highlights', 'shadows'] as const;
 const COLOR = ['temperature', 'tint', 'saturation', 'vibrance'] as const;
 const EFFECTS = ['sharpness', 'blur', 'vignette', 'colorFringe'] as const;
+type ShownNumber = (typeof LIGHT | typeof COLOR | typeof EFFECTS)[number];
 
 export function RetouchFields(props: RetouchFieldsProps) {
   const { opened, settings, onChange } = props;
   const { t } = useTranslation('tools');
-  const sliders = (keys: readonly RetouchNumber[]) =>
-    keys.map((key) => (
-      <SettingSlider
-        key={key}
-        label={t(`adjust.fields.${key as (typeof LIGHT)[number]}`)}
-        shown={String(settings[key])}
-        min={LEAST[key] ?? -100}
-        max={100}
-        startPointValue={0}
-        value={settings[key]}
-        onChange={(value) => onChange({ ...settings, [key]: value }, key)}
-        onReset={() => onChange({ ...settings, [key]: RETOUCH_DEFAULTS[key] }, `${key} reset`)}
-      />
-    ));
+  const latest = useRef(props);
+  useEffect(() => {
+    latest.current = props;
+  });
+  /** The same for every render, so that one slider does not render all others. */
+  const set = useCallback((key: RetouchNumber, value: number, historyKey: string) => {
+    const { settings: before, onChange: apply } = latest.current;
+    apply({ ...before, [key]: value }, historyKey);
+  }, []);
+  const sliders = (keys: readonly ShownNumber[]) =>
+    keys.map((key) => <NumberSlider key={key} name={key} value={settings[key]} onSet={set} />);
   return (
     <>
       <Automatic {...props} />
@@ -72,6 +70,28 @@ export function RetouchFields(props: RetouchFieldsProps) {
     </>
   );
 }
+
+interface NumberSliderProps {
+  name: ShownNumber;
+  value: number;
+  onSet: (key: RetouchNumber, value: number, historyKey: string) => void;
+}
+
+const NumberSlider = memo(function NumberSlider({ name, value, onSet }: NumberSliderProps) {
+  const { t } = useTranslation('tools');
+  return (
+    <SettingSlider
+      label={t(`adjust.fields.${name}`)}
+      shown={String(value)}
+      min={LEAST[name] ?? -100}
+      max={100}
+      startPointValue={0}
+      value={value}
+      onChange={(next) => onSet(name, next, name)}
+      onReset={() => onSet(name, RETOUCH_DEFAULTS[name], `${name} reset`)}
+    />
+  );
+});
 
 /** The two ways that need no sliders: by the picture itself, or by another one. */
 function Automatic({ opened, boardId, settings, onChange }: RetouchFieldsProps) {

@@ -3,9 +3,9 @@ import { CircleAlert, Eye, Redo2, RotateCcw, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, Message } from '../../ui/index.ts';
+import { LivePicture } from '../kit/viewer/LivePicture.tsx';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
-import { useLivePreview } from '../kit/viewer/useLivePreview.ts';
-import { drawRetouch } from './retouchWork.ts';
+import { RETOUCH_DRAWING } from './retouchWork.ts';
 import { isNeutral, RETOUCH_DEFAULTS, type RetouchSettings } from './settings.ts';
 import type { OpenedPicture } from './useRetouchSource.ts';
 import type { SettingsHistory } from './useSettingsHistory.ts';
@@ -15,15 +15,15 @@ interface RetouchPictureProps {
   name: string;
   settings: RetouchSettings;
   history: SettingsHistory<RetouchSettings>;
+  acceptsSoftware?: boolean;
 }
 
-export function RetouchPicture({ opened, name, settings, history }: RetouchPictureProps) {
+export function RetouchPicture({ opened, name, settings, history, ...how }: RetouchPictureProps) {
   const { t } = useTranslation(['tools', 'aiTools']);
   const [isSourceShown, showSource] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const { source, facts } = opened;
-  const request = { source, settings: isSourceShown ? RETOUCH_DEFAULTS : settings };
-  const surface = useLivePreview(request, drawRetouch, () => setFailed(true));
+  const request = { ...how, source, settings: isSourceShown ? RETOUCH_DEFAULTS : settings };
   if (hasFailed) return <Message icon={CircleAlert} title={t('aiTools:source.missing')} />;
   return (
     <PictureViewer
@@ -68,7 +68,7 @@ export function RetouchPicture({ opened, name, settings, history }: RetouchPictu
         </div>
       }
     >
-      <canvas ref={surface} role="img" aria-label={name} />
+      <LivePicture request={request} drawing={RETOUCH_DRAWING} label={name} onFailure={() => setFailed(true)} />
     </PictureViewer>
   );
 }

@@ -1,11 +1,11 @@
 /** What the retouch pages ask of their workers. */
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import type { MadePicture } from '../kit/page/saveResult.ts';
-import type { DrawPreview } from '../kit/viewer/useLivePreview.ts';
+import type { PictureDrawing } from '../kit/viewer/LivePicture.tsx';
 import type { AutoPerspective } from './perspective/autoPerspective.ts';
 import type { WarpPlan } from './perspective/warpPixels.ts';
-import type { PictureFacts, RetouchSource, RetouchTasks } from './retouchWorker.ts';
-import type { RetouchSettings } from './settings.ts';
+import type { PictureFacts, RetouchDrawing, RetouchSource, RetouchTasks } from './retouchWorker.ts';
+import { isNeutral } from './settings.ts';
 
 const openWorker = () =>
   createWorkerClient<RetouchTasks>(
@@ -18,30 +18,36 @@ const finished = openWorker();
 
 /** Small enough for processors without the help of a graphics card. */
 const SKETCH_SIDE = 1440;
-/** As large as other pictures of the pages are shown. */
-const PREVIEW_SIDE = 4096;
 const THUMBNAIL_SIDE = 160;
 
-export interface RetouchRequest {
-  source: RetouchSource;
-  settings: RetouchSettings;
+export type RetouchRequest = Omit<RetouchDrawing, 'side'>;
+
+/** The finished preview is the file that is saved. */
+export const RETOUCH_DRAWING: PictureDrawing<RetouchRequest> = {
+  sketch: (request) => sketches.run('draw', { ...request, side: SKETCH_SIDE }),
+  finish: async (request) => (isNeutral(request.settings) ? request.source.file : (await encodeRetouch(request)).file),
+};
+
+let lastEncoded: { key: string; picture: Promise<MadePicture> } | null = null;
+
+export function encodeRetouch({ source, settings }: RetouchRequest): Promise<MadePicture> {
+  const key = JSON.stringify([source.assetId, settings]);
+  if (lastEncoded?.key === key) return lastEncoded.picture;
+  const picture = finished.run('encode', { source, settings });
+  const encoded = { key, picture };
+  lastEncoded = encoded;
+  picture.catch(() => {
+    if (lastEncoded === encoded) lastEncoded = null;
+  });
+  return picture;
 }
 
-export const drawRetouch: DrawPreview<RetouchRequest> = (request, isFinal) =>
-  isFinal
-    ? finished.run('draw', { ...request, side: PREVIEW_SIDE })
-    : sketches.run('draw', { ...request, side: SKETCH_SIDE });
-
 export function drawThumbnail(request: RetouchRequest): Promise<ImageBitmap> {
-  return finished.run('draw', { ...request, side: THUMBNAIL_SIDE });
+  return sketches.run('draw', { ...request, side: THUMBNAIL_SIDE });
 }
 
 export function measurePicture(source: RetouchSource): Promise<PictureFacts> {
   return sketches.run('measure', source);
-}
-
-export function encodeRetouch(request: RetouchRequest): Promise<MadePicture> {
-  return finished.run('encode', request);
 }
 
 export function findPerspective(source: RetouchSource): Promise<AutoPerspective> {

@@ -26,10 +26,18 @@ export interface EncodedPicture {
   height: number;
 }
 
+export interface RetouchDrawing {
+  source: RetouchSource;
+  settings: RetouchSettings;
+  side: number;
+  /** For benchmarks on computers without a graphics card. */
+  acceptsSoftware?: boolean;
+}
+
 export type RetouchTasks = {
   measure: { argument: RetouchSource; answer: PictureFacts };
   /** `side` is the longest side of the answer. */
-  draw: { argument: { source: RetouchSource; settings: RetouchSettings; side: number }; answer: ImageBitmap };
+  draw: { argument: RetouchDrawing; answer: ImageBitmap };
   /** The whole picture as a file. */
   encode: { argument: { source: RetouchSource; settings: RetouchSettings }; answer: EncodedPicture };
   findPerspective: { argument: RetouchSource; answer: AutoPerspective };
@@ -82,9 +90,9 @@ function penOf(surface: OffscreenCanvas): OffscreenCanvasRenderingContext2D {
 
 let filters: WebglFilters | null | undefined;
 
-function drawWithWebgl(key: string, pixels: ImageData, settings: RetouchSettings): ImageBitmap | null {
-  filters ??= filters === undefined ? ensureWebglFilters() : null;
-  const drawn = filters?.draw({ key, pixels }, settings) ?? null;
+function drawWithWebgl(pixels: ImageData, { source, side, settings, ...how }: RetouchDrawing): ImageBitmap | null {
+  if (filters === undefined) filters = ensureWebglFilters(how);
+  const drawn = filters?.draw({ key: `${source.assetId} ${side}`, pixels }, settings) ?? null;
   // A lost graphics card does not come back for this canvas.
   if (!drawn) filters = null;
   return drawn;
@@ -103,9 +111,10 @@ serveTasks<RetouchTasks>({
     const { pixels, width, height } = await openPicture(source, STATISTICS_SIDE);
     return { width, height, auto: autoAdjustmentOf(pixels), stats: measureImageStats(pixels) };
   },
-  async draw({ source, settings, side }, { transfer }) {
+  async draw(drawing, { transfer }) {
+    const { source, settings, side } = drawing;
     const { pixels } = await openPicture(source, side);
-    let picture = drawWithWebgl(`${source.assetId} ${side}`, pixels, settings);
+    let picture = drawWithWebgl(pixels, drawing);
     if (!picture) {
       const copy = new ImageData(pixels.data.slice(), pixels.width, pixels.height);
       retouchPixels(copy, settings);

@@ -20,7 +20,14 @@ const STAGE_TEXTS: Readonly<Record<GenerationStage, TextKey>> = {
   done: 'activity:job.saving',
 };
 
+/** Only until the result is handed over. */
+export function isModelDownload(job: RendererJob | null): boolean {
+  return generationStageOf(job) === 'preparing' && job?.meta.windowStage === 'modelDownload';
+}
+
 export function jobActivityText(job: RendererJob | null): TextKey {
+  if (isModelDownload(job)) return 'activity:job.modelDownload';
+  if (generationStageOf(job) === 'preparing' && job?.meta.windowStage === 'working') return 'activity:job.working';
   const isQueued = job?.status === 'pending' && job.meta.queueWaiting === true;
   return isQueued ? 'activity:job.serverQueuedMessage' : STAGE_TEXTS[generationStageOf(job)];
 }

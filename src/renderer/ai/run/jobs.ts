@@ -14,6 +14,9 @@ import {
   onMainEvent,
 } from '../../bridge/index.ts';
 
+/** What a window does for a job without the server. */
+export type WindowStage = 'modelDownload' | 'working';
+
 export interface JobsState {
   jobs: ReadonlyMap<string, RendererJob>;
   /** Acknowledged jobs, for pages that still show their results. Only the latest of this window. */
@@ -123,6 +126,9 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       // If the server has the job, the main process watches it again after this.
       void readList();
     },
+    /** The window does the work itself and tells how far it is. */
+    noteWindowWork: (id: string, windowStage: WindowStage, progress = 0) =>
+      applyEvent({ id, ownerUserId: currentAccount().userId, progress, meta: { windowStage } }),
     /** The server does not have the job. Pages that follow it show the reason. */
     noteRefused: (id: string, error: string) => moveToPast(id, { status: 'failed', error }),
     /** The job was acknowledged. */

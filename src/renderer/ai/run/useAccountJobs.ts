@@ -15,6 +15,7 @@ import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
 import { createElsewhere, type SavedRun } from './elsewhere.ts';
 import { aiJobs } from './jobs.ts';
+import { isOpen, savedOf } from './openSessions.ts';
 import { createResults, type WaitingBoard } from './results.ts';
 import { recoverPendingVideoJobs } from './videoRecovery.ts';
 
@@ -90,10 +91,6 @@ export function useAccountJobs(): void {
   }, []);
 }
 
-function isOpen(session: BoardSession): boolean {
-  return openBoards.get(session.boardId) === session;
-}
-
 function waitingBoardOf(session: BoardSession): WaitingBoard {
   return {
     board: session.board,
@@ -104,20 +101,6 @@ function waitingBoardOf(session: BoardSession): WaitingBoard {
       return open && waitingBoardOf(open);
     },
   };
-}
-
-/** A closed session never saves again, so resolve with false once the board is reopened. */
-function savedOf(session: BoardSession): Promise<boolean> {
-  const { promise, resolve } = Promise.withResolvers<boolean>();
-  const look = () => {
-    const isSaved = session.saving.getState().status === 'saved';
-    if (isSaved || !isOpen(session)) resolve(isSaved);
-  };
-  const releases = [session.saving.subscribe(look), openBoards.opened.subscribe(look)];
-  look();
-  return promise.finally(() => {
-    for (const release of releases) release();
-  });
 }
 
 /** Notifies users who are on another page. */

@@ -1,7 +1,7 @@
 /** What a placeholder shows. */
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { TextKey } from '../../locales/index.ts';
-import { generationStageOf, jobActivityText } from './jobStage.ts';
+import { generationStageOf, isModelDownload, jobActivityText } from './jobStage.ts';
 import type { Waiting } from './waitingNode.ts';
 
 export type WaitingView =
@@ -26,7 +26,7 @@ export function waitingViewOf(
   return {
     kind: 'running',
     text: jobActivityText(job),
-    percent: isAccepted ? (job?.progress ?? null) : null,
+    percent: isAccepted || isModelDownload(job) ? (job?.progress ?? null) : null,
     canCancel,
   };
 }

@@ -5,10 +5,10 @@ import { useTranslation } from 'react-i18next';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, Message } from '../../ui/index.ts';
+import { LivePicture } from '../kit/viewer/LivePicture.tsx';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
-import { useLivePreview } from '../kit/viewer/useLivePreview.ts';
 import styles from './TilePicture.module.css';
-import { drawTiles, type TileRequest } from './tilePreview.ts';
+import { TILE_DRAWING, type TileRequest } from './tilePreview.ts';
 
 interface TilePictureProps {
   assets: ReadableAssets;
@@ -39,7 +39,6 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
   }, [assets, assetId]);
 
   const request = texture?.assetId === assetId ? { texture, settings, repeats: isRepeated ? REPEATS : 1 } : null;
-  const surface = useLivePreview(request, drawTiles, () => setFailedId(assetId));
 
   function press(event: KeyboardEvent): void {
     const offset = movedOffset(event.key, settings);
@@ -66,7 +65,14 @@ export function TilePicture({ assets, assetId, settings, onMove }: TilePicturePr
           />
         }
       >
-        <canvas ref={surface} role="img" aria-label={t('texture.tiled')} />
+        {request && (
+          <LivePicture
+            request={request}
+            drawing={TILE_DRAWING}
+            label={t('texture.tiled')}
+            onFailure={() => setFailedId(assetId)}
+          />
+        )}
       </PictureViewer>
     </div>
   );

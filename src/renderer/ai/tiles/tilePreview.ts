@@ -1,7 +1,7 @@
 /** Draws tile patterns in workers. */
 
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
-import type { DrawPreview } from '../kit/viewer/useLivePreview.ts';
+import type { PictureDrawing } from '../kit/viewer/LivePicture.tsx';
 import type { TileDrawing, TileTasks } from './tileWorker.ts';
 
 const openWorker = () =>
@@ -15,10 +15,10 @@ const SKETCH_SIDE = 1024;
 
 export type TileRequest = Pick<TileDrawing, 'texture' | 'settings'>;
 
-export const drawTiles: DrawPreview<Omit<TileTasks['draw']['argument'], 'side'>> = (request, isFinal) =>
-  isFinal
-    ? finished.run('draw', { ...request, side: request.settings.outputSize })
-    : sketches.run('draw', { ...request, side: SKETCH_SIDE });
+export const TILE_DRAWING: PictureDrawing<TileRequest & { repeats: number }> = {
+  sketch: (request) => sketches.run('draw', { ...request, side: SKETCH_SIDE }),
+  finish: (request) => finished.run('finish', { ...request, side: request.settings.outputSize }),
+};
 
 /** The result as a PNG, the same pixels as the preview after a moment. */
 export function encodeTiles(request: TileRequest): Promise<string> {

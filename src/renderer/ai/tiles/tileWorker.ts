@@ -11,9 +11,12 @@ export interface TileDrawing {
   side: number;
 }
 
+export type RepeatedTiles = TileDrawing & { repeats: number };
+
 export type TileTasks = {
-  /** Shows the picture `repeats` times in each direction. */
-  draw: { argument: TileDrawing & { repeats: number }; answer: ImageBitmap };
+  /** Both show the picture `repeats` times in each direction. */
+  draw: { argument: RepeatedTiles; answer: ImageBitmap };
+  finish: { argument: RepeatedTiles; answer: Blob };
   /** As a data URL. */
   encode: { argument: TileDrawing; answer: string };
 };
@@ -58,7 +61,9 @@ async function paint({ texture, settings, side }: TileDrawing): Promise<Offscree
   return surface;
 }
 
-function repeated(picture: OffscreenCanvas, repeats: number): OffscreenCanvas {
+async function paintRepeated({ repeats, ...drawing }: RepeatedTiles): Promise<OffscreenCanvas> {
+  const picture = await paint(drawing);
+  if (repeats === 1) return picture;
   const { width: side } = picture;
   const surface = new OffscreenCanvas(side, side);
   const pen = surface.getContext('2d', { alpha: false });
@@ -76,11 +81,13 @@ function repeated(picture: OffscreenCanvas, repeats: number): OffscreenCanvas {
 }
 
 serveTasks<TileTasks>({
-  async draw({ repeats, ...drawing }, { transfer }) {
-    const surface = await paint(drawing);
-    const picture = (repeats > 1 ? repeated(surface, repeats) : surface).transferToImageBitmap();
+  async draw(drawing, { transfer }) {
+    const picture = (await paintRepeated(drawing)).transferToImageBitmap();
     transfer(picture);
     return picture;
+  },
+  async finish(drawing) {
+    return (await paintRepeated(drawing)).convertToBlob({ type: 'image/png' });
   },
   async encode(drawing) {
     const file = await (await paint(drawing)).convertToBlob({ type: 'image/png' });

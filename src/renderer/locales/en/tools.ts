@@ -88,6 +88,7 @@ const tools: English<typeof korean> = {
     upscale: 'Upscale',
     cutOut: 'Remove background',
     cutOutDetail: 'Keeps the main subject and makes everything around it transparent.',
+    cutOutOnServer: 'The model couldn’t be downloaded, so the server removes the background.',
     erase: 'Magic eraser',
     compare: 'Compare with original',
     again: 'Generate again',

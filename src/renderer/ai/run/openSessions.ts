@@ -1,0 +1,24 @@
+import { openBoards } from '../../project/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+
+/** False once the board was closed or reopened. */
+export function isOpen(session: BoardSession): boolean {
+  return openBoards.get(session.boardId) === session;
+}
+
+/**
+ * Resolves with true when the server has the board. A closed session never saves again, so it resolves with false once the
+ * board is reopened.
+ */
+export function savedOf(session: BoardSession): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const look = () => {
+    const isSaved = session.saving.getState().status === 'saved';
+    if (isSaved || !isOpen(session)) resolve(isSaved);
+  };
+  const releases = [session.saving.subscribe(look), openBoards.opened.subscribe(look)];
+  look();
+  return promise.finally(() => {
+    for (const release of releases) release();
+  });
+}
