@@ -1,0 +1,255 @@
+/** Guests at the real collaboration server: how they come in, what they can reach, and when they have to leave. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
+import { createClient } from '@supabase/supabase-js';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { Awareness } from 'y-protocols/awareness';
+import * as Y from 'yjs';
+import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
+import { GUEST_ROUTES, type GuestOpening, type OpenedGuestBoard } from '../../../src/shared/board/guestPage.ts';
+import type { PublicBoardLink } from '../../../src/shared/channels/publicBoardLink.ts';
+import type { CloudControl } from '../../contract.ts';
+import { startCloud } from '../../start.ts';
+
+const BOARD = 'board_house';
+const [LOBBY, ATTIC] = ['cv_lobby0001', 'cv_attic0001'];
+const SECRET = 'Client budget';
+const PATIENCE = { timeout: 20_000, interval: 20 };
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+const logged: string[] = [];
+let folder: string;
+let cloud: CloudControl;
+let ownerToken: string;
+let shift = 0;
+const open: { destroy(): void }[] = [];
+
+beforeAll(async () => {
+  for (const method of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, method).mockImplementation((...words) => void logged.push(words.join(' ')));
+  }
+  folder = await mkdtemp(join(tmpdir(), 'board-links-'));
+  cloud = await startCloud({ folder, now: () => Date.now() + shift });
+  const { SUPABASE_URL, SUPABASE_ANON_KEY } = cloud.environment;
+  const { auth } = createClient(SUPABASE_URL, SUPABASE_ANON_KEY, { auth: { persistSession: false } });
+  const account = { email: 'owner@example.com', password: 'correct horse' };
+  await auth.signUp(account);
+  const [mail] = await cloud.sql<{ link: string }>('select link from local_cloud.outbox');
+  await fetch(mail?.link ?? '', { redirect: 'manual' });
+  const { data } = await auth.signInWithPassword(account);
+  ownerToken = data.session?.access_token ?? '';
+  const owner = data.user?.id;
+  await cloud.sql(
+    `insert into projects_v2 (id, user_id, org_id, scope_type, name) values ('personal_x', $1, null, 'personal', 'x')`,
+    [owner],
+  );
+  await cloud.sql(`insert into board_folders (id, project_id, name) values ('proj_1', 'personal_x', 'x')`);
+  await cloud.sql(
+    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, planning_json)
+     values ($1, $2, 'proj_1', 'proj_1', 'personal_x', 'House', $3)`,
+    [BOARD, owner, { notes: [{ text: SECRET }] }],
+  );
+  for (const [position, id] of [LOBBY, ATTIC].entries()) {
+    const node = { id: 'sofa', type: 'noteNode', position: { x: 0, y: 0 }, data: {} };
+    await cloud.sql(
+      'insert into board_canvases (id, board_id, name, position, nodes_json) values ($1, $2, $3, $4, $5)',
+      [...[id, BOARD, id, position], JSON.stringify([node])],
+    );
+  }
+  await cloud.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+});
+afterEach(() => {
+  shift = 0;
+  for (const { destroy } of open.splice(0)) destroy();
+});
+afterAll(async () => {
+  await cloud.stop();
+  await rm(folder, { recursive: true });
+});
+
+async function manage(operation: string, body: object): Promise<Record<string, unknown>> {
+  const response = await fetch(`${cloud.environment.PAID_AI_SERVER_BASE_URL}/api/public-board-links/${operation}`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${ownerToken}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ boardId: BOARD, ...body }),
+  });
+  return (await response.json()) as Record<string, unknown>;
+}
+
+async function createLink(settings: object = {}): Promise<PublicBoardLink & { token: string }> {
+  const { link } = (await manage('create', { canvasId: LOBBY, kind: 'edit', ...settings })) as {
+    link: PublicBoardLink;
+  };
+  return { ...link, token: link.url.split('/').at(-1) ?? '' };
+}
+
+const pages = () => cloud.environment.VR_PUBLISH_PUBLIC_ORIGIN;
+
+async function ask(token: string, answers: object = {}): Promise<GuestOpening> {
+  const body = JSON.stringify({ token, ...answers });
+  return (await (await fetch(pages() + GUEST_ROUTES.open, { method: 'POST', body })).json()) as GuestOpening;
+}
+
+async function enter(token: string, name: string, answers: object = {}): Promise<OpenedGuestBoard> {
+  const opened = await ask(token, { name, ...answers });
+  if (opened.status !== 'open') throw new Error(JSON.stringify(opened));
+  return opened;
+}
+
+/** Like a guest's page, but free to send what a page never would. */
+function connect({ ticket, guest }: Pick<OpenedGuestBoard, 'ticket' | 'guest'>, canvasId = LOBBY) {
+  const document = new Y.Doc();
+  const ended = vi.fn<(code: number | string) => void>();
+  const awareness = guest && new Awareness(document);
+  awareness?.setLocalState({
+    guestId: guest?.id,
+    guestName: guest?.name,
+    sessionId: crypto.randomUUID(),
+    selection: [],
+  });
+  const socket = new HocuspocusProviderWebsocket({ url: pages().replace('http', 'ws') + GUEST_ROUTES.socket });
+  const provider = new HocuspocusProvider({
+    name: `board:${BOARD}:canvas:${canvasId}`,
+    document,
+    awareness,
+    token: ticket,
+    websocketProvider: socket,
+    onAuthenticationFailed: ({ reason }) => ended(reason),
+    onClose: ({ event }) => ended(event.code),
+  });
+  provider.attach();
+  open.push({
+    destroy() {
+      provider.destroy();
+      socket.destroy();
+    },
+  });
+  const nodes = () => documentTypes(document).collections.nodes.records;
+  return {
+    document,
+    provider,
+    ended,
+    nodes,
+    arrived: () => vi.waitFor(() => expect(nodes().size).toBe(1), PATIENCE),
+  };
+}
+
+test('guests see one board and nothing else of the project', async () => {
+  const link = await createLink();
+  const opened = await enter(link.token, 'Kim');
+  const guest = connect(opened);
+  await guest.arrived();
+  expect(Buffer.from(Y.encodeStateAsUpdate(guest.document)).includes(SECRET)).toBe(false);
+
+  for (const place of [ATTIC, 'cv_unknown01']) {
+    const other = connect(opened, place);
+    await vi.waitFor(() => expect(other.ended).toHaveBeenCalled(), PATIENCE);
+    expect(other.nodes().size).toBe(0);
+  }
+  const headers = { authorization: `Bearer ${opened.ticket}` };
+  const asMember = await fetch(`${cloud.environment.PAID_AI_SERVER_BASE_URL}/api/public-board-links/list`, {
+    method: 'POST',
+    headers,
+  });
+  expect(asMember.status).toBe(401);
+  const picture = `${pages()}${GUEST_ROUTES.pictures}${'a'.repeat(64)}`;
+  expect((await fetch(picture, { headers })).status).toBe(404);
+  expect((await fetch(picture)).status).toBe(401);
+
+  const [stored] = await cloud.sql<{ rows: string }>(
+    `select concat((select json_agg(l) from api.board_links l), (select json_agg(g) from api.board_link_guests g)) as rows`,
+  );
+  for (const secret of [link.token, opened.ticket]) {
+    expect(stored?.rows).not.toContain(secret);
+    expect(logged.join()).not.toContain(secret);
+  }
+});
+
+test.each<[string, (guest: ReturnType<typeof connect>) => void]>([
+  ['writes the planning', ({ document }) => documentTypes(document).planning.set('notes', [])],
+  [
+    'names a picture that is not on the board',
+    ({ nodes }) =>
+      nodes()
+        .get('sofa')
+        ?.set('data', { assetId: 'b'.repeat(64) }),
+  ],
+  ['speaks to the windows of members', ({ provider }) => provider.sendStateless('{"type":"board-canvases-changed"}')],
+  ['takes another name', ({ provider }) => provider.awareness?.setLocalStateField('guestName', 'The owner')],
+])('a guest who %s has to leave', async (_case, act) => {
+  const guest = connect(await enter((await createLink()).token, 'Kim'));
+  await guest.arrived();
+  act(guest);
+  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_400), PATIENCE);
+  const [{ planning } = { planning: '' }] = await cloud.sql<{ planning: string }>(
+    'select planning_json::text as planning from boards where id = $1',
+    [BOARD],
+  );
+  expect(planning).toContain(SECRET);
+});
+
+test('a view link shows the changes of others and takes none', async () => {
+  const viewLink = await createLink({ kind: 'view' });
+  const opened = await ask(viewLink.token);
+  expect(opened).toMatchObject({ status: 'open', title: LOBBY, guest: null });
+  const viewer = connect(opened as OpenedGuestBoard);
+  const editor = connect(await enter((await createLink()).token, 'Kim'));
+  await Promise.all([viewer.arrived(), editor.arrived()]);
+  viewer.nodes().get('sofa')?.set('position', { x: 1, y: 1 });
+  editor.nodes().get('sofa')?.set('data', { note: 'by the window' });
+  await vi.waitFor(() => expect(viewer.nodes().get('sofa')?.get('data')).toEqual({ note: 'by the window' }), PATIENCE);
+  expect(editor.nodes().toJSON()).toMatchObject({ sofa: { position: { x: 0, y: 0 } } });
+});
+
+test.each<[string, (link: PublicBoardLink) => unknown, object]>([
+  ['is revoked', ({ id }) => manage('revoke', { linkId: id }), { status: 'closed', reason: 'revoked' }],
+  ['expires', () => (shift = 2 * DAY_MS), { status: 'closed', reason: 'expired' }],
+  [
+    'gets another password',
+    ({ id }) => manage('update', { linkId: id, password: 'secret2' }),
+    { status: 'asks', questions: ['password', 'name'] },
+  ],
+])('an open connection ends when its link %s', async (_case, change, expected) => {
+  const link = await createLink({ days: 1, password: 'secret1' });
+  const opened = await enter(link.token, 'Kim', { password: 'secret1' });
+  const guest = connect(opened);
+  await guest.arrived();
+  await change(link);
+  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_403), PATIENCE);
+  expect(await ask(link.token, { ticket: opened.ticket })).toMatchObject(expected);
+});
+
+test('the guest limit holds for those who come and for those who are there', async () => {
+  const link = await createLink({ maxGuests: 2 });
+  const [first, second] = [connect(await enter(link.token, 'Kim')), connect(await enter(link.token, 'Lee'))];
+  await Promise.all([first.arrived(), second.arrived()]);
+  expect(await ask(link.token, { name: 'Park' })).toEqual({ status: 'closed', reason: 'full' });
+
+  await manage('update', { linkId: link.id, maxGuests: 1 });
+  await vi.waitFor(() => expect(second.ended).toHaveBeenCalledWith(4_403), PATIENCE);
+  expect(first.ended).not.toHaveBeenCalled();
+});
+
+test('passwords can be guessed a few times only', async () => {
+  const { token } = await createLink({ password: 'secret1' });
+  const guess = (password: string) => ask(token, { name: 'Kim', password });
+  for (let count = 0; count < 10; count += 1) expect(await guess('wrong11')).toMatchObject({ problem: 'password' });
+  expect(await guess('secret1')).toMatchObject({ status: 'asks', problem: 'attempts' });
+  shift = 16 * 60 * 1000;
+  expect(await guess('secret1')).toMatchObject({ status: 'open' });
+});
+
+test('links are paused while the project is not shared', async () => {
+  const link = await createLink();
+  const opened = await enter(link.token, 'Kim');
+  const guest = connect(opened);
+  await guest.arrived();
+  await cloud.sql(`select internal.write_sharing_mode($1, 'private')`, [BOARD]);
+  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_403), PATIENCE);
+  expect(await ask(link.token, { ticket: opened.ticket })).toEqual({ status: 'closed', reason: 'paused' });
+  expect(await manage('create', { canvasId: LOBBY, kind: 'view' })).toMatchObject({
+    error: 'public_board_link_sharing_required',
+  });
+});
