@@ -1,4 +1,4 @@
-import { ChartGantt, CircleArrowRight, Printer } from 'lucide-react';
+import { ChartGantt, Printer } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { nextWorkingDay } from '../../../../shared/pages/planning/holidays.ts';
@@ -26,9 +26,9 @@ import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
 import styles from './GanttPage.module.css';
 import { GanttPage } from './ganttPageContext.ts';
 import { printGantt } from './printGantt.ts';
+import { QuickAdd, type Trade } from './QuickAdd.tsx';
 
 const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
-type Trade = (typeof PLANNING_TRADES)[number];
 type Zoom = keyof typeof DAY_WIDTHS;
 const ZOOMS = Object.keys(DAY_WIDTHS) as Zoom[];
 /** What a task by quick add lasts until somebody says more. */
@@ -298,42 +298,4 @@ function nextStart(tasks: readonly PlanningTask[]): string {
     .toSorted()
     .at(-1);
   return nextWorkingDay(last ?? dateKeyOf(new Date()));
-}
-
-function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: Trade) => void; hint: string | undefined }) {
-  const { t } = useTranslation('canvas');
-  const [text, setText] = useState('');
-  return (
-    <div className={styles.quickAdd}>
-      <input
-        aria-label={t('planning.quickAdd')}
-        placeholder={t('planning.quickAdd')}
-        value={text}
-        maxLength={200}
-        onChange={({ currentTarget }) => setText(currentTarget.value)}
-        onKeyDown={(event) => {
-          event.stopPropagation();
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
-          onAdd(text.trim());
-          setText('');
-        }}
-      />
-      <ActionMenu
-        align="start"
-        groups={() => [
-          {
-            entries: PLANNING_TRADES.map((trade) => ({
-              label: t(`planning.trades.${trade}`),
-              run: () => onAdd(t(`planning.trades.${trade}`), trade),
-            })),
-          },
-        ]}
-      >
-        <Button size="sm" icon={CircleArrowRight}>
-          {t('planning.addTrade')}
-        </Button>
-      </ActionMenu>
-      {hint && <p>{hint}</p>}
-    </div>
-  );
 }

@@ -1,0 +1,47 @@
+import { CircleArrowRight } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
+import { ActionMenu, Button } from '../../../ui/index.ts';
+import styles from './GanttPage.module.css';
+
+export type Trade = (typeof PLANNING_TRADES)[number];
+
+/** Adds a task by its name alone, or by one of the usual trades. */
+export function QuickAdd({ onAdd, hint }: { onAdd: (text: string, trade?: Trade) => void; hint: string | undefined }) {
+  const { t } = useTranslation('canvas');
+  const [text, setText] = useState('');
+  return (
+    <div className={styles.quickAdd}>
+      <input
+        aria-label={t('planning.quickAdd')}
+        placeholder={t('planning.quickAdd')}
+        value={text}
+        maxLength={200}
+        onChange={({ currentTarget }) => setText(currentTarget.value)}
+        onKeyDown={(event) => {
+          event.stopPropagation();
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
+          onAdd(text.trim());
+          setText('');
+        }}
+      />
+      <ActionMenu
+        align="start"
+        groups={() => [
+          {
+            entries: PLANNING_TRADES.map((trade) => ({
+              label: t(`planning.trades.${trade}`),
+              run: () => onAdd(t(`planning.trades.${trade}`), trade),
+            })),
+          },
+        ]}
+      >
+        <Button size="sm" icon={CircleArrowRight}>
+          {t('planning.addTrade')}
+        </Button>
+      </ActionMenu>
+      {hint && <p>{hint}</p>}
+    </div>
+  );
+}
