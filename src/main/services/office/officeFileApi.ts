@@ -1,7 +1,8 @@
 /** The routes that move the bytes of office files or make versions of them. */
 import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
 import { type CodedError, codedError, codeOf } from '../../../shared/errors/codedError.ts';
-import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
+import { isOfficeFileKind } from '../../../shared/office/officeFiles.ts';
+import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../utils/http.ts';
 
@@ -74,7 +75,17 @@ export function officeError(code: string, fields: LooseRecord = {}): CodedError 
 }
 
 export function recordOfFile(answer: LooseRecord): OfficeFileRecord {
-  return recordOf(answer.file) as unknown as OfficeFileRecord;
+  const { id, boardId, kind, title, version, sizeBytes, sha256 } = recordOf(answer.file);
+  if (!isOfficeFileKind(kind)) throw officeError('office_file_answer_invalid');
+  return {
+    id: textOf(id),
+    boardId: textOf(boardId),
+    kind,
+    title: textOf(title),
+    version: Number(version),
+    sizeBytes: Number(sizeBytes),
+    sha256: textOf(sha256),
+  };
 }
 
 function currentAccessToken(): string {

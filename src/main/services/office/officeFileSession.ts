@@ -6,7 +6,7 @@
 import { randomUUID } from 'node:crypto';
 import type { OfficeFileRecord, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
-import { isOfficeFileKind, type OfficeFileKind } from '../../../shared/office/officeFiles.ts';
+import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
@@ -263,7 +263,7 @@ export async function downloadCurrent({
   const answer = await api.post('/api/office-files/download', { fileId });
   const file = recordOfFile(answer);
   const { url } = recordOf(answer.download);
-  if (file.id !== fileId || !isOfficeFileKind(file.kind) || typeof url !== 'string') throw failed();
+  if (file.id !== fileId || typeof url !== 'string') throw failed();
   prepare?.(file);
   const response = await fetchImpl(url);
   if (!response.ok) throw failed();

@@ -57,13 +57,13 @@ export function noteBlocksForHwpx(
   function prepare(entry: unknown, depth: number): PageBlock[] | null {
     if (isRecord(entry)) {
       const children = Array.isArray(entry.children) ? entry.children : null;
-      if (entry.type === 'image' && pictures.has(entry.id)) return [{ ...entry, children: [] } as unknown as PageBlock];
+      if (entry.type === 'image' && pictures.has(entry.id)) return [blockOf(entry, 'image', [])];
       if (entry.type === 'imageRow' && children) return walk(children, depth + 1);
       const type = AS_PARAGRAPH.has(entry.type) ? 'paragraph' : entry.type;
-      if (BLOCK_TYPES.has(type)) {
+      if (typeof type === 'string' && BLOCK_TYPES.has(type)) {
         const below = children ? walk(children, depth + 1) : [];
-        const content = type === 'table' ? { content: tableContent(recordOf(entry.content)) } : {};
-        return below && [{ ...entry, ...content, type, children: below } as unknown as PageBlock];
+        const block = below && blockOf(entry, type, below);
+        return block && [type === 'table' ? { ...block, content: tableContent(recordOf(block.content)) } : block];
       }
     }
     skipped += 1;
@@ -72,6 +72,10 @@ export function noteBlocksForHwpx(
 
   const prepared = walk(blocks, 0);
   return prepared && { blocks: prepared, skipped };
+}
+
+function blockOf({ id, props, content }: LooseRecord, type: string, children: readonly PageBlock[]): PageBlock {
+  return { ...(typeof id === 'string' && { id }), type, props: recordOf(props), content, children };
 }
 
 /** Cells can be bare lists of texts. */
