@@ -6,7 +6,7 @@ import { offeredRowActions, type RowActionId } from './rowActions.ts';
 
 type DocumentAction = Exclude<RowActionId, 'download'>;
 
-/** The menu of a page or sheet in a list. The screen must have loaded the texts of "pages". */
+/** The menu of a document in a list. The screen must have loaded the texts of "pages". */
 export function documentMenu(
   { boardId, canEdit }: { boardId: string; canEdit: boolean },
   { openWindow, ...run }: Readonly<Record<DocumentAction, () => void>> & { openWindow?: () => void },

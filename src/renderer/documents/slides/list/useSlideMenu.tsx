@@ -1,11 +1,11 @@
-import { AppWindow, Copy, FileDown, FolderInput, Frame, PencilLine, SquareArrowOutUpRight, Trash2 } from 'lucide-react';
+import { FileDown } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
-import { addToast, type MenuAction, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
-import { CopyItemDialog, copyTargetsOf } from '../../items/CopyItemDialog.tsx';
+import { addToast, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
+import { CopyItemDialog } from '../../items/CopyItemDialog.tsx';
 import { openSlideWindow } from '../../items/documentWindows.ts';
-import { offeredRowActions, type RowActionId } from '../../items/rowActions.ts';
+import { documentMenu } from '../../items/rowMenu.ts';
 import { placeSlidesOnBoard } from '../board/slideCards.ts';
 import { describeSlideError } from '../errorWords.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
@@ -14,6 +14,7 @@ import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import { copySlides, deleteSlides, openSlides, renameSlides } from './slideCommands.ts';
 
 type Row = DrawingDocumentSummaryRow;
+const NO_GROUP: MenuGroup = { entries: [] };
 
 /** What can be done with the slides of a project's list. */
 export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Promise<void>) {
@@ -40,49 +41,24 @@ export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Pr
     });
 
   function groupsFor(row: Row): MenuGroup[] {
-    const offered = offeredRowActions({
-      kind: 'slides',
-      canWrite: canEdit,
-      canEditProject: canEdit,
-      canDuplicate: true,
-      canPlace: true,
-      hasCopyTargets: copyTargetsOf({ boardId }).length > 0,
-      removalRight: null,
-    });
-    const entry = (id: RowActionId, action: MenuAction) => offered.includes(id) && action;
-    const open = () => openSlides(boardId, row.id);
-    const remove = () => void deleteSlides(boardId, row).then((isGone) => (isGone ? reload() : undefined));
-    return [
+    const print = (variant: PdfVariant) => () => setPrinting({ id: row.id, variant });
+    const [open = NO_GROUP, change = NO_GROUP, remove = NO_GROUP] = documentMenu(
+      { boardId, canEdit },
       {
-        entries: [
-          entry('open', { label: t('common:boardList.open'), icon: SquareArrowOutUpRight, run: open }),
-          { label: t('common:documentWindow.open'), icon: AppWindow, run: () => void openSlideWindow(boardId, row) },
-        ],
+        open: () => openSlides(boardId, row.id),
+        openWindow: () => void openSlideWindow(boardId, row),
+        rename: () => setRenaming(row.id),
+        duplicate: () => void copy(row),
+        copyTo: () => setCopying(row),
+        place: () => placeSlidesOnBoard(boardId, row),
+        remove: () => void deleteSlides(boardId, row).then((isGone) => (isGone ? reload() : undefined)),
       },
-      {
-        entries: [
-          entry('rename', { label: t('rename'), icon: PencilLine, run: () => setRenaming(row.id) }),
-          entry('duplicate', { label: t('pages:copy.duplicate'), icon: Copy, run: () => void copy(row) }),
-          entry('copyTo', { label: t('pages:copy.toProject'), icon: FolderInput, run: () => setCopying(row) }),
-          entry('place', { label: t('placeOnBoard'), icon: Frame, run: () => placeSlidesOnBoard(boardId, row) }),
-        ],
-      },
-      {
-        entries: [
-          entry('download', {
-            label: t('pdfWithNotes'),
-            icon: FileDown,
-            run: () => setPrinting({ id: row.id, variant: 'notes' }),
-          }),
-          entry('download', {
-            label: t('pdfClean'),
-            icon: FileDown,
-            run: () => setPrinting({ id: row.id, variant: 'clean' }),
-          }),
-        ],
-      },
-      { entries: [entry('remove', { label: t('markup:documents.remove'), icon: Trash2, danger: true, run: remove })] },
+    );
+    const downloads = [
+      { label: t('pdfWithNotes'), icon: FileDown, run: print('notes') },
+      { label: t('pdfClean'), icon: FileDown, run: print('clean') },
     ];
+    return [open, change, { entries: downloads }, remove];
   }
 
   return {
