@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
+import { UnopenedFile } from '../../documents/office/UnopenedFile.tsx';
 import { windowClose } from '../../platform/closing/index.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
@@ -30,7 +31,12 @@ export function DocumentWindow({
   useEffect(() => {
     if (userId) void readProjectsOnce().then(() => setRights(true));
   }, [userId]);
-  return <div className={styles.window}>{userId && hasRights && children}</div>;
+  return (
+    <div className={styles.window}>
+      {userId && hasRights && children}
+      <UnopenedFile />
+    </div>
+  );
 }
 
 function useSavingBeforeClose(): void {

@@ -25,6 +25,15 @@ export function shownStepOf({ step, readOnly }: OpenOfficeFile): OpenStep | 'rea
   return readOnly && step === 'open' ? 'reading' : step;
 }
 
+export interface NamedOfficeFile {
+  id: string;
+  title: string;
+  boardId: string;
+}
+
+/** A file that the user wanted to open, but no program on this computer can. `UnopenedFileDialog` shows it. */
+export const unopenedFile = createStore<{ file: NamedOfficeFile | null }>(() => ({ file: null }));
+
 const { t } = i18n;
 const keyOf = (fileId: string) => `office-${fileId}`;
 const finishKeyOf = (fileId: string) => `office-finish-${fileId}`;
@@ -41,8 +50,10 @@ if (hasDesktopBridge()) {
   onMainEvent('office-files:state', (_, state) => void i18n.loadNamespaces('officeFiles').then(() => onState(state)));
 }
 
-export async function openOfficeFile(file: { id: string; title: string; boardId: string }): Promise<void> {
+export async function openOfficeFile(file: NamedOfficeFile): Promise<void> {
   const { id: fileId, title, boardId } = file;
+  // Pages link to files without having their texts.
+  await i18n.loadNamespaces('officeFiles');
   if (openFiles.getState().files[fileId]) return tellAlreadyOpen(title);
   const opening: OpenOfficeFile = { title, boardId, step: 'opening', readOnly: false, editing: 'editor' };
   openFiles.setState(({ files }) => ({ files: { ...files, [fileId]: opening } }));
@@ -67,16 +78,13 @@ export async function openOfficeFile(file: { id: string; title: string; boardId:
     if (olderCopies) tellKept(fileId, { title: t('officeFiles:olderCopy', { name: title }), folder: olderCopies });
   } catch (error) {
     update(fileId, null);
-    const actions =
-      codeOf(error) === 'office_not_built'
-        ? [{ label: t('officeFiles:download'), onClick: () => void downloadOfficeFile(fileId) }]
-        : [];
-    addToast({
-      type: 'error',
-      title: t('officeFiles:openFailed', { name: title }),
-      message: describeOfficeError(error),
-      actions,
-    });
+    if (codeOf(error) === 'office_not_built') unopenedFile.setState({ file: { id: fileId, title, boardId } });
+    else
+      addToast({
+        type: 'error',
+        title: t('officeFiles:openFailed', { name: title }),
+        message: describeOfficeError(error),
+      });
   }
 }
 

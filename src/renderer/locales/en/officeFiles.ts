@@ -19,6 +19,8 @@ const officeFiles: English<typeof korean> = {
   gone: 'This file was deleted.',
   open: 'Open',
   download: 'Download',
+  makePage: 'Make a page',
+  makeSlides: 'Make slides',
   downloadFailed: 'Download failed',
   finish: 'Finish editing',
   editingElsewhere: '“{{name}}” is open in another program',

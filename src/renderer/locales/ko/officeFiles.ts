@@ -16,6 +16,8 @@ const officeFiles = {
   gone: '삭제한 파일이에요.',
   open: '열기',
   download: '다운로드',
+  makePage: '페이지로 만들기',
+  makeSlides: '슬라이드로 만들기',
   downloadFailed: '다운로드하지 못했어요',
   finish: '편집 마치기',
   editingElsewhere: '‘{{name}}’ 파일을 다른 프로그램에서 열었어요',

@@ -1,0 +1,17 @@
+import { lazy, Suspense } from 'react';
+import { useStore } from 'zustand';
+import { unopenedFile } from './openFiles.ts';
+
+const UnopenedFileDialog = lazy(() => import('./UnopenedFileDialog.tsx'));
+
+/** Stands once in every window that opens office files. */
+export function UnopenedFile() {
+  const file = useStore(unopenedFile, (state) => state.file);
+  return (
+    file && (
+      <Suspense fallback={null}>
+        <UnopenedFileDialog key={file.id} file={file} />
+      </Suspense>
+    )
+  );
+}
