@@ -96,6 +96,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
       <div className={styles.banners}>
         <DocumentBanners
           state={state}
+          canEdit={canEdit}
           errors={SHEET_ERRORS}
           words={{
             lockedByYou: t('lease.lockedByYou'),

@@ -67,6 +67,7 @@ const pages: English<typeof korean> = {
     lockedBy: '{{name}} is editing',
     lockedBySomebody: 'Someone else is editing',
     lockedDetail: 'You can edit once they’re done.',
+    lockedReaderDetail: 'You see the changes here as soon as they are saved.',
     lockedByYou: 'You’re editing this page somewhere else',
     lockedByYouDetail: 'Close it there to edit it here. If the app crashed, wait about a minute.',
     idle: 'Other people can edit this page now',

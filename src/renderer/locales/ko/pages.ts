@@ -63,6 +63,7 @@ const pages = {
     lockedBy: '{{name}} 님이 편집하고 있어요',
     lockedBySomebody: '다른 사람이 편집하고 있어요',
     lockedDetail: '편집이 끝나면 여기에서 편집할 수 있어요.',
+    lockedReaderDetail: '저장된 내용은 여기에 바로 보여요.',
     lockedByYou: '이 페이지를 다른 곳에서 열어 두었어요',
     lockedByYouDetail: '그곳에서 닫으면 여기에서 편집할 수 있어요. 앱이 갑자기 종료됐다면 1분쯤 기다려 주세요.',
     idle: '지금은 다른 사람도 편집할 수 있어요',

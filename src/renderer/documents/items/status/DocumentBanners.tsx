@@ -8,6 +8,8 @@ export type ConflictChoice = 'mine' | 'theirs' | 'copy';
 
 export interface DocumentBannersProps {
   state: SessionState;
+  /** The account may do more than read the document. */
+  canEdit: boolean;
   errors: Pick<DocumentKind<unknown>['errors'], 'conflict' | 'locked'> & { forbidden: string };
   /** The texts that name the kind of document. */
   words: { lockedByYou: string; newer: string; locked: string; gone: string; keepBoth: string };
@@ -15,7 +17,7 @@ export interface DocumentBannersProps {
 }
 
 /** Who else edits the open document, and what to do with changes that could not be saved. */
-export function DocumentBanners({ state, errors, words, resolveConflict }: DocumentBannersProps) {
+export function DocumentBanners({ state, canEdit, errors, words, resolveConflict }: DocumentBannersProps) {
   const { t } = useTranslation('pages');
   const { contentSaveStatus, editLeaseStatus, editLeaseError, editLeaseHolder, isUnkept } = state;
   if (contentSaveStatus === 'conflict') {
@@ -32,7 +34,7 @@ export function DocumentBanners({ state, errors, words, resolveConflict }: Docum
       <Banner
         picture={<Avatar name={name || '?'} picture={editLeaseHolder?.avatarDataUrl ?? null} />}
         title={name ? t('lease.lockedBy', { name }) : t('lease.lockedBySomebody')}
-        detail={t('lease.lockedDetail')}
+        detail={t(canEdit ? 'lease.lockedDetail' : 'lease.lockedReaderDetail')}
       />
     );
   }

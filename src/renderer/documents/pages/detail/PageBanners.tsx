@@ -8,12 +8,13 @@ import { pages } from '../state/index.ts';
 
 const ERRORS = { conflict: PAGE_REVISION_CONFLICT_CODE, locked: 'page_edit_locked', forbidden: 'page_edit_forbidden' };
 
-export function PageBanners({ page }: { page: PageRecord | null }) {
+export function PageBanners({ page, canEdit }: { page: PageRecord | null; canEdit: boolean }) {
   const { t } = useTranslation('pages');
   const state = useStore(pages.store);
   return (
     <DocumentBanners
       state={state}
+      canEdit={canEdit}
       errors={ERRORS}
       words={{
         lockedByYou: t('lease.lockedByYou'),

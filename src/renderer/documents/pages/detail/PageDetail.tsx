@@ -91,7 +91,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         ref={surface}
       >
         <PageHeader page={page ?? null} isEditable={isEditable && !detailLoading} isReady={isReady} />
-        <PageBanners page={page ?? null} />
+        <PageBanners page={page ?? null} canEdit={canEdit} />
         {detailLoading ? (
           <Loading />
         ) : (
