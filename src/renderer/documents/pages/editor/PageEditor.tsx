@@ -6,7 +6,6 @@ import {
   FormattingToolbar,
   FormattingToolbarController,
   getFormattingToolbarItems,
-  SideMenuController,
   SuggestionMenuController,
   useBlockNoteEditor,
   useCreateBlockNote,
@@ -24,8 +23,9 @@ import { layoutStylesOf } from './layout/layoutStyles.ts';
 import { rowResizing } from './layout/rowResizing.ts';
 import { SpacingMenu } from './layout/SpacingMenu.tsx';
 import { selectedCellRect } from './layout/tableCommands.ts';
+import { PageBoardId } from './officeLink/OfficeLinkBlock.tsx';
 import { collectOfficeLinkCandidates, loadBoardNodesForPage } from './officeLink/officeLinkItems.tsx';
-import { PageSideMenu } from './PageSideMenu.tsx';
+import { PageSideMenuController } from './PageSideMenu.tsx';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
@@ -94,33 +94,35 @@ export default function PageEditor(props: PageEditorProps) {
 
   return (
     <PagePictures value={showPicture}>
-      <BlockNoteView
-        editor={editor}
-        editable={editable}
-        theme={theme ?? windowTheme}
-        slashMenu={false}
-        sideMenu={false}
-        filePanel={false}
-        formattingToolbar={false}
-        emojiPicker={false}
-        onChange={() => {
-          const written = editor.document as readonly PageBlock[];
-          setLayout(layoutStylesOf(written, editable));
-          if (!isReloading.current) onChange(written);
-        }}
-      >
-        <style>{layout}</style>
-        <SideMenuController sideMenu={PageSideMenu} />
-        <SuggestionMenuController
-          triggerCharacter="/"
-          getItems={(query) => slashMenuItems(editor as unknown as PageEditorCore, query, readOfficeLinks())}
-        />
-        {ribbon && editable ? (
-          <PageRibbon place={ribbon} />
-        ) : (
-          <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />
-        )}
-      </BlockNoteView>
+      <PageBoardId value={boardId}>
+        <BlockNoteView
+          editor={editor}
+          editable={editable}
+          theme={theme ?? windowTheme}
+          slashMenu={false}
+          sideMenu={false}
+          filePanel={false}
+          formattingToolbar={false}
+          emojiPicker={false}
+          onChange={() => {
+            const written = editor.document as readonly PageBlock[];
+            setLayout(layoutStylesOf(written, editable));
+            if (!isReloading.current) onChange(written);
+          }}
+        >
+          <style>{layout}</style>
+          <PageSideMenuController />
+          <SuggestionMenuController
+            triggerCharacter="/"
+            getItems={(query) => slashMenuItems(editor as unknown as PageEditorCore, query, readOfficeLinks())}
+          />
+          {ribbon && editable ? (
+            <PageRibbon place={ribbon} />
+          ) : (
+            <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />
+          )}
+        </BlockNoteView>
+      </PageBoardId>
     </PagePictures>
   );
 }

@@ -4,6 +4,7 @@ import {
   DragHandleMenu,
   RemoveBlockItem,
   SideMenu,
+  SideMenuController,
   type SideMenuProps,
   TableColumnHeaderItem,
   TableRowHeaderItem,
@@ -12,17 +13,63 @@ import {
   useDictionary,
   useExtensionState,
 } from '@blocknote/react';
+import { type ComponentProps, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { selectBlockForHandle } from './currentBlock.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { groupOf, joinPictures, neighbourOf, separatePictures } from './pictures/sideBySide.ts';
 
-export function PageSideMenu(props: SideMenuProps) {
+/** How far below its top a block has the middle of its first line, less half of the menu. Zero for a line of text. */
+const FIRST_LINES: Readonly<Record<string, number>> = { heading1: 21, heading2: 17, heading3: 15.5, table: 15 };
+
+/** Shows the handles of all blocks in the left margin of the page, where those of an indented block cover nothing. */
+export function PageSideMenuController() {
+  const editor = useBlockNoteEditor() as unknown as PageEditorCore;
+  const kind = useExtensionState(SideMenuExtension, { editor, selector: (state) => state && kindOf(state.block) });
+  const floatingUIOptions = useMemo(() => {
+    const inMargin: Middleware = {
+      name: 'inMargin',
+      // The library compares these, and functions only by their source.
+      options: kind,
+      fn: ({ x, y, elements }) => ({
+        x: x - surfaceLeftOffset(elements.reference),
+        y: y + (FIRST_LINES[kind ?? ''] ?? 0),
+      }),
+    };
+    return { useFloatingOptions: { middleware: [inMargin] } };
+  }, [kind]);
+  return <SideMenuController sideMenu={PageSideMenu} floatingUIOptions={floatingUIOptions} />;
+}
+
+type FloatingOptions = NonNullable<ComponentProps<typeof SideMenuController>['floatingUIOptions']>;
+type Middleware = Extract<
+  NonNullable<NonNullable<FloatingOptions['useFloatingOptions']>['middleware']>[number],
+  { fn: unknown }
+>;
+
+function kindOf({ type, props }: { type: string; props: object }): string {
+  return type === 'heading' ? `heading${recordOf(props).level}` : type;
+}
+
+/** How far the block of a menu is indented, in pixels of the window. */
+function surfaceLeftOffset(anchor: Element | { getBoundingClientRect(): { left: number }; contextElement?: Element }) {
+  const element = anchor instanceof Element ? anchor : anchor.contextElement;
+  const surface = element?.closest('.bn-editor');
+  return surface ? Math.max(0, anchor.getBoundingClientRect().left - surface.getBoundingClientRect().left) : 0;
+}
+
+function PageSideMenu(props: SideMenuProps) {
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
   const block = useExtensionState(SideMenuExtension, { editor, selector: (state) => state?.block });
-  const level = block?.type === 'heading' ? String(recordOf(block.props).level) : undefined;
+  const select = () => {
+    const element = editor.domElement?.querySelector(
+      `[data-node-type="blockOuter"][data-id="${CSS.escape(block?.id ?? '')}"]`,
+    );
+    selectBlockForHandle(editor, element ?? null);
+  };
   return (
-    <div className="sorn-side-menu" data-level={level}>
+    <div onPointerDown={select}>
       <SideMenu {...props} dragHandleMenu={PageBlockHandleMenu} />
     </div>
   );

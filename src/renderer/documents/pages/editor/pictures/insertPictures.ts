@@ -4,6 +4,7 @@ import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.t
 import { chooseFiles } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
+import { findCurrentBlock } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { uploadPageImage } from './pagePictures.ts';
 
@@ -11,9 +12,10 @@ const FILES = 'image/png,image/jpeg,image/webp,image/gif';
 /** About the height of two lines. */
 const INLINE_WIDTH = 48;
 
-/** The chosen images are placed below the block with the cursor. */
+/** The chosen images are placed below the block that has the cursor now. */
 export function choosePictureFor(editor: PageEditorCore): void {
-  void chooseFiles(FILES).then((files) => insertPictures(editor, files));
+  const blockId = findCurrentBlock(editor, null)?.id ?? null;
+  void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId));
 }
 
 /** The chosen images are placed in the line with the cursor, like letters. */
@@ -33,16 +35,17 @@ export async function chooseInlinePicture(editor: PageEditorCore): Promise<void>
   editor.focus();
 }
 
-export async function insertPictures(editor: PageEditorCore, files: readonly File[]): Promise<void> {
-  let { block } = editor.getTextCursorPosition();
-  const start = block;
+async function insertPictures(editor: PageEditorCore, files: readonly File[], blockId: string | null): Promise<void> {
+  const start = findCurrentBlock(editor, blockId);
+  let last = start;
   for (const file of files) {
     const url = await savePicture(file);
-    if (!url || !editor.getBlock(block.id)) continue;
-    const [placed] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], block, 'after');
-    if (placed) block = placed;
+    // The block may have been deleted during the upload.
+    const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
+    if (!url || !place) continue;
+    [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, 'after');
   }
-  if (block !== start) goOnBelow(editor, start, block);
+  if (start && last && last !== start) goOnBelow(editor, start, last);
 }
 
 /** The next words stand below the pictures; an empty line from before them has had its use. */
