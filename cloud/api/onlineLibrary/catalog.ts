@@ -236,7 +236,8 @@ function references(): CatalogItem[] {
     WALLS.flatMap((wall, row) =>
       [0, 1].map((view): CatalogItem => {
         const floor = FLOORS[(row + view) % FLOORS.length] ?? (FLOORS[0] as Part);
-        const [isMirrored, isNear] = [view === 1, (row + view) % 3 === 2];
+        // Every living room has its window on the right, as most apartments do.
+        const [isMirrored, isNear] = [view === 1 || room.tag === 'living', (row + view) % 3 === 2];
         const key = `reference ${room.tag} ${wall.tag} ${view}`;
         const name = `${wall.ko} ${room.ko}`;
         return {

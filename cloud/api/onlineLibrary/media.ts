@@ -8,6 +8,8 @@ export const MEDIA_PREFIX = 'online-library/';
 
 const THUMBNAIL_SIDE = 320;
 const PICTURE_SIDE = 1200;
+/** A room is half as wide again as it is high, and takes much longer to draw. */
+const ROOM_SIDE = 800;
 /** Drawn rooms carry their prompt at the lower edge. */
 const CAPTION_SHARE = 0.07;
 const KEY = /^online-library\/(thumbs|files)\/([0-9a-f-]{36})\.(webp|jpg|glb)$/;
@@ -29,7 +31,8 @@ export function createCatalogMedia() {
     side: number,
     format: 'webp' | 'jpeg',
   ): Promise<Uint8Array> {
-    const [width, height] = [Math.round(side * 1.5), side];
+    const height = Math.min(side, ROOM_SIDE);
+    const width = Math.round(height * 1.5);
     const size = { width, height: Math.round(height * (1 + CAPTION_SHARE)) };
     const { result } = await large.ask('draw', { kind: 'imagine', prompt, size, seed, references: [] });
     const { default: sharp } = await import('sharp');

@@ -7,6 +7,7 @@ import { isRecord, listOf, parsedJson } from '../../shared/records/looseValues.t
 export type CarriedItem = Pick<LibraryItem, 'name' | 'assetId' | 'fileExt' | 'mimeType' | 'width' | 'height'>;
 
 const DRAG_TYPE = 'application/x-tarvexbrd-library-items';
+const ONLINE_DRAG_TYPE = 'application/x-tarvexbrd-online-items';
 
 export function carryItems(transfer: DataTransfer, items: readonly CarriedItem[]): void {
   const carried = items.map(({ name, assetId, fileExt, mimeType, width, height }) => {
@@ -14,6 +15,17 @@ export function carryItems(transfer: DataTransfer, items: readonly CarriedItem[]
   });
   transfer.setData(DRAG_TYPE, JSON.stringify(carried));
   transfer.effectAllowed = 'copy';
+}
+
+/** Items of the online library go by their ids: the board that they are dropped on fetches them. */
+export function carryOnlineItems(transfer: DataTransfer, items: readonly { id: string }[]): void {
+  transfer.setData(ONLINE_DRAG_TYPE, JSON.stringify(items.map(({ id }) => id)));
+  transfer.effectAllowed = 'copy';
+}
+
+export function carriedOnlineItems(transfer: DataTransfer | null): string[] | null {
+  if (!transfer?.types.includes(ONLINE_DRAG_TYPE)) return null;
+  return listOf(parsedJson(transfer.getData(ONLINE_DRAG_TYPE))).filter((id) => typeof id === 'string');
 }
 
 /** Null for a transfer that is not the library's. */

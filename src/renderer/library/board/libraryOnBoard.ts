@@ -9,11 +9,15 @@ import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { tellBoard } from '../../board/canvas/notices.ts';
 import { addPictures, takesClipboardImages } from '../../board/clipboard/pictures.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { type CarriedItem, carriedItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
-import { type Refusal, takeItems } from './shownBoard.ts';
+import { type CarriedItem, carriedItems, carriedOnlineItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
+import { copyOnlineItem } from './onlineItems.ts';
+import { type Refusal, showBoard } from './shownBoard.ts';
+
+/** A file comes from the online library and lies in no folder of the user's. */
+type Arriving = CarriedItem | File;
 
 interface Arrival {
-  item: CarriedItem;
+  item: Arriving;
   settle: (refusal: Promise<Refusal>) => void;
 }
 
@@ -39,13 +43,17 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
     );
     for (const [index, { settle }] of together.entries()) settle(refusals.then((all) => all[index] ?? null));
   }, GATHERING);
-  const leave = takeItems(
-    (item) =>
-      new Promise((settle) => {
+  const leave = showBoard({
+    boardId: canvas.board.boardId,
+    isEditable: canvas.isEditable,
+    async putDown(item, at) {
+      if (at) return takesClipboardImages(canvas) ? ((await put(canvas, [item], at))[0] ?? null) : 'board_read_only';
+      return new Promise((settle) => {
         arrivals.push({ item, settle });
         gathered.schedule();
-      }),
-  );
+      });
+    },
+  });
   const ending = new AbortController();
   // Before the board's own listener, which would look for a paste in it.
   addEventListener('drop', (event) => void takeDrop(canvas, event), { capture: true, signal: ending.signal });
@@ -56,7 +64,7 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
 }
 
 /** In a free place of what is seen. */
-async function putInView(canvas: BoardCanvasCore, items: readonly CarriedItem[]): Promise<Refusal[]> {
+async function putInView(canvas: BoardCanvasCore, items: readonly Arriving[]): Promise<Refusal[]> {
   if (!takesClipboardImages(canvas)) return items.map(() => 'board_read_only');
   const area = freeInView(canvas, sizeOfRows(items.length));
   canvas.viewport.reveal(area);
@@ -64,17 +72,22 @@ async function putInView(canvas: BoardCanvasCore, items: readonly CarriedItem[])
 }
 
 async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void> {
-  const items = carriedItems(event.dataTransfer);
+  const onlineItems = carriedOnlineItems(event.dataTransfer);
+  const items = onlineItems ?? carriedItems(event.dataTransfer);
   if (!items || !(event.target instanceof Element) || !event.target.closest('[data-board-canvas]')) return;
   event.preventDefault();
   event.stopPropagation();
   if (!takesClipboardImages(canvas)) return;
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
-  const { length: count } = (await put(canvas, items, at)).filter((refusal) => refusal !== null);
+  const refusals: Refusal[] = [];
+  // One after the other, so that each finds its place beside those before it.
+  if (onlineItems) for (const id of onlineItems) refusals.push(await copyOnlineItem(id, at));
+  else refusals.push(...(await put(canvas, carriedItems(event.dataTransfer) ?? [], at)));
+  const { length: count } = refusals.filter((refusal) => refusal !== null);
   if (count) tellBoard('canvas:notices.pictureFailed', { type: 'error' }, { count });
 }
 
-async function put(canvas: BoardCanvasCore, items: readonly CarriedItem[], at: Point): Promise<Refusal[]> {
+async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point): Promise<Refusal[]> {
   const read = await Promise.all(items.map(readFile));
   const files = new Map(read.filter((entry) => entry !== null));
   const isDocument = ({ name }: File) => documentKindOf(name) !== null;
@@ -92,7 +105,8 @@ async function put(canvas: BoardCanvasCore, items: readonly CarriedItem[], at: P
 }
 
 /** With its place on this computer, from where documents are sent. */
-async function readFile(item: CarriedItem): Promise<[File, string] | null> {
+async function readFile(item: Arriving): Promise<[File, string] | null> {
+  if (item instanceof File) return [item, ''];
   const { assetId, fileExt } = item;
   if (!assetId) return null;
   try {

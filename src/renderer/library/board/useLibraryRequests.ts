@@ -7,14 +7,19 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import { folderNameOf } from '../../project/folderNames.ts';
 import { projects } from '../../project/index.ts';
 import { type BoardKind, editedAt, kindOf, type ProjectItem } from '../../project/projectItems.ts';
-import { putOnShownBoard } from './shownBoard.ts';
+import { copyOnlineItem, placeCopiedItem } from './onlineItems.ts';
+import { putOnShownBoard, type Refusal } from './shownBoard.ts';
 
 export function useLibraryRequests(): void {
   useMainEvent('library:add-to-canvas', async ({ boardTransferRequestId: requestId, ...item }) => {
-    const refusal = await putOnShownBoard(item);
-    if (!requestId) return;
-    const outcome = refusal ? { success: false, error: refusal } : { success: true };
-    sendToMain('library:add-to-canvas-result', { requestId, ...outcome });
+    report(requestId, await putOnShownBoard(item));
+  });
+  useMainEvent('online-library:add-to-canvas', async (item) => {
+    const { boardTransferRequestId: requestId } = item;
+    if (!('_onlineLibraryCopyIntent' in item)) return report(requestId, await placeCopiedItem(item));
+    // The asking window waits from now on, however long the picture takes.
+    sendToMain('library:add-to-canvas-result', { requestId: item.boardTransferRequestId, started: true });
+    report(requestId, await copyOnlineItem(item.itemId));
   });
   useMainEvent('library:open-project-request', ({ boardId }) => openPage('board', { id: boardId }));
   useMainEvent('library:project-catalog-request', async ({ requestId }) => {
@@ -26,6 +31,12 @@ export function useLibraryRequests(): void {
     const rows = items.sort((a, b) => editedAt(b.board) - editedAt(a.board)).map(catalogRowOf);
     sendToMain('library:project-catalog-reply', { requestId, userId: currentExpectedUserId(), rows });
   });
+}
+
+function report(requestId: string | undefined, refusal: Refusal): void {
+  if (!requestId) return;
+  const outcome = refusal ? { success: false, error: refusal } : { success: true };
+  sendToMain('library:add-to-canvas-result', { requestId, ...outcome });
 }
 
 const KINDS: Readonly<Record<BoardKind, LibraryProjectKind>> = {

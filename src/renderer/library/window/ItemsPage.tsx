@@ -8,7 +8,8 @@ import { openLibraryFileAsSlides } from '../../documents/items/documentWindows.t
 import { readProjectsOnce } from '../../project/readProjects.ts';
 import { Button, IconButton, ListState, type MenuAnchor, Message, PointMenu, SkeletonTiles } from '../../ui/index.ts';
 import { fileNameOf } from '../carriedItems.ts';
-import { CARD_SHAPE, ItemList } from './ItemList.tsx';
+import { CARD_SHAPE } from './ItemGrid.tsx';
+import { ItemList } from './ItemList.tsx';
 import styles from './ItemsPage.module.css';
 import { ItemView } from './ItemView.tsx';
 import { moveItems, putOnBoard, removeItems } from './itemCommands.ts';

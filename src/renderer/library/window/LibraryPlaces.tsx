@@ -9,7 +9,7 @@ import {
   TextCursorInput,
   Trash2,
 } from 'lucide-react';
-import { type DragEvent, useRef, useState } from 'react';
+import { type DragEvent, type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
@@ -27,10 +27,12 @@ interface LibraryPlacesProps {
   /** `ALL`, `FAVORITES`, `PROJECTS` or a folder's id. */
   place: string;
   onPlace: (place: string) => void;
+  /** Places of other libraries, below. */
+  children?: ReactNode;
 }
 
 /** On the left: where items lie, and the way to another project. */
-export function LibraryPlaces({ place, onPlace }: LibraryPlacesProps) {
+export function LibraryPlaces({ place, onPlace, children }: LibraryPlacesProps) {
   const { t } = useTranslation('library');
   const { folders, counts } = useStore(places);
   const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
@@ -97,6 +99,7 @@ export function LibraryPlaces({ place, onPlace }: LibraryPlacesProps) {
           ),
         )}
       </ul>
+      {children}
       <PointMenu
         anchor={menu?.anchor ?? null}
         onClose={() => setMenu(null)}

@@ -8,6 +8,9 @@ import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
 import { chooseFiles, invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { Button, SearchField, Select } from '../../ui/index.ts';
+import { OnlinePage, useOnlineCatalog } from '../online/OnlinePage.tsx';
+import { OnlinePlaces } from '../online/OnlinePlaces.tsx';
+import type { OnlinePlace } from '../online/onlineStore.ts';
 import { ADDED_FILES, addFiles } from './addFiles.ts';
 import { ItemsPage } from './ItemsPage.tsx';
 import type { ItemQuery } from './itemList.ts';
@@ -19,7 +22,7 @@ import { useDroppedFiles } from './useDroppedFiles.ts';
 import { useMissingFiles } from './useMissingFiles.ts';
 
 const ORDERS = ['newest', 'oldest', 'name'] as const;
-const TYPES = ['all', 'image', 'document'] as const;
+const TYPES = ['all', 'image', 'video', 'model_3d', 'document'] as const;
 /** Typing asks once, not with every letter. */
 const TYPING_MS = 150;
 /** Items that are added together are announced one by one. */
@@ -38,7 +41,13 @@ export function LibraryWindow() {
 
 function Library() {
   const { t } = useTranslation(['library', 'common']);
-  const [place, setPlace] = useState(ALL);
+  const [place, setOwnPlace] = useState(ALL);
+  /** While it is set, the online library is shown. */
+  const [onlinePlace, setOnlinePlace] = useState<OnlinePlace | null>(null);
+  const setPlace = (next: string) => {
+    setOnlinePlace(null);
+    setOwnPlace(next);
+  };
   const [search, setSearch] = useState('');
   const [filterType, setFilterType] = useState<'all' | LibraryAssetType>('all');
   const [sortBy, setSortBy] = useState<(typeof ORDERS)[number]>('newest');
@@ -52,9 +61,10 @@ function Library() {
   useMissingFiles();
   useMainEvent('library:data-changed', reading.schedule);
   useMainEvent('library:select-tab', () => setPlace(PROJECTS));
+  useOnlineCatalog();
   useEffect(() => {
     void readPlaces();
-    void invokeMain('library:take-pending-tab').then((tab) => tab && setPlace(PROJECTS));
+    void invokeMain('library:take-pending-tab').then((tab) => tab && setOwnPlace(PROJECTS));
   }, []);
 
   const query = useMemo((): ItemQuery => {
@@ -80,14 +90,23 @@ function Library() {
       <header className={styles.bar}>
         <h1>{windowTitle}</h1>
         <div className={styles.search}>
-          <SearchField label={t('search')} value={search} onChange={setSearch} />
+          <SearchField label={t(onlinePlace ? 'online.searchAll' : 'search')} value={search} onChange={setSearch} />
         </div>
         {addButton}
       </header>
       <div className={styles.body}>
-        <LibraryPlaces place={place} onPlace={setPlace} />
+        <LibraryPlaces place={onlinePlace ? '' : place} onPlace={setPlace}>
+          <OnlinePlaces place={onlinePlace} onPlace={setOnlinePlace} />
+        </LibraryPlaces>
         <main className={styles.content}>
-          {place === PROJECTS ? (
+          {onlinePlace ? (
+            <OnlinePage
+              place={onlinePlace}
+              search={search}
+              onClearSearch={() => setSearch('')}
+              onChooseProject={() => setPlace(PROJECTS)}
+            />
+          ) : place === PROJECTS ? (
             <ProjectChoice title={title} search={search} onChosen={() => setPlace(ALL)} />
           ) : (
             <ItemsPage

@@ -1,21 +1,33 @@
 /** What can be done with items. Each command says how it went, in a word beside the work. */
-import type { BoardCanvasTransferResult } from '../../../shared/channels/library.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryFolder, LibraryItem } from '../../../shared/library/libraryRecords.ts';
-import { invokeMain, onMainEvent } from '../../bridge/index.ts';
+import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
+import { followTransfer } from '../boardTransfer.ts';
 import { fileNameOf } from '../carriedItems.ts';
 import { removals } from './libraryStore.ts';
 
 const UNDO_MS = 7_000;
 const PLACING = 'library-placing';
-const REFUSALS = ['no_open_board', 'board_read_only', 'library_file_missing', 'board_import_timeout'] as const;
+const REFUSALS = [
+  'no_open_board',
+  'board_read_only',
+  'library_file_missing',
+  'board_import_timeout',
+  'board_import_target_unavailable',
+  'network_unavailable',
+] as const;
 
 /** On the board that the main window shows. */
-export async function putOnBoard(items: readonly Pick<LibraryItem, 'id'>[], chooseProject: () => void): Promise<void> {
+export async function putOnBoard(
+  items: readonly { id: string }[],
+  chooseProject: () => void,
+  /** Returns null when the item is there. */
+  send: (id: string) => Promise<string | null> = sendToBoard,
+): Promise<void> {
   addToast({ replaceKey: PLACING, message: i18n.t('library:placing'), duration: 0 });
-  const refusals = (await Promise.all(items.map(({ id }) => sendToBoard(id)))).filter((refusal) => refusal !== null);
+  const refusals = (await Promise.all(items.map(({ id }) => send(id)))).filter((refusal) => refusal !== null);
   const [refusal] = refusals;
   if (refusal === undefined) {
     addToast({
@@ -26,7 +38,8 @@ export async function putOnBoard(items: readonly Pick<LibraryItem, 'id'>[], choo
     });
     return;
   }
-  const known = REFUSALS.find((code) => code === refusal) ?? 'other';
+  const isOffline = refusal.startsWith('r2_download_failed') || refusal === 'board_import_target_unconfirmed';
+  const known = isOffline ? 'network_unavailable' : (REFUSALS.find((code) => code === refusal) ?? 'other');
   const isWithoutBoard = known === 'no_open_board' || known === 'board_read_only';
   addToast({
     replaceKey: PLACING,
@@ -36,23 +49,8 @@ export async function putOnBoard(items: readonly Pick<LibraryItem, 'id'>[], choo
   });
 }
 
-/** Null when it is there. */
-async function sendToBoard(id: string): Promise<string | null> {
-  const boardTransferRequestId = crypto.randomUUID();
-  const { promise, resolve } = Promise.withResolvers<BoardCanvasTransferResult>();
-  const release = onMainEvent('library:add-to-canvas-result', (_event, result) => {
-    if (result.requestId === boardTransferRequestId) resolve(result);
-  });
-  try {
-    const sent = await invokeMain('library:send-to-board', { id, boardTransferRequestId });
-    const outcome = sent.success ? await promise : sent;
-    return outcome.success ? null : (outcome.error ?? 'board_import_failed');
-  } catch (error) {
-    return codeOf(error) ?? messageOf(error);
-  } finally {
-    release();
-  }
-}
+const sendToBoard = (id: string) =>
+  followTransfer((boardTransferRequestId) => invokeMain('library:send-to-board', { id, boardTransferRequestId }));
 
 /** After a moment in which it can be taken back; at once when the window goes. */
 export function removeItems(items: readonly Pick<LibraryItem, 'id'>[]): void {

@@ -1,4 +1,4 @@
-/** The items of one place of the library. A list of thousands is read piece by piece, as it scrolls into view. */
+/** The items of one place of a library. A list of thousands is read piece by piece, as it scrolls into view. */
 import { createStore } from 'zustand/vanilla';
 import type { ListLibraryItems } from '../../../shared/channels/library.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -7,26 +7,57 @@ import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
 export type ItemQuery = Omit<ListLibraryItems, 'limit' | 'offset'>;
 
-export interface ShownItems {
+export interface ItemPage<Item> {
+  items: readonly Item[];
+  total: number;
+  offset: number;
+}
+
+export interface ShownItems<Item = LibraryItem, Page = ItemPage<Item>> {
   status: 'loading' | 'failed' | 'ready';
   total: number;
   /** By their place in the whole list; what was not read yet is missing. */
-  items: ReadonlyMap<number, LibraryItem>;
+  items: ReadonlyMap<number, Item>;
+  /** The newest answer, for what it says beside its items. */
+  page: Page | null;
 }
 
 const PIECE = 120;
 
 export function createItemList({ invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
-  const store = createStore<ShownItems>(() => ({ status: 'loading', total: 0, items: new Map() }));
+  return createPagedList({
+    piece: PIECE,
+    query: {} as ItemQuery,
+    readPage: (query, range) => invoke('library:list-items', { ...query, ...range }),
+  });
+}
+
+export function createPagedList<Query, Page extends ItemPage<unknown>>({
+  piece: size,
+  query: firstQuery,
+  readPage,
+}: {
+  /** How many items are read at once. */
+  piece: number;
+  query: Query;
+  readPage: (query: Query, range: { limit: number; offset: number }) => Promise<Page>;
+}) {
+  type Item = Page['items'][number];
+  const store = createStore<ShownItems<Item, Page>>(() => ({
+    status: 'loading',
+    total: 0,
+    items: new Map(),
+    page: null,
+  }));
   const asked = new Set<number>();
-  let query: ItemQuery = {};
+  let query = firstQuery;
   let seen = { from: 0, to: 1 };
   /** Rises with every reason to read anew; answers to older questions are dropped. */
   let edition = 0;
 
   const piecesInView = () => {
-    const first = Math.floor(seen.from / PIECE);
-    const last = Math.floor(Math.max(seen.from, seen.to - 1) / PIECE);
+    const first = Math.floor(seen.from / size);
+    const last = Math.floor(Math.max(seen.from, seen.to - 1) / size);
     return Array.from({ length: last - first + 1 }, (_, index) => first + index);
   };
 
@@ -34,15 +65,14 @@ export function createItemList({ invoke = invokeMain }: { invoke?: InvokeMain } 
     const question = edition;
     for (const piece of pieces) asked.add(piece);
     try {
-      const pages = await Promise.all(
-        pieces.map((piece) => invoke('library:list-items', { ...query, limit: PIECE, offset: piece * PIECE })),
-      );
+      const pages = await Promise.all(pieces.map((piece) => readPage(query, { limit: size, offset: piece * size })));
       if (question !== edition) return;
       const arrived = pages.flatMap(({ items, offset }) =>
-        items.map((item, index): [number, LibraryItem] => [offset + index, item]),
+        items.map((item, index): [number, Item] => [offset + index, item]),
       );
       store.setState(({ total, items }) => ({
         status: 'ready',
+        page: pages[0] ?? null,
         total: pages[0]?.total ?? total,
         items: new Map([...(isFresh ? [] : items), ...arrived]),
       }));
@@ -64,7 +94,7 @@ export function createItemList({ invoke = invokeMain }: { invoke?: InvokeMain } 
   return {
     store,
     reload,
-    show(next: ItemQuery): Promise<void> {
+    show(next: Query): Promise<void> {
       query = next;
       store.setState({ status: 'loading' });
       return reload();

@@ -1,22 +1,21 @@
-import { useMemo, useRef, useState } from 'react';
-import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
+import { type MouseEvent, useMemo, useRef, useState } from 'react';
 
-export type ItemSelection = ReturnType<typeof useItemSelection>;
+export type ItemSelection<Item extends { id: string }> = ReturnType<typeof useItemSelection<Item>>;
 
 /** Items chosen together. They stay chosen while the list scrolls on. */
-export function useItemSelection(list: ReadonlyMap<number, LibraryItem>) {
-  const [selected, setSelected] = useState<ReadonlyMap<string, LibraryItem>>(new Map());
+export function useItemSelection<Item extends { id: string }>(list: ReadonlyMap<number, Item>) {
+  const [selected, setSelected] = useState<ReadonlyMap<string, Item>>(new Map());
   const last = useRef(0);
   const items = useMemo(() => [...selected.values()], [selected]);
   return {
     items,
     has: (id: string) => selected.has(id),
     clear: () => setSelected(new Map()),
-    choose(item: LibraryItem, position: number): void {
+    choose(item: Item, position: number): void {
       last.current = position;
       setSelected(new Map([[item.id, item]]));
     },
-    toggle(item: LibraryItem, position: number): void {
+    toggle(item: Item, position: number): void {
       last.current = position;
       const next = new Map(selected);
       if (!next.delete(item.id)) next.set(item.id, item);
@@ -26,7 +25,20 @@ export function useItemSelection(list: ReadonlyMap<number, LibraryItem>) {
     extendTo(position: number): void {
       const [from, to] = [Math.min(last.current, position), Math.max(last.current, position)];
       const between = [...list].filter(([at]) => at >= from && at <= to).map(([, item]) => item);
-      setSelected(new Map([...selected, ...between.map((item): [string, LibraryItem] => [item.id, item])]));
+      setSelected(new Map([...selected, ...between.map((item): [string, Item] => [item.id, item])]));
     },
+  };
+}
+
+/** A press selects one item; with Shift it selects a range, with Ctrl or Cmd it adds and removes. */
+export function pressHandler<Item extends { id: string }>(
+  selection: ItemSelection<Item>,
+  item: Item,
+  position: number,
+): (event: MouseEvent) => void {
+  return (event) => {
+    if (event.shiftKey) selection.extendTo(position);
+    else if (event.ctrlKey || event.metaKey) selection.toggle(item, position);
+    else selection.choose(item, position);
   };
 }

@@ -1,0 +1,73 @@
+/** Puts items of the online library on the board that this window shows. */
+import type { Point } from '../../../shared/board/model.ts';
+import type { OnlineItemForBoard } from '../../../shared/channels/onlineLibrary.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { projects } from '../../project/index.ts';
+import { accountAssets } from '../../project/pictures/accountAssets.ts';
+import { kindOf } from '../../project/projectItems.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { followTransfer } from '../boardTransfer.ts';
+import { type Refusal, type ShownBoard, shownBoard } from './shownBoard.ts';
+
+/**
+ * The main process fetches the picture, and sends it back to this window for the board. It knows only boards of the
+ * account itself that are on the server. Elsewhere this window checks the rights, as it does for any other picture.
+ */
+export async function copyOnlineItem(itemId: string, at?: Point): Promise<Refusal> {
+  const board = shownBoard();
+  if (!board) return 'no_open_board';
+  if (!board.isEditable()) return 'board_read_only';
+  const refusal = isOwnBoard(board) ? await copyThroughMain(board, itemId, at) : 'board_import_target_unconfirmed';
+  return refusal === 'board_import_target_unconfirmed' ? putPicture(board, itemId, at) : refusal;
+}
+
+function copyThroughMain({ boardId }: ShownBoard, itemId: string, at: Point | undefined): Promise<Refusal> {
+  return followTransfer((boardTransferRequestId) =>
+    invokeMain('online-library:copy-to-board', {
+      itemId,
+      expectedBoardId: boardId,
+      expectedUserId: currentExpectedUserId(),
+      boardTransferRequestId,
+      ...(at && { dropPos: at }),
+    }),
+  );
+}
+
+/** The picture has arrived for the board that was shown when somebody asked for it. */
+export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal> {
+  const board = shownBoard();
+  const isExpected = board?.boardId === item.expectedBoardId && currentExpectedUserId() === item.expectedUserId;
+  if (!board || !isExpected) return 'board_import_target_unavailable';
+  try {
+    const picture = await accountAssets.readFile(item.assetId);
+    return await board.putDown(fileOf(picture, item.name, item.mimeType, item.fileExt), item.dropPos);
+  } catch (error) {
+    console.warn('[library] a copied picture could not be read:', messageOf(error));
+    return 'board_import_failed';
+  }
+}
+
+/** Also works without a connection, if the picture was on a board before. */
+async function putPicture(board: ShownBoard, itemId: string, at: Point | undefined): Promise<Refusal> {
+  try {
+    const { item } = await invokeMain('online-library:detail', { id: itemId });
+    const url = (item.fileType === 'image' && item.fileUrl) || item.thumbnailUrl;
+    const { updatedAt } = item;
+    const media = await invokeMain('online-library:cache-media', { url, updatedAt, kind: 'materialized-reference' });
+    if (!media.buffer) return 'board_import_failed';
+    const type = media.contentType ?? 'image/png';
+    return await board.putDown(fileOf(media.buffer, item.name, type, `.${type.split('/')[1]}`), at);
+  } catch (error) {
+    return codeOf(error) ?? messageOf(error);
+  }
+}
+
+function fileOf(content: Blob | Uint8Array, name: string, type: string, extension: string): File {
+  return new File([content instanceof Blob ? content : Uint8Array.from(content)], `${name}${extension}`, { type });
+}
+
+function isOwnBoard({ boardId }: ShownBoard): boolean {
+  const place = findBoard(projects.store.getState().projects, boardId);
+  return place !== null && kindOf({ board: place.board, folder: place.project }) === 'own';
+}

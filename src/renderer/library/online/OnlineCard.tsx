@@ -1,0 +1,50 @@
+import { Image } from 'lucide-react';
+import { useStore } from 'zustand';
+import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
+import { type TextKey, textOf } from '../../locales/index.ts';
+import { carryOnlineItems } from '../carriedItems.ts';
+import { CardFrame, type CardFrameProps } from '../window/CardFrame.tsx';
+import { materialDisplayName, sizeAndFinishLabels } from './materialLabels.ts';
+import styles from './Online.module.css';
+import { onlineFavorites, toggleFavorite } from './onlineFavorites.ts';
+import { useOnlinePicture } from './onlinePictures.ts';
+import { catalog, kindOfItem } from './onlineStore.ts';
+
+interface OnlineCardProps extends Omit<CardFrameProps, 'name' | 'isFavorite'> {
+  item: OnlineLibraryListItem;
+  /** For items that are more than a material. */
+  name?: string;
+  dragged: readonly OnlineLibraryListItem[];
+}
+
+export function OnlineCard({ item, name, dragged, ...frame }: OnlineCardProps) {
+  const isFavorite = useStore(onlineFavorites, ({ ids }) => ids.includes(item.id));
+  const shownName = useShownName(item);
+  const { size } = sizeAndFinishLabels(item);
+  return (
+    <CardFrame
+      {...frame}
+      name={name ?? shownName}
+      isFavorite={isFavorite}
+      picture={<Picture item={item} />}
+      detail={[item.brandName, item.productName === shownName ? null : item.productName, size]
+        .filter(Boolean)
+        .join(' · ')}
+      onFavorite={() => void toggleFavorite(item.id)}
+      onDragStart={({ dataTransfer }) => carryOnlineItems(dataTransfer, dragged)}
+    />
+  );
+}
+
+function Picture({ item: { thumbnailUrl, updatedAt } }: { item: OnlineLibraryListItem }) {
+  const address = useOnlinePicture(thumbnailUrl, updatedAt);
+  if (address) return <img className={styles.material} src={address} alt="" draggable={false} decoding="async" />;
+  return address === null && <Image size={32} strokeWidth={1.2} aria-hidden />;
+}
+
+/** Furniture keeps its own name: its color says little about it. */
+export function useShownName(item: OnlineLibraryListItem): string {
+  const kind = useStore(catalog, ({ groups }) => kindOfItem(item, groups));
+  const isMaterial = item.fileType === 'image' && kind !== null && kind !== 'references';
+  return isMaterial ? materialDisplayName(item, textOf(`library:online.kinds.${kind}` as TextKey)) : item.name;
+}

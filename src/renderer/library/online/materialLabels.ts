@@ -1,0 +1,40 @@
+/** Words for a material: what it looks like, how large it is, and its finish. */
+import { facetValues, type MaterialFacet } from '../../../shared/library/online/materialAttributes.ts';
+import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
+import { type TextKey, textOf } from '../../locales/index.ts';
+
+type Material = Pick<OnlineLibraryListItem, 'name'> &
+  Partial<Pick<OnlineLibraryListItem, 'sourceTags' | 'sizeWidthMm' | 'sizeHeightMm' | 'sizeBasis' | 'finish'>> & {
+    sourceProvider?: string | null;
+  };
+
+const LONGEST_MM = 100_000;
+const SIZE_BASES: readonly unknown[] = ['single_tile', 'texture_repeat'];
+const FINISHES: readonly unknown[] = ['matte', 'satin', 'glossy'];
+
+export function facetLabel(facet: MaterialFacet, value: string): string {
+  return textOf(`library:online.facets.${facet}.${value}` as TextKey);
+}
+
+export function sizeAndFinishLabels(item: Material): { size: string | null; finish: string | null } {
+  const { sizeWidthMm: width, sizeHeightMm: height, sizeBasis, finish } = item;
+  const isLength = (value: unknown): value is number =>
+    typeof value === 'number' && Number.isFinite(value) && value > 0 && value <= LONGEST_MM;
+  const isKnown = isLength(width) && isLength(height) && SIZE_BASES.includes(sizeBasis);
+  return {
+    size: isKnown ? `${width} × ${height} mm` : null,
+    finish: FINISHES.includes(finish) ? textOf(`library:online.finishes.${finish}` as TextKey) : null,
+  };
+}
+
+/** In the language of the window, whatever language the catalog has its names in. */
+export function materialDisplayName(item: Material, kind: string): string {
+  if (item.sourceProvider === 'color-swatch') return item.name;
+  const labels = (facet: MaterialFacet) =>
+    facetValues(item, facet)
+      .map((value) => facetLabel(facet, value))
+      .join('/');
+  const [brightness, color, pattern] = [labels('brightness'), labels('color'), labels('pattern')];
+  if (!brightness && !color && !pattern) return item.name ?? '';
+  return [[brightness, color, kind].filter(Boolean).join(' '), pattern].filter(Boolean).join(' · ');
+}

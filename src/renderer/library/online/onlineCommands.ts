@@ -1,0 +1,73 @@
+/** What can be done with online items. */
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
+import { currentAccount, currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { libraryAddNotice } from '../board/libraryAddNotice.ts';
+import { thumbnailOf } from '../captureMediaThumbnail.ts';
+import { putOnBoard } from '../window/itemCommands.ts';
+import { readOnlinePicture } from './onlinePictures.ts';
+import { noteUsedItems } from './usedItems.ts';
+
+type Item = Pick<OnlineLibraryListItem, 'id' | 'name' | 'thumbnailUrl' | 'updatedAt'>;
+
+/** One after the other, so that each finds its place beside those before it. */
+const placing = createKeyedQueue();
+
+export function putOnlineItemsOnBoard(items: readonly Item[], chooseProject: () => void): Promise<void> {
+  return putOnBoard(items, chooseProject, (itemId) =>
+    placing.run('', async () => {
+      const request = { itemId, boardTransferRequestId: crypto.randomUUID(), openMaterialTool: true };
+      try {
+        const { success, error } = await invokeMain('online-library:request-copy-to-board', request);
+        if (!success) return error ?? 'board_import_failed';
+        noteUsedItems(currentAccount().userId ?? '', [itemId]);
+        return null;
+      } catch (error) {
+        return codeOf(error) ?? messageOf(error);
+      }
+    }),
+  );
+}
+
+export async function downloadOnlineItem({ id }: Pick<Item, 'id'>): Promise<void> {
+  const answer = await invokeMain('online-library:download-file', { itemId: id }).catch(() => null);
+  if (!answer || (!answer.saved && answer.reason)) {
+    addToast({ type: 'error', message: i18n.t('library:notSaved') });
+  } else if (answer.saved) {
+    const name = answer.filePath.split(/[/\\]/).at(-1);
+    addToast({ type: 'success', message: i18n.t('library:saved', { name }) });
+  }
+}
+
+/** A copy among the user's own items, which is there without a connection, too. */
+export async function keepOnlineItem(item: Item): Promise<void> {
+  const outcome = await keep(item).catch((error) => {
+    console.warn('[library] an online item could not be kept:', messageOf(error));
+    return 'failed' as const;
+  });
+  const tally = { total: 1, success: Number(outcome === 'saved'), duplicate: Number(outcome === 'duplicate') };
+  addToast(libraryAddNotice(tally));
+}
+
+async function keep({ id, name, thumbnailUrl, updatedAt }: Item): Promise<'saved' | 'duplicate' | 'failed'> {
+  const { assetId, mimeType, fileExt } = await invokeMain('online-library:materialize-reference', {
+    itemId: id,
+    updatedAt,
+  });
+  const picture = await readOnlinePicture(thumbnailUrl, updatedAt);
+  const answer = await invokeMain('library:save-item', {
+    item: {
+      id: `library_${crypto.randomUUID()}`,
+      ...{ name, assetId, mimeType, fileExt, onlineId: id },
+      assetType: 'image',
+      nodeType: 'referenceNode',
+    },
+    thumbnailBuffer: picture ? await thumbnailOf(picture) : null,
+    expectedUserId: currentExpectedUserId(),
+  });
+  if (answer.success) return 'saved';
+  return answer.duplicate ? 'duplicate' : 'failed';
+}

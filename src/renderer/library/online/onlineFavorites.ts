@@ -1,0 +1,80 @@
+/** The favorites of the account, which the server keeps. The last known ones are remembered for a start without a connection. */
+import { createStore } from 'zustand/vanilla';
+import type { OnlineLibraryCalls } from '../../../shared/channels/onlineLibrary.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { listOf } from '../../../shared/records/looseValues.ts';
+import { currentAccount, invokeMain } from '../../bridge/index.ts';
+import { recall, remember } from '../../bridge/remembered.ts';
+import { i18n } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { findLegacyFavorites, markLegacyFavoritesHandled } from './usedItems.ts';
+
+type AccountScope = Extract<
+  OnlineLibraryCalls['online-library:favorites-list']['answer'],
+  { success: true }
+>['accountScope'];
+
+export interface OnlineFavorites {
+  /** The latest first. */
+  ids: readonly string[];
+  /** Of the main process, which takes changes for this account alone. */
+  scope: AccountScope | null;
+}
+
+const FAILURES = ['favorites_limit_reached', 'favorites_item_unavailable'] as const;
+const MOST_IMPORTED = 500;
+
+export const onlineFavorites = createStore<OnlineFavorites>(() => ({ ids: [], scope: null }));
+
+const memoryKey = () => `sorn.onlineLibrary.knownFavorites.${currentAccount().userId}`;
+
+export async function readFavorites(): Promise<void> {
+  const answer = await invokeMain('online-library:favorites-list', {});
+  if (answer.success) {
+    const ids = answer.favorites.filter(({ available }) => available).map(({ itemId }) => itemId);
+    onlineFavorites.setState({ ids, scope: answer.accountScope });
+    remember(memoryKey(), ids);
+    return;
+  }
+  console.warn('[library] the favorites could not be read:', answer.error);
+  const { ids } = onlineFavorites.getState();
+  const known = listOf(recall(memoryKey())).filter((id) => typeof id === 'string');
+  onlineFavorites.setState({ ids: ids.length ? ids : known, scope: answer.accountScope });
+}
+
+/** Shown at once, and taken back when the server refuses. */
+export async function toggleFavorite(itemId: string): Promise<void> {
+  const { ids, scope } = onlineFavorites.getState();
+  const value = !ids.includes(itemId);
+  const withItem = (isIn: boolean) => {
+    const others = onlineFavorites.getState().ids.filter((id) => id !== itemId);
+    onlineFavorites.setState({ ids: isIn ? [itemId, ...others] : others });
+  };
+  withItem(value);
+  const answer = await invokeMain('online-library:favorites-set', {
+    itemId,
+    value,
+    ...(scope && { accountScope: scope }),
+  }).catch((error) => ({ success: false as const, error: messageOf(error) }));
+  if (answer.success) return;
+  withItem(!value);
+  const failure = FAILURES.find((code) => code === answer.error) ?? 'other';
+  addToast({ type: 'error', message: i18n.t(`library:online.favoriteFailures.${failure}`) });
+}
+
+/** Once for each account. */
+export async function importLegacyFavorites(): Promise<void> {
+  const { userId } = currentAccount();
+  const { scope } = onlineFavorites.getState();
+  const found = findLegacyFavorites(userId);
+  if (!userId || !found || !scope) return;
+  const itemIds = found.ids.slice(0, MOST_IMPORTED);
+  const answer = itemIds.length
+    ? await invokeMain('online-library:favorites-import', { itemIds, accountScope: scope })
+    : { success: true as const, imported: 0, alreadyPresent: 0 };
+  if (!answer.success) return console.warn('[library] older favorites could not be imported:', answer.error);
+  markLegacyFavoritesHandled(userId);
+  const skipped = found.count - answer.imported - answer.alreadyPresent;
+  const message = i18n.t('library:online.favoritesImported', { imported: answer.imported, skipped });
+  addToast({ type: skipped ? 'warning' : 'success', message });
+}

@@ -1,0 +1,72 @@
+/** A grid of cards that draws only what is in view, with one card after the other by the arrow keys. */
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { gridStyle, useListWindow } from '../../ui/windowing.ts';
+import styles from './ItemList.module.css';
+import type { ItemSelection } from './useItemSelection.ts';
+
+export const CARD_SHAPE = { height: 220, minWidth: 176 } as const;
+const SHAPE = { ...CARD_SHAPE, gap: 20 };
+
+interface ItemGridProps<Item extends { id: string }> {
+  label: string;
+  /** What scrolls; the list itself is as high as all of its items. */
+  scroller: HTMLElement | null;
+  total: number;
+  /** By their place in the whole list; those that are missing are still being read. */
+  items: ReadonlyMap<number, Item>;
+  selection: ItemSelection<Item>;
+  /** These are drawn now. */
+  onSeen: (from: number, to: number) => void;
+  onPut: (items: readonly Item[]) => void;
+  /** Returns true for a key that it has handled. */
+  onKey?: (event: KeyboardEvent<HTMLElement>, item: Item) => boolean;
+  children: (item: Item, position: number) => ReactNode;
+}
+
+export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>) {
+  const { label, scroller, total, items, selection, onSeen, onPut, onKey, children } = props;
+  const list = useRef<HTMLUListElement>(null);
+  const drawn = useListWindow(scroller, list, SHAPE, total);
+  const [focused, setFocused] = useState<number | null>(null);
+  const { from, to } = drawn;
+
+  useEffect(() => onSeen(from, to), [onSeen, from, to]);
+  /** An entry far away is drawn first and focused then. */
+  useLayoutEffect(() => {
+    const entry = focused === null ? null : list.current?.querySelector<HTMLElement>(`[data-entry="${focused}"]`);
+    entry?.focus({ preventScroll: true });
+    if (entry) setFocused(null);
+  });
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
+    const item = items.get(position);
+    if (!item || event.ctrlKey || event.metaKey || event.altKey) return;
+    const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
+    if (step) {
+      const next = Math.min(Math.max(position + step, 0), total - 1);
+      drawn.showEntry(next);
+      setFocused(next);
+    } else if (event.key === ' ') selection.toggle(item, position);
+    else if (event.key === 'Enter') onPut(selection.has(item.id) ? selection.items : [item]);
+    else if (event.key === 'Escape' && selection.items.length) selection.clear();
+    else if (!onKey?.(event, item)) return;
+    event.preventDefault();
+  }
+
+  const positions = Array.from({ length: Math.max(0, Math.min(to, total) - from) }, (_, offset) => from + offset);
+  return (
+    <ul
+      ref={list}
+      className={styles.list}
+      aria-label={label}
+      style={{ ...gridStyle(drawn, SHAPE), columnGap: SHAPE.gap }}
+      onKeyDown={onKeyDown}
+    >
+      {positions.map((position) => {
+        const item = items.get(position);
+        return item ? children(item, position) : <li key={position} className={styles.waiting} />;
+      })}
+    </ul>
+  );
+}
