@@ -46,7 +46,7 @@ describe('answer to a page', () => {
 
 it('opens the whole table but the administrator channels', () => {
   const channels = rendererBridgeChannels();
-  expect(channels).toHaveLength(525);
+  expect(channels).toHaveLength(526);
   expect([channels[0], ...channels.slice(-2)]).toEqual([
     'app:get-version',
     'library-window-close',

@@ -256,6 +256,14 @@ export interface SeamlessSubmitRequest extends AiSubmitRequest {
   sourceNodeId?: string | null;
 }
 
+/** A picture whose background the window has removed. */
+export interface CutOutResultRequest extends AiSubmitRequest {
+  sourceAssetId: string;
+  sourceNodeId: string;
+  /** A PNG file. */
+  resultBytes: Uint8Array;
+}
+
 export type LocalResultAnswer =
   | {
       success: true;
@@ -279,6 +287,7 @@ export interface AiCalls extends LayerCalls {
   'threed:submit': Call<ThreeDRequest, AiSubmitResult>;
   'tile-manager:submit': Call<TileManagerSubmitRequest, LocalResultAnswer>;
   'bg-remove:submit': Call<ImageRequest, AiSubmitResult>;
+  'bg-remove:store-result': Call<CutOutResultRequest, LocalResultAnswer>;
   'text-to-image:submit': Call<TextToImageRequest, AiSubmitResult>;
   'magic-erase:submit': Call<MagicEraseRequest, AiSubmitResult>;
   'render:submit': Call<RenderRequest, AiSubmitResult>;

@@ -87,6 +87,7 @@ export const ipcChannelsData = {
     THREED_SUBMIT: 'threed:submit',
     TILE_MANAGER_SUBMIT: 'tile-manager:submit',
     BG_REMOVE_SUBMIT: 'bg-remove:submit',
+    BG_REMOVE_STORE_RESULT: 'bg-remove:store-result',
     TEXT_TO_IMAGE_SUBMIT: 'text-to-image:submit',
     MAGIC_ERASE_SUBMIT: 'magic-erase:submit',
     RENDER_SUBMIT: 'render:submit',

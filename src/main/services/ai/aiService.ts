@@ -34,6 +34,7 @@ export const createAiService = (host: DialogHost) => ({
       ...{ ok: true, scheduled: 0, skipped: true, reason: 'server_job_list_recovery', serverBacked: true },
     }));
     channels.handle('tile-manager:submit', async (request) => (await localResults()).handleTileManagerSubmit(request));
+    channels.handle('bg-remove:store-result', async (request) => (await localResults()).handleCutOutResult(request));
     channels.handle('seamless:submit', async (request) => (await localResults()).handleSeamlessSubmit(request));
     channels.handle('seamless-pro:submit', async (request) => (await localResults()).handleSeamlessProSubmit(request));
     channels.handle('detail-edit:prepare-provider-input', async (request) =>

@@ -1,7 +1,31 @@
-/** Takes away everything but the subject. */
+/** Takes away everything but the subject. The window does it, so it costs nothing; the server is for teams and failures. */
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { aiJobs } from '../run/jobs.ts';
+import { removeBackgroundLocally, VISION_MODEL_UNAVAILABLE } from '../vision/removeBackground.ts';
 import { requireSource, type SubmitTool } from './tool.ts';
 
-export const submitCutOut: SubmitTool = async ({ request, source, invoke }) => {
+export const submitCutOut: SubmitTool = async ({ request, source, assets, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
-  return invoke('bg-remove:submit', { ...request, sourceAssetId: assetId, sourceNodeId: nodeId });
+  const sent = { ...request, sourceAssetId: assetId, sourceNodeId: nodeId };
+  // The server writes the history of a team, and only for jobs that it has run.
+  if (request.teamScope) return invoke('bg-remove:submit', sent);
+  const { jobId } = request;
+  let result: Blob;
+  try {
+    result = await removeBackgroundLocally(await readPictureFile(assets, assetId), {
+      onModelProgress: ({ loaded, total }) =>
+        aiJobs.noteWindowWork(jobId, 'modelDownload', Math.round((loaded / total) * 100)),
+      onModelReady: () => aiJobs.noteWindowWork(jobId, 'working'),
+    });
+  } catch (error) {
+    console.warn('[ai] the background could not be removed on this computer:', messageOf(error));
+    if (codeOf(error) === VISION_MODEL_UNAVAILABLE) addToast({ message: textOf('tools:ai.cutOutOnServer') });
+    return invoke('bg-remove:submit', sent);
+  }
+  const resultBytes = new Uint8Array(await result.arrayBuffer());
+  const answer = await invoke('bg-remove:store-result', { ...sent, resultBytes });
+  return answer.success ? { success: true, jobId, status: 'success', serverBacked: true } : answer;
 };

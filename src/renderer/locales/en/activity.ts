@@ -4,6 +4,8 @@ import type korean from '../ko/activity.ts';
 const activity: English<typeof korean> = {
   job: {
     preparing: 'Preparing',
+    modelDownload: 'Downloading the model',
+    working: 'Working on this computer',
     serverAcceptedMessage: 'Request received',
     serverQueuedMessage: 'In queue',
     runningMessage: 'Generating',

@@ -1,6 +1,8 @@
 const activity = {
   job: {
     preparing: '준비 중',
+    modelDownload: '모델 다운로드 중',
+    working: '이 컴퓨터에서 처리 중',
     serverAcceptedMessage: '요청 접수됨',
     serverQueuedMessage: '대기 중',
     runningMessage: '생성 중',

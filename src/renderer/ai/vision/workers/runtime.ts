@@ -3,8 +3,8 @@ import type { InferenceSession } from 'onnxruntime-web/wasm';
 
 export type Runtime = typeof import('onnxruntime-web/wasm');
 
-/** Leaves a processor to the window. */
-const THREADS = Math.min(8, Math.max(1, navigator.hardwareConcurrency - 1));
+/** More threads hardly help, and slow everything down on a busy computer. */
+const THREADS = Math.min(4, Math.max(1, Math.floor(navigator.hardwareConcurrency / 2)));
 
 export async function loadRuntime(wasmBasePath: string): Promise<Runtime> {
   const runtime = await import('onnxruntime-web/wasm');
