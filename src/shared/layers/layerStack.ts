@@ -81,13 +81,13 @@ const layerStackSnapshot = z.strictObject({
   view,
 });
 
-const version = z.looseObject({
+const version = z.object({
   versionLayerId: layerStoreId,
   visibleLayerIds: z.array(layerStoreId).max(MAX_LAYERS),
   viewAssetId: sha256Hex,
 });
 
-const layerStack = z.looseObject({
+const layerStack = z.object({
   stackId: layerStoreId,
   sourceAssetId: sha256Hex,
   ownerUserId: z.string(),
@@ -96,7 +96,7 @@ const layerStack = z.looseObject({
   frame: layerFrame,
   revision: wholeNumber(1),
   layers: z
-    .array(z.looseObject({ layer: layerRecord, kind: z.enum(LAYER_KINDS), revision: wholeNumber(1) }))
+    .array(z.object({ layer: layerRecord, kind: z.enum(LAYER_KINDS), revision: wholeNumber(1) }))
     .max(MAX_LAYERS),
   version: version.nullish(),
 });
@@ -156,9 +156,36 @@ export function isValidLayerStackSnapshot(value: unknown): value is LayerStackSn
   return hasDistinctIds(ids) && isValidLayerStackView(parsed.data.view, new Set(ids));
 }
 
-/** The layers of a picture on a board. Null if it has none. */
+/** The layers of a picture on a board. Null if it has none, or if it was cropped or replaced since. */
 export function layersOf({ data }: Pick<BoardNode, 'data'>): LayerStackSnapshot | null {
-  return isValidLayerStackSnapshot(data.layerStack) ? data.layerStack : null;
+  const { layerStack, assetId } = data;
+  return isValidLayerStackSnapshot(layerStack) && layerStack.view.assetId === assetId ? layerStack : null;
+}
+
+/**
+ * The numbers that the user sees, in the order in which the layers were made. A merged layer has the highest number of the
+ * layers that it replaces.
+ */
+export function numberLayers(
+  layers: readonly Pick<Layer, 'layerId' | 'createdAt' | 'mergedLayerIds'>[],
+): ReadonlyMap<string, number> {
+  const results = layers.filter(({ mergedLayerIds }) => !mergedLayerIds);
+  const byTime = results.toSorted((one, other) => {
+    const [a, b] = [one.createdAt + one.layerId, other.createdAt + other.layerId];
+    return a < b ? -1 : a > b ? 1 : 0;
+  });
+  const numbers = new Map(byTime.map(({ layerId }, index) => [layerId, index + 1]));
+  let passed = 0;
+  return new Map(
+    layers.map(({ layerId, mergedLayerIds }) => {
+      if (!mergedLayerIds) {
+        passed += 1;
+        return [layerId, numbers.get(layerId) ?? passed];
+      }
+      const replaced = mergedLayerIds.flatMap((id) => numbers.get(id) ?? []);
+      return [layerId, replaced.length ? Math.max(...replaced) : passed];
+    }),
+  );
 }
 
 export function isValidPendingLayer(value: unknown): value is PendingLayer {

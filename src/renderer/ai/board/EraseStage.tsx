@@ -1,11 +1,13 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { useCanvas, useCanvasState } from '../../board/canvas/CanvasContext.ts';
 import { StageFrame } from '../../board/stage/StageFrame.tsx';
-import { addToast, Button, Message } from '../../ui/index.ts';
+import { addToast, Button, Checkbox, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
+import { maskFile } from '../kit/mask/maskShapes.ts';
 import { useMask } from '../kit/mask/useMask.ts';
+import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
@@ -15,11 +17,14 @@ import { useStagePicture } from './useStagePicture.ts';
 
 /** Brushing over what has to go, without leaving the board. */
 export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: string }) {
-  const { t } = useTranslation('tools');
+  const { t } = useTranslation(['tools', 'layers']);
   const canvas = useCanvas();
   const picture = useStagePicture(assetId);
   const mask = useMask();
+  const node = useCanvasState(({ scene }) => scene.byId.get(nodeId)?.node);
+  const canLayer = node !== undefined && canHaveLayers(canvas, node);
   const [isSending, setSending] = useState(false);
+  const [isLayer, setLayer] = useState(false);
 
   async function erase(image: HTMLImageElement): Promise<void> {
     setSending(true);
@@ -31,11 +36,18 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
         boardId: canvas.board.boardId,
       });
       const item = canvas.state.getState().scene.byId.get(nodeId);
+      const size = { width: image.naturalWidth, height: image.naturalHeight };
+      const layer =
+        isLayer && item
+          ? await prepareLayer(canvas, item.node, {
+              promptSummary: t('ai.erase'),
+              intentMask: await maskFile(mask.shapes, size),
+            })
+          : null;
       closeStage();
       if (!item) return;
-      const source = { nodeId, assetId };
-      const destination = placeBeside(canvas, item);
-      await startRun({ tool: 'erase', settings, source, assets: canvas.assets, destination });
+      const place = layer ?? { source: { nodeId, assetId }, destination: placeBeside(canvas, item) };
+      await startRun({ tool: 'erase', settings, assets: canvas.assets, ...place });
     } catch (error) {
       setSending(false);
       addToast({ type: 'error', message: failureText(messageOf(error)) });
@@ -54,9 +66,18 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
       onClose={closeStage}
       title={t('ai.eraseHint')}
       tools={
-        <Button variant="primary" busy={isSending} disabled={mask.isEmpty} onClick={() => void erase(picture)}>
-          {t('ai.eraseNow')}
-        </Button>
+        <>
+          {canLayer && (
+            <Checkbox
+              label={t('layers:keepAsLayer')}
+              checked={isLayer}
+              onChange={(event) => setLayer(event.currentTarget.checked)}
+            />
+          )}
+          <Button variant="primary" busy={isSending} disabled={mask.isEmpty} onClick={() => void erase(picture)}>
+            {t('ai.eraseNow')}
+          </Button>
+        </>
       }
     >
       <MaskEditor picture={picture} label={t('ai.eraseHint')} mask={mask} />

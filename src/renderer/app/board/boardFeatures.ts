@@ -1,5 +1,6 @@
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { aiFeature } from '../../ai/board/aiFeature.tsx';
+import { layersFeature } from '../../ai/layers/layersFeature.tsx';
 import { coreFeature } from '../../board/coreFeature.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { isFlagOn } from '../../bridge/index.ts';
@@ -24,4 +25,5 @@ export const BOARD_FEATURES: readonly BoardFeature[] = [
   reviewFeature,
   photoFeature,
   aiFeature,
+  layersFeature,
 ];

@@ -155,10 +155,13 @@ test('nodes follow their edges, beginnings first', () => {
 
 test('a newer stack of layers stays when an older copy arrives, which may still become the default', () => {
   const scope = { userId: 'mina', boardId: 'board' };
-  const stack = { stackId: 's', revision: 2, isDefault: false, sourceAssetId: 'a' };
+  const photo = 'a'.repeat(64);
+  const size = { width: 800, height: 600 };
+  const owned = { stackId: 'stack_one', ownerUserId: 'mina', isDefault: false, sourceAssetId: photo };
+  const stack = { ...owned, revision: 2, base: size, frame: size, layers: [] };
   expect(adoptLayerStack(scope, stack)).toEqual(stack);
   expect(adoptLayerStack(scope, { ...stack, revision: 1, isDefault: true })).toEqual(stack);
-  expect(layerStacksOf(scope).defaults.get('a')).toBe('s');
+  expect(layerStacksOf(scope).defaults.get(photo)).toBe('stack_one');
   expect(adoptLayerStack(scope, { ...stack, revision: 'x' })).toBeNull();
 });
 

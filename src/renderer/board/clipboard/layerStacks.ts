@@ -1,15 +1,7 @@
-/** The layers of edited pictures, as this window knows them: one store an account and board. */
+/** The layers of edited pictures, as this window knows them: one store for each account and board. */
 
-import type { PlainRecord } from '../../../shared/board/model.ts';
-import { isRecord, textOf } from '../../../shared/records/looseValues.ts';
-
-export interface LayerStack {
-  stackId: string;
-  revision: number;
-  isDefault: boolean;
-  sourceAssetId: string;
-  version?: PlainRecord & { versionLayerId: string };
-}
+import { isValidLayerStack, type LayerStack, type LayerStackVersion } from '../../../shared/layers/layerStack.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
 
 type HeldStack = Omit<LayerStack, 'version'>;
 
@@ -20,9 +12,9 @@ export interface LayerStackScope {
 
 interface HeldStacks {
   stacks: Map<string, HeldStack>;
-  versions: Map<string, PlainRecord>;
-  /** The stack that a picture opens with. */
-  defaults: Map<string, string>;
+  versions: Map<string, LayerStackVersion>;
+  /** The stack that a picture opens with, by the picture. Null if it has none. */
+  defaults: Map<string, string | null>;
 }
 
 const held = new Map<string, HeldStacks>();
@@ -34,14 +26,14 @@ export function layerStacksOf({ userId, boardId }: LayerStackScope): HeldStacks 
   return stacks;
 }
 
-/** Of two copies of a stack the newer one stays; the given one counts when neither is. */
+/** Keeps the newer copy of a stack. Of two copies with the same revision, the given one counts. */
 export function adoptLayerStack(
   scope: Partial<LayerStackScope> | null,
   stack: unknown,
-  { boardId = scope?.boardId, defaults }: { boardId?: string; defaults?: Map<string, string> } = {},
+  { boardId = scope?.boardId, defaults }: { boardId?: string; defaults?: HeldStacks['defaults'] } = {},
 ): HeldStack | null {
   const userId = textOf(scope?.userId);
-  if (!userId || !textOf(boardId) || !isLayerStack(stack)) return null;
+  if (!userId || !textOf(boardId) || !isValidLayerStack(stack)) return null;
   const store = layerStacksOf({ userId, boardId: textOf(boardId) });
   if (stack.isDefault) (defaults ?? store.defaults).set(stack.sourceAssetId, stack.stackId);
   const current = store.stacks.get(stack.stackId);
@@ -50,15 +42,4 @@ export function adoptLayerStack(
   store.stacks.set(stack.stackId, kept);
   if (version) store.versions.set(`${stack.stackId}:${version.versionLayerId}`, version);
   return kept;
-}
-
-function isLayerStack(value: unknown): value is LayerStack {
-  return (
-    isRecord(value) &&
-    textOf(value.stackId) !== '' &&
-    textOf(value.sourceAssetId) !== '' &&
-    Number.isSafeInteger(value.revision) &&
-    typeof value.isDefault === 'boolean' &&
-    (value.version === undefined || (isRecord(value.version) && textOf(value.version.versionLayerId) !== ''))
-  );
 }

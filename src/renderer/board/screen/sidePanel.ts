@@ -2,7 +2,7 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 
-export type BoardPanel = 'history' | 'styles' | 'reviews' | 'files';
+export type BoardPanel = 'history' | 'styles' | 'layers' | 'reviews' | 'files';
 
 const sidePanel = createStore<{ shown: BoardPanel | null }>(() => ({ shown: null }));
 

@@ -1,0 +1,93 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { LayerStackSnapshot } from '../../../shared/layers/layerStack.ts';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import type { NodeView, NodeViewProps } from '../../board/nodes/nodeView.ts';
+import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
+import { pictureOf, turnedBox } from '../../board/nodes/picture/pictureOf.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
+import { textOf } from '../../locales/index.ts';
+import { Button, Progress } from '../../ui/index.ts';
+import { failureText } from '../run/failures.ts';
+import { aiJobs } from '../run/jobs.ts';
+import { cancelJob, resubmit } from '../run/runs.ts';
+import { waitingViewOf } from '../run/waitingView.ts';
+import { drawLayers } from './drawLayers.ts';
+import styles from './Layers.module.css';
+import { changesKey, layerChanges } from './layerChanges.ts';
+import { layerRuns } from './layerRuns.ts';
+
+const { View } = pictureView;
+
+/** A picture with what is happening to its layers. */
+function LayeredPicture(props: NodeViewProps) {
+  const { board } = useCanvas();
+  const key = changesKey(board.boardId, props.node.id);
+  const preview = useStore(layerChanges, (changes) => changes.get(key)?.preview ?? null);
+  const jobId = useStore(layerRuns, (runs) => runs.get(key) ?? null);
+  return (
+    <div className={styles.picture}>
+      <View {...props} />
+      {preview && <LayerPreview {...props} stack={preview} />}
+      {jobId && <LayerProgress jobId={jobId} />}
+    </div>
+  );
+}
+
+export const layeredView: NodeView = { ...pictureView, View: LayeredPicture };
+
+function LayerPreview({ node, size, stack }: NodeViewProps & { stack: LayerStackSnapshot }) {
+  const { assets } = useCanvas();
+  const surface = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    const draw = async () => {
+      const drawn = await drawLayers(assets, stack);
+      const shown = surface.current;
+      if (!isCurrent || !shown) return;
+      shown.width = drawn.width;
+      shown.height = drawn.height;
+      shown.getContext('2d')?.drawImage(drawn, 0, 0);
+    };
+    // The finished picture comes a moment later anyway.
+    draw().catch((error) => console.warn('[layers] a preview could not be drawn:', messageOf(error)));
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, stack]);
+  const { turns } = pictureOf(node);
+  return (
+    <div className={styles.preview}>
+      <canvas ref={surface} style={turnedBox(turns, size)} data-turned={turns > 0 || undefined} />
+    </div>
+  );
+}
+
+function LayerProgress({ jobId }: { jobId: string }) {
+  const { t } = useTranslation(['layers', 'activity', 'common']);
+  const { assets } = useCanvas();
+  const job = useStore(aiJobs.store, ({ jobs }) => jobs.get(jobId) ?? null);
+  if (!job) return null;
+  const userId = currentExpectedUserId();
+  const view = waitingViewOf({ ownerUserId: userId ?? '', failure: null }, job, { userId, isListed: false });
+  return (
+    <div className={styles.progress} data-own-pointer>
+      {view.kind === 'unconfirmed' ? (
+        <>
+          <span>{failureText(view.reason ?? '', 'activity:unconfirmedDetail')}</span>
+          <Button size="sm" onClick={() => void resubmit(jobId, null, assets)}>
+            {t('common:actions.retry')}
+          </Button>
+        </>
+      ) : (
+        <Progress
+          label={view.kind === 'running' && job.status !== 'success' ? textOf(view.text) : t('running')}
+          percent={view.kind === 'running' && job.status !== 'success' ? view.percent : null}
+          {...(view.kind === 'running' && view.canCancel && { onCancel: () => void cancelJob(jobId) })}
+        />
+      )}
+    </div>
+  );
+}

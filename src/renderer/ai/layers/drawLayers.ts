@@ -1,0 +1,71 @@
+/** Draws layers in the window, small and at once. The finished picture is made by the main process in the same way. */
+import type { Size } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { adjustLayerPixels } from '../../../shared/layers/layerAdjust.ts';
+import type { Layer, LayerStackSnapshot } from '../../../shared/layers/layerStack.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { createPromiseCache } from '../../bridge/index.ts';
+import { loadImage } from '../board/pictureFacts.ts';
+import { visibleLayers } from './layerRules.ts';
+
+const LONG_SIDE = 1024;
+
+/** Of layers without their opacity, so that a slider only draws what is there. */
+const cutOuts = createPromiseCache<OffscreenCanvas>({ maxEntries: 40 });
+
+export async function drawLayers(assets: ReadableAssets, stack: LayerStackSnapshot): Promise<OffscreenCanvas> {
+  const { frame, base } = stack;
+  const scale = Math.min(1, LONG_SIDE / Math.max(frame.width, frame.height));
+  const size = { width: Math.round(frame.width * scale), height: Math.round(frame.height * scale) };
+  const layers = visibleLayers(stack);
+  const [picture, ...parts] = await Promise.all([
+    loadStored(assets, base.sourceAssetId),
+    ...layers.map((layer) => cutOutOf(assets, layer, size)),
+  ]);
+  const { surface, pen } = createSurface(size);
+  pen.drawImage(picture, 0, 0, size.width, size.height);
+  for (const [index, part] of parts.entries()) {
+    pen.globalAlpha = layers[index]?.opacity ?? 1;
+    if (part) pen.drawImage(part, 0, 0);
+  }
+  return surface;
+}
+
+function cutOutOf(assets: ReadableAssets, layer: Layer, size: Size): Promise<OffscreenCanvas | null> {
+  const { resultAssetId, maskAssetId, align, adjust } = layer;
+  const key = JSON.stringify([resultAssetId, maskAssetId, align, adjust, size]);
+  return cutOuts.resolve(key, () => cutOut(assets, layer, size));
+}
+
+/** The result without its drift, and only where the mask is white. */
+async function cutOut(assets: ReadableAssets, layer: Layer, size: Size): Promise<OffscreenCanvas> {
+  const { width, height } = size;
+  const { sx, sy, tx, ty } = layer.align;
+  const { surface, pen } = createSurface(size);
+  const left = width / 2 - (width / 2 + tx * width) / sx;
+  const top = height / 2 - (height / 2 + ty * height) / sy;
+  pen.drawImage(await loadStored(assets, layer.resultAssetId), left, top, width / sx, height / sy);
+  const image = pen.getImageData(0, 0, width, height);
+  adjustLayerPixels(image.data, 4, layer.adjust);
+  if (layer.maskAssetId) {
+    const mask = createSurface(size).pen;
+    mask.drawImage(await loadStored(assets, layer.maskAssetId), 0, 0, width, height);
+    const { data } = mask.getImageData(0, 0, width, height);
+    for (let at = 3; at < data.length; at += 4) image.data[at] = ((image.data[at] ?? 0) * (data[at - 3] ?? 0)) / 255;
+  }
+  pen.putImageData(image, 0, 0);
+  return surface;
+}
+
+async function loadStored(assets: ReadableAssets, assetId: string): Promise<HTMLImageElement> {
+  const address = await assets.loadAsset(assetId, LONG_SIDE);
+  if (!address) throw codedError('layer_image_unavailable');
+  return loadImage(address);
+}
+
+function createSurface({ width, height }: Size) {
+  const surface = new OffscreenCanvas(width, height);
+  const pen = surface.getContext('2d');
+  if (!pen) throw new Error('This window cannot draw');
+  return { surface, pen };
+}

@@ -1,0 +1,120 @@
+/**
+ * Changes of layers, shown at once and saved with the board a moment later: the finished picture of a large photograph takes
+ * the main process some seconds.
+ */
+import { createStore } from 'zustand/vanilla';
+import { createDebouncedRun, type DebouncedRun } from '../../../shared/async/debouncedRun.ts';
+import { pause } from '../../../shared/async/pause.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { type LayerStackSnapshot, layersOf } from '../../../shared/layers/layerStack.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { composeView, type LayerPlace, type ViewPicture } from './composeView.ts';
+import { createLayerEngine } from './layerEngine.ts';
+import { changeStack, type LayerChange } from './layerRules.ts';
+
+interface OpenChanges {
+  /** Not on the board yet. */
+  changes: readonly LayerChange[];
+  /** What the picture shows until the finished one has been loaded. */
+  preview: LayerStackSnapshot | null;
+}
+
+export const layerChanges = createStore<ReadonlyMap<string, OpenChanges>>(() => new Map());
+
+const SAVE_DELAYS = { delayMs: 300, longestMs: 2_000 };
+const LOADED_SIZE = 1024;
+/** The node needs a moment to draw what was loaded. */
+const DRAWING_MS = 500;
+
+const saves = new Map<string, DebouncedRun>();
+const saving = new Set<string>();
+
+/** Copies of a board have nodes of the same ids. */
+export const changesKey = (boardId: string, nodeId: string) => `${boardId} ${nodeId}`;
+
+/** The layers with all changes that the user has made. Null if the last one was removed. */
+export function withChanges(
+  stack: LayerStackSnapshot | null,
+  changes: readonly LayerChange[],
+): LayerStackSnapshot | null {
+  return changes.reduce((changed, change) => changed && changeStack(changed, change), stack);
+}
+
+export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChange): void {
+  const node = nodeOf(place, nodeId);
+  const stack = node && layersOf(node);
+  if (!stack) return;
+  const key = changesKey(place.board.boardId, nodeId);
+  const before = layerChanges.getState().get(key)?.changes ?? [];
+  const last = before.at(-1);
+  // A slider that is dragged makes one change.
+  const isSame = last?.layerId === change.layerId && last.kind === change.kind && change.kind !== 'move';
+  const changes = [...(isSame ? before.slice(0, -1) : before), change];
+  note(key, { changes, preview: withChanges(stack, changes) ?? withoutLayers(stack) });
+  const save = saves.get(key) ?? createDebouncedRun(() => void saveChanges(place, nodeId), SAVE_DELAYS);
+  saves.set(key, save);
+  save.schedule();
+}
+
+async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
+  const key = changesKey(place.board.boardId, nodeId);
+  // The running save goes on until there are no more changes.
+  if (saving.has(key)) return;
+  saving.add(key);
+  const changesOf = () => layerChanges.getState().get(key)?.changes ?? [];
+  try {
+    while (changesOf().length > 0) {
+      const node = nodeOf(place, nodeId);
+      const known = node && layersOf(node);
+      if (!known) break;
+      const changes = changesOf();
+      const stack = withChanges(known, changes);
+      const engine = createLayerEngine(place.board.boardId);
+      const picture = await composeView(place, engine, nodeId, stack ?? withoutLayers(known));
+      // The user went on, or the picture was changed by somebody else: then this composite shows too little.
+      if (changesOf() !== changes || nodeOf(place, nodeId)?.data.layerStack !== node.data.layerStack) continue;
+      const shown = showLayers(place, nodeId, stack, picture);
+      note(key, { changes: [], preview: layerChanges.getState().get(key)?.preview ?? null });
+      if (shown) void shown.savedRemotely.then(engine.release, () => {});
+      await place.assets.loadAsset(picture.assetId, LOADED_SIZE);
+      await pause(DRAWING_MS);
+    }
+  } catch (error) {
+    console.warn('[layers] a change could not be saved:', messageOf(error));
+    addToast({ type: 'error', message: textOf('layers:notSaved') });
+  }
+  saving.delete(key);
+  note(key, null);
+}
+
+/** One step of undo. Null if the board can't be changed any more. */
+export function showLayers(
+  { board }: LayerPlace,
+  nodeId: string,
+  stack: LayerStackSnapshot | null,
+  picture: ViewPicture,
+) {
+  const { assetId, mimeType } = picture;
+  const layerStack = stack && { ...stack, view: { ...stack.view, assetId, mimeType } };
+  const data = { ...picture, ...(layerStack && { layerStack }) };
+  const remove = stack ? {} : { remove: ['data.layerStack'] };
+  const shown = board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data }, ...remove }] }]);
+  return shown.ok ? shown.receipt : null;
+}
+
+export function nodeOf({ board }: Pick<LayerPlace, 'board'>, nodeId: string): BoardNode | null {
+  return board.store.getState().content.nodes.find(({ id }) => id === nodeId) ?? null;
+}
+
+function withoutLayers(stack: LayerStackSnapshot): LayerStackSnapshot {
+  return { ...stack, view: { ...stack.view, visibleLayerIds: [] } };
+}
+
+function note(key: string, open: OpenChanges | null): void {
+  const all = new Map(layerChanges.getState());
+  if (open) all.set(key, open);
+  else all.delete(key);
+  layerChanges.setState(all, true);
+}

@@ -1,0 +1,65 @@
+/** The layer engine of the main process, for the pictures of one board. */
+import type { LayerAnalysis, LayerAnalyzeRequest, LayerCompositeRequest } from '../../../shared/channels/layers.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { projects } from '../../project/index.ts';
+import { kindOf } from '../../project/projectItems.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+
+type Owner = 'expectedUserId' | 'team' | 'sharedBoardId';
+
+interface CreatedTeamAsset {
+  assetId: string;
+  assetObjectId: string;
+}
+
+const FEATURE = 'layer';
+
+export type LayerEngine = ReturnType<typeof createLayerEngine>;
+
+/** Create one for each change of a board. On a team board, call `release` once the board with the pictures is saved. */
+export function createLayerEngine(boardId: string, invoke: InvokeMain = invokeMain) {
+  const created: CreatedTeamAsset[] = [];
+  const draftId = crypto.randomUUID();
+  const team = namesTeamBoard(boardId) ? { boardId, feature: FEATURE, draftId } : null;
+
+  function owner(): Pick<LayerAnalyzeRequest, Owner> {
+    const expectedUserId = currentExpectedUserId();
+    if (!expectedUserId) throw codedError('not_authenticated');
+    return { expectedUserId, team, sharedBoardId: team || isOwnBoard(boardId) ? null : boardId };
+  }
+
+  function track(assetId: string, assetObjectId: string | undefined): void {
+    if (!assetObjectId || created.some((known) => known.assetObjectId === assetObjectId)) return;
+    created.push({ assetId, assetObjectId });
+  }
+
+  return {
+    async analyze(request: Omit<LayerAnalyzeRequest, Owner>): Promise<LayerAnalysis & { maskAssetId: string }> {
+      const answer = await invoke('layer:analyze', { ...request, ...owner() });
+      if (!answer.ok) throw codedError(answer.code);
+      track(answer.maskAssetId, answer.maskAssetObjectId);
+      return answer;
+    },
+    async compose(request: Omit<LayerCompositeRequest, Owner>) {
+      const answer = await invoke('layer:composite', { ...request, ...owner() });
+      if (!answer.ok) throw codedError(answer.code);
+      track(answer.assetId, answer.assetObjectId);
+      return answer;
+    },
+    async release(): Promise<void> {
+      if (created.length === 0) return;
+      const draft = { draftId, feature: FEATURE, ownerScope: 'organization', boardId, candidates: created };
+      await invoke('asset:release-draft-normalized-references', {
+        ...draft,
+        expectedUserId: currentExpectedUserId(),
+      }).catch((error) => console.warn('[layers] a draft ends by itself later:', messageOf(error)));
+    },
+  };
+}
+
+function isOwnBoard(boardId: string): boolean {
+  const place = findBoard(projects.store.getState().projects, boardId);
+  return !place || ['own', 'local'].includes(kindOf({ board: place.board, folder: place.project }));
+}

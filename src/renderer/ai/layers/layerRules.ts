@@ -1,0 +1,118 @@
+/** What happens to the layers of a picture. The view's `assetId` is always that of the last composite. */
+import type { CompositeLayer } from '../../../shared/channels/layers.ts';
+import type { LayerAdjust } from '../../../shared/layers/layerAdjust.ts';
+import {
+  LAYER_STACK_SCHEMA,
+  type Layer,
+  type LayerStack,
+  type LayerStackSnapshot,
+  type PendingLayer,
+} from '../../../shared/layers/layerStack.ts';
+
+export type LayerChange =
+  | { kind: 'visibility'; layerId: string; isVisible: boolean }
+  | { kind: 'opacity'; layerId: string; opacity: number }
+  | { kind: 'adjust'; layerId: string; adjust: LayerAdjust }
+  | { kind: 'name'; layerId: string; name: string | null }
+  /** Up is towards the viewer. */
+  | { kind: 'move'; layerId: string; direction: 'up' | 'down' }
+  | { kind: 'remove'; layerId: string };
+
+/** Returns null when the last layer was removed. */
+export function changeStack(stack: LayerStackSnapshot, change: LayerChange): LayerStackSnapshot | null {
+  const { layerId } = change;
+  const withLayer = (fields: Partial<Layer>): LayerStackSnapshot => ({
+    ...stack,
+    layers: stack.layers.map((layer) => (layer.layerId === layerId ? { ...layer, ...fields } : layer)),
+  });
+  switch (change.kind) {
+    case 'visibility': {
+      const others = stack.view.visibleLayerIds.filter((id) => id !== layerId);
+      return { ...stack, view: { ...stack.view, visibleLayerIds: change.isVisible ? [...others, layerId] : others } };
+    }
+    case 'opacity':
+      return withLayer({ opacity: change.opacity });
+    case 'adjust':
+      return withLayer({ adjust: change.adjust });
+    case 'name':
+      return withLayer({ name: change.name });
+    case 'move': {
+      const from = stack.layers.findIndex((layer) => layer.layerId === layerId);
+      const to = from + (change.direction === 'up' ? 1 : -1);
+      const [layer, other] = [stack.layers[from], stack.layers[to]];
+      return layer && other ? { ...stack, layers: stack.layers.with(from, other).with(to, layer) } : stack;
+    }
+    case 'remove':
+      return withoutLayer(stack, layerId);
+  }
+}
+
+function withoutLayer(stack: LayerStackSnapshot, removedId: string): LayerStackSnapshot | null {
+  const layers = stack.layers.filter(({ layerId }) => layerId !== removedId);
+  const newest = layers.at(-1);
+  if (!newest) return null;
+  const { view } = stack;
+  return {
+    ...stack,
+    layers,
+    view: {
+      ...view,
+      visibleLayerIds: view.visibleLayerIds.filter((id) => id !== removedId),
+      versionLayerId: view.versionLayerId === removedId ? newest.layerId : view.versionLayerId,
+    },
+  };
+}
+
+interface NodePlace {
+  boardId: string;
+  nodeId: string;
+}
+
+/** Layers that were made for this very picture and that it doesn't show yet, also those of another computer. */
+export function missingLayers(
+  known: LayerStackSnapshot | null,
+  { layers }: Pick<LayerStack, 'layers'>,
+  { boardId, nodeId }: NodePlace,
+): Layer[] {
+  const isKnown = (layerId: string) => known?.layers.some((layer) => layer.layerId === layerId) === true;
+  return layers
+    .map(({ layer }) => layer)
+    .filter((layer) => layer.boardId === boardId && layer.nodeId === nodeId && !isKnown(layer.layerId));
+}
+
+interface Additions {
+  pending: Pick<PendingLayer, 'base'>;
+  stack: Pick<LayerStack, 'stackId' | 'frame'>;
+  ownerUserId: string;
+  /** At least one. They are visible, on top of the others. */
+  layers: readonly Layer[];
+}
+
+export function addLayers(known: LayerStackSnapshot | null, additions: Additions): LayerStackSnapshot {
+  const { pending, stack, ownerUserId, layers } = additions;
+  const added = layers.map(({ layerId }) => layerId);
+  return {
+    schema: LAYER_STACK_SCHEMA,
+    stackId: stack.stackId,
+    ownerUserId: known?.ownerUserId ?? ownerUserId,
+    base: known?.base ?? pending.base,
+    frame: stack.frame,
+    layers: [...(known?.layers ?? []), ...layers],
+    view: {
+      assetId: known?.view.assetId ?? pending.base.sourceAssetId,
+      versionLayerId: added.at(-1) ?? known?.view.versionLayerId ?? '',
+      visibleLayerIds: [...(known?.view.visibleLayerIds ?? []), ...added],
+    },
+  };
+}
+
+export function visibleLayers({ layers, view }: LayerStackSnapshot): Layer[] {
+  return layers.filter(({ layerId, opacity }) => view.visibleLayerIds.includes(layerId) && opacity > 0);
+}
+
+export function compositeLayersOf(stack: LayerStackSnapshot): CompositeLayer[] {
+  return visibleLayers(stack).map(({ resultAssetId, maskAssetId, align, sizeRule, opacity, adjust }) => ({
+    ...{ resultAssetId, maskAssetId, align, sizeRule, opacity },
+    ...(adjust && { adjust }),
+  }));
+}

@@ -1,0 +1,53 @@
+/** AI edits as layers over a picture: what the board shows of them, and the panel that changes them. */
+import { Layers } from 'lucide-react';
+import { useEffect } from 'react';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import type { BoardFeature } from '../../board/features.ts';
+import { togglePanel } from '../../board/screen/sidePanel.ts';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { isImageToolSourceNode } from '../board/generateDock.ts';
+import { isStoredModel } from '../models/openModel.ts';
+import { registerDestination } from '../run/destinations.ts';
+import { failureText } from '../run/failures.ts';
+import { layeredView } from './LayeredPicture.tsx';
+import { LayersPanel } from './LayersPanel.tsx';
+import { followLayerRuns } from './layerRuns.ts';
+import { followLayerEdits } from './layerSync.ts';
+import { LAYER_DESTINATION } from './newLayer.ts';
+
+registerDestination({
+  name: LAYER_DESTINATION,
+  place: async (run) => (await import('./placeLayer.ts')).placeLayer(run),
+  async fail({ job }) {
+    if (job.status === 'failed')
+      addToast({ type: 'error', title: textOf('layers:failed'), message: failureText(job.error ?? ''), duration: 0 });
+  },
+});
+
+export const layersFeature: BoardFeature = {
+  id: 'layers',
+  texts: ['layers'],
+  viewOf: (node) => (isImageToolSourceNode(node) && !isStoredModel(node) ? layeredView : null),
+  actions: [
+    {
+      id: 'layers',
+      group: 'ai',
+      section: 'tools:ai.sections.result',
+      icon: Layers,
+      label: 'layers:action',
+      visible: ({ items: [item, ...others] }) =>
+        item !== undefined && !others.length && isImageToolSourceNode(item.node),
+      run: () => togglePanel('layers'),
+    },
+  ],
+  Overlay: LayerFollower,
+  SidePanel: LayersPanel,
+};
+
+function LayerFollower() {
+  const { board } = useCanvas();
+  useEffect(() => followLayerEdits(board), [board]);
+  useEffect(followLayerRuns, []);
+  return null;
+}

@@ -1,0 +1,208 @@
+/**
+ * Puts a finished result over its picture: finds what it changes, adds it to the layer store, and shows the new composite.
+ * Every step can be repeated after a crash, because the layer's id comes from the job.
+ */
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import { type Layer, type LayerStack, layersOf, type PendingLayer } from '../../../shared/layers/layerStack.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
+import { i18n, textOf } from '../../locales/index.ts';
+import { openBoards, projects } from '../../project/index.ts';
+import { createOrOpenDefaultLayerStack, loadLayerStack, requestLayerStack } from '../../project/layers/layerStacks.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
+import { addToast } from '../../ui/index.ts';
+import type { FinishedRun } from '../run/destinations.ts';
+import { isOpen, savedOf } from '../run/openSessions.ts';
+import { storePicture } from '../run/storePicture.ts';
+import { composeView } from './composeView.ts';
+import { nodeOf, showLayers } from './layerChanges.ts';
+import { createLayerEngine, type LayerEngine } from './layerEngine.ts';
+import { addLayers, missingLayers } from './layerRules.ts';
+import { type LayerTarget, readLayerTarget, turnedBack } from './newLayer.ts';
+
+type Stack = Omit<LayerStack, 'version'>;
+
+interface LayerRun {
+  job: FinishedRun['job'];
+  target: LayerTarget;
+  layerId: string;
+  nodeId: string;
+}
+
+/** Later attempts may succeed. All other failures of the layer engine would repeat themselves. */
+const TEMPORARY = ['layer_asset_unavailable', 'layer_asset_save_failed', 'asset_write_account_changed'];
+
+export async function placeLayer({ job, target: saved }: FinishedRun): Promise<'placed' | 'gone'> {
+  const target = readLayerTarget(saved);
+  const nodeId = target?.pendingLayer.parentNodeId;
+  if (!target || !nodeId) return 'gone';
+  const run = { job, target, nodeId, layerId: `layer_${job.id}` };
+  for (;;) {
+    const session = await openedSession(target.boardId, target.canvasId);
+    if (!session || !nodeOf(session, nodeId)) return 'gone';
+    try {
+      const outcome = await placeOn(session, run);
+      if (outcome) return outcome;
+    } catch (error) {
+      const code = codeOf(error) ?? '';
+      if (!code.startsWith('layer_') || code.startsWith('layer_stack_') || TEMPORARY.includes(code)) throw error;
+      await notify('layers:notPlaced');
+      return 'gone';
+    }
+  }
+}
+
+/** Null if the board was closed meanwhile. */
+async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' | 'gone' | null> {
+  const { nodeId, layerId, target } = run;
+  const { boardId } = session;
+  // With the latest content, two computers don't overwrite each other's picture.
+  await session.followRow();
+  const node = nodeOf(session, nodeId);
+  if (!node) return 'gone';
+  const engine = createLayerEngine(boardId);
+  let stack: Stack | null;
+  if (layersOf(node)?.layers.some((layer) => layer.layerId === layerId)) {
+    stack = await loadLayerStack(boardId, layersOf(node)?.stackId ?? '');
+  } else {
+    const layer = await newLayerOf(session, engine, run);
+    if (!layer) return 'gone';
+    stack = await storeLayer(session, run, layer);
+  }
+  // Another computer may add its first layer at the same time. Whoever saves last shows both.
+  for (;;) {
+    if (!stack || !isOpen(session)) return null;
+    if (!(await showMissing(session, nodeId, stack, target.pendingLayer))) break;
+    if (!(await savedOf(session))) return null;
+    stack = await loadLayerStack(boardId, stack.stackId);
+  }
+  if (!(await savedOf(session))) return null;
+  await engine.release();
+  return 'placed';
+}
+
+async function newLayerOf(
+  session: BoardSession,
+  engine: LayerEngine,
+  { job, target, layerId, nodeId }: LayerRun,
+): Promise<{ layer: Layer; frame: PendingLayer['frame'] } | null> {
+  const { pendingLayer, turns } = target;
+  const { boardId } = session;
+  let resultAssetId = job.resultAssetId ?? job.assetId;
+  if (!resultAssetId) return null;
+  if (turns) {
+    const upright = await turnedBack(await readPictureFile(session.assets, resultAssetId), turns);
+    resultAssetId = await storePicture(upright, { boardId, feature: 'layer' });
+  }
+  const known = layersOf(nodeOf(session, nodeId) ?? { data: {} });
+  const request = {
+    inputAssetId: pendingLayer.inputAssetId,
+    resultAssetId,
+    intentMaskAssetId: pendingLayer.intent.maskAssetId,
+    // Another layer may have enlarged it since the request.
+    frame: known?.frame ?? pendingLayer.frame,
+    engine: pendingLayer.engine,
+    sizeChoice: pendingLayer.sizeChoice ?? null,
+    whole: pendingLayer.whole === true,
+    open: pendingLayer.open === true,
+  };
+  const analysis = await engine.analyze(request).catch((error: unknown) => {
+    if (codeOf(error) === 'layer_intent_mask_unavailable')
+      return engine.analyze({ ...request, intentMaskAssetId: null });
+    if (codeOf(error) === 'layer_frame_too_large') return engine.analyze({ ...request, sizeChoice: 'fit' });
+    throw error;
+  });
+  if (analysis.empty) {
+    await notify('layers:nothingChanged');
+    return null;
+  }
+  const { maskAssetId, align, sizeRule, frame } = analysis;
+  const layer = {
+    ...{ layerId, createdAt: new Date(job.createdAt).toISOString(), name: null, opacity: 1, boardId, nodeId },
+    ...{ promptSummary: pendingLayer.promptSummary, resultAssetId, maskAssetId, align, sizeRule },
+  };
+  return { layer, frame };
+}
+
+/** Creates the stack if the store doesn't have it: for a first layer, or for a picture that came from another board. */
+async function storeLayer(
+  session: BoardSession,
+  { target, nodeId }: LayerRun,
+  { layer, frame }: { layer: Layer; frame: PendingLayer['frame'] },
+): Promise<Stack | null> {
+  const { boardId } = session;
+  const known = layersOf(nodeOf(session, nodeId) ?? { data: {} });
+  const { base, stackId: newId } = target.pendingLayer;
+  const { sourceAssetId, width, height } = known?.base ?? base;
+  const place = { sourceAssetId, base: { width, height }, frame: known?.frame ?? target.pendingLayer.frame };
+  const addAll = async (stackId: string) => {
+    for (const older of known?.layers ?? [])
+      await requestLayerStack(boardId, { operation: 'addLayer', stackId, layer: older });
+    return requestLayerStack(boardId, { operation: 'addLayer', stackId, layer, frame });
+  };
+  const stack = known
+    ? ((await loadLayerStack(boardId, known.stackId)) ??
+      (await requestLayerStack(boardId, { operation: 'newStack', stackId: known.stackId, ...place })))
+    : await createOrOpenDefaultLayerStack(boardId, { stackId: newId, ...place });
+  if (!stack) return null;
+  try {
+    return await addAll(stack.stackId);
+  } catch (error) {
+    if (codeOf(error) !== 'layer_stack_full') throw error;
+    // Other boards have filled the default stack of this picture.
+    const stackId = `stack_${crypto.randomUUID()}`;
+    await requestLayerStack(boardId, { operation: 'newStack', stackId, ...place });
+    return addAll(stackId);
+  }
+}
+
+/** False if the picture has all of its layers already. */
+async function showMissing(
+  session: BoardSession,
+  nodeId: string,
+  stack: Stack,
+  pending: PendingLayer,
+): Promise<boolean> {
+  const { boardId } = session;
+  for (;;) {
+    const node = nodeOf(session, nodeId);
+    const ownerUserId = currentExpectedUserId();
+    const known = node && layersOf(node);
+    const layers = missingLayers(known, stack, { boardId, nodeId });
+    if (!node || !ownerUserId || layers.length === 0) return false;
+    const engine = createLayerEngine(boardId);
+    const next = addLayers(known, { pending, stack, ownerUserId, layers });
+    const picture = await composeView(session, engine, nodeId, next);
+    // The user may have changed the layers while the composite was made.
+    if (nodeOf(session, nodeId)?.data.layerStack !== node.data.layerStack) continue;
+    const receipt = showLayers(session, nodeId, next, picture);
+    if (!receipt) return false;
+    void receipt.savedRemotely.then(engine.release, () => {});
+    const { versionLayerId, visibleLayerIds } = next.view;
+    const version = { stackId: stack.stackId, versionLayerId, visibleLayerIds, viewAssetId: picture.assetId };
+    await requestLayerStack(boardId, { operation: 'addVersion', ...version, boardId, nodeId });
+    return true;
+  }
+}
+
+/** Waits until the board is open. Null if it was deleted. */
+function openedSession(boardId: string, canvasId: string): Promise<BoardSession | null> {
+  const { promise, resolve } = Promise.withResolvers<BoardSession | null>();
+  const look = () => {
+    const session = openBoards.get(boardId);
+    const { status, isOffline, projects: known } = projects.store.getState();
+    if (session && session.canvasId === canvasId) resolve(session);
+    else if (status === 'ready' && !isOffline && !findBoard(known, boardId)) resolve(null);
+  };
+  const releases = [openBoards.opened.subscribe(look), projects.store.subscribe(look)];
+  look();
+  return promise.finally(() => {
+    for (const release of releases) release();
+  });
+}
+
+async function notify(message: 'layers:notPlaced' | 'layers:nothingChanged'): Promise<void> {
+  await i18n.loadNamespaces('layers');
+  addToast({ type: 'warning', message: textOf(message), duration: 0 });
+}

@@ -1,0 +1,33 @@
+import type { English } from '../english.ts';
+import type korean from '../ko/layers.ts';
+
+const layers: English<typeof korean> = {
+  title: 'Layers',
+  action: 'Layers',
+  empty: 'No layers yet',
+  emptyDetail: 'AI edits of a picture are added here, as layers over the original.',
+  choose: 'Select a picture',
+  layer: 'Layer {{number}}',
+  original: 'Original',
+  show: 'Show layer',
+  hide: 'Hide layer',
+  up: 'Bring forward',
+  down: 'Send backward',
+  rename: 'Rename',
+  remove: 'Delete layer',
+  opacity: 'Opacity',
+  adjust: 'Adjust colors',
+  brightness: 'Brightness',
+  contrast: 'Contrast',
+  temperature: 'Temperature',
+  saveFile: 'Save as file',
+  newPicture: 'Add as new picture',
+  keepAsLayer: 'Add as a layer of the picture',
+  running: 'Creating layer',
+  notSaved: 'The changes of the layers could not be saved.',
+  notPlaced: 'The result could not be added as a layer. You can find it in the history.',
+  nothingChanged: 'The result changes nothing, so no layer was added. You can find it in the history.',
+  failed: 'The layer could not be created',
+};
+
+export default layers;

@@ -1,0 +1,36 @@
+const layers = {
+  title: '레이어',
+  action: '레이어',
+  empty: '레이어가 없습니다',
+  emptyDetail: 'AI로 편집한 결과가 원본 위에 레이어로 쌓입니다.',
+  choose: '사진을 하나 선택하세요',
+  layer: '레이어 {{number}}',
+  original: '원본',
+  show: '레이어 표시',
+  hide: '레이어 숨기기',
+  up: '앞으로 가져오기',
+  down: '뒤로 보내기',
+  rename: '이름 바꾸기',
+  remove: '레이어 삭제',
+  opacity: '불투명도',
+  adjust: '색 보정',
+  brightness: '밝기',
+  contrast: '대비',
+  temperature: '색온도',
+  saveFile: '파일로 저장',
+  newPicture: '새 사진으로 추가',
+  keepAsLayer: '사진 위에 레이어로 추가',
+  running: '레이어를 만드는 중',
+  notSaved: '레이어 변경 사항을 저장하지 못했습니다.',
+  notPlaced: '결과를 레이어로 추가하지 못했습니다. 결과는 기록에 있습니다.',
+  nothingChanged: '결과에 바뀐 부분이 없어 레이어를 추가하지 않았습니다. 결과는 기록에 있습니다.',
+  failed: '레이어를 만들지 못했습니다',
+};
+
+export default layers;
+
+declare module 'i18next' {
+  interface ResourceNamespaceMap {
+    layers: typeof layers;
+  }
+}
