@@ -6,8 +6,8 @@ import { addToast, Button, Dialog } from '../../ui/index.ts';
 import { importOfficeFile } from '../pages/import/importPages.ts';
 import { DeckDialog } from '../slides/deck/DeckDialog.tsx';
 import { openSlides } from '../slides/list/slideCommands.ts';
+import { useOfficeList } from './list/useOfficeList.ts';
 import { askOffice, describeOfficeError } from './officeCalls.ts';
-import { useOfficeFacts } from './officeRows.ts';
 import { downloadOfficeFile, type NamedOfficeFile, unopenedFile } from './openFiles.ts';
 
 const close = () => unopenedFile.setState({ file: null });
@@ -16,7 +16,7 @@ const close = () => unopenedFile.setState({ file: null });
 export default function UnopenedFileDialog({ file }: { file: NamedOfficeFile }) {
   const { t } = useTranslation(['officeFiles', 'common']);
   const { id, title, boardId } = file;
-  const kind = useOfficeFacts(boardId, id)?.file.kind;
+  const kind = useOfficeList(boardId).rows.find((row) => row.id === id)?.kind;
   const canEdit = useCanEditProjectItems(boardId);
   const [deck, setDeck] = useState<File | null>(null);
 
