@@ -1,0 +1,99 @@
+/** People without an account open a board through a link, in a plain browser. */
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
+import {
+  button,
+  dropFiles,
+  makeSharedFolder,
+  openCloud,
+  openProgram,
+  openProgramFor,
+  textOnBoard,
+  writeOnBoard,
+} from './support/screens.ts';
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: locateBrowser() });
+});
+afterAll(() => browser.close());
+
+async function dropPicture(page: Page): Promise<void> {
+  const file = join(await makeSharedFolder(), 'picture.png');
+  const image = sharp({ create: { width: 600, height: 400, channels: 3, background: '#c85028' } });
+  await writeFile(file, await image.png().toBuffer(), { mode: 0o644 });
+  await dropFiles(page, [file], { x: 900, y: 500 });
+  await page.locator('[data-shown-picture] img').waitFor();
+}
+
+/** Through the share dialog. The link is read from the list of the server, since a headless window has no clipboard. */
+async function createLink(page: Page, { name, mayEdit = false }: { name: string; mayEdit?: boolean }): Promise<void> {
+  await button(page, '공유').click();
+  await button(page, '게스트 링크 만들기').click();
+  await page.getByRole('textbox', { name: '링크 이름' }).fill(name);
+  if (mayEdit) await page.getByText('편집 가능', { exact: true }).click();
+  await button(page, '링크 만들고 복사').click();
+  await button(page, `‘${name}’ 복사`).waitFor();
+  await page.keyboard.press('Escape');
+}
+
+async function openAsGuest(url: string): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 1200, height: 800 }, locale: 'ko-KR' });
+  const guest = await context.newPage();
+  const problems: string[] = [];
+  guest.on('pageerror', ({ message }) => problems.push(message));
+  guest.on('console', (message) => message.type() === 'error' && problems.push(message.text()));
+  guest.on('close', () => expect(problems).toEqual([]));
+  await guest.goto(url);
+  return guest;
+}
+
+test('clients follow a board live, and a guest edits it under a name', async () => {
+  const cloud = await openCloud();
+  const [program, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
+  await button(mina, '새 프로젝트').first().click();
+  await button(mina, '공유').waitFor();
+  await writeOnBoard(mina, 'lobby', 500, 300);
+  await dropPicture(mina);
+  await createLink(mina, { name: '건축주' });
+  await createLink(mina, { name: '시공팀', mayEdit: true });
+  const [{ id: userId } = { id: '' }] = await cloud.sql<{ id: string }>('select id from auth.users');
+  const [{ id: boardId } = { id: '' }] = await cloud.sql<{ id: string }>('select id from boards');
+  const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
+  const state = await program.invoke('public-board-link:state', { ...account, boardId });
+  if (!state.success) throw new Error(state.error);
+  const urlOf = (name: string) => state.canvases[0]?.links.find(({ label }) => label === name)?.url ?? '';
+
+  const client = await openAsGuest(urlOf('건축주'));
+  await textOnBoard(client, 'lobby').waitFor();
+  await client.locator('[data-shown-picture] img').waitFor();
+  expect(await client.locator('[data-missing-picture]').count()).toBe(0);
+  await button(client, '텍스트').waitFor({ state: 'detached' });
+
+  const guest = await openAsGuest(urlOf('시공팀'));
+  await guest.getByLabel('이름').fill('준호');
+  await button(guest, '보드 열기').click();
+  await textOnBoard(guest, 'lobby').waitFor();
+  await writeOnBoard(guest, 'stairs', 600, 650);
+  await Promise.all([mina, client].map((page) => textOnBoard(page, 'stairs').waitFor()));
+  await guest.mouse.move(640, 420);
+  await mina.getByText('준호', { exact: true }).waitFor();
+  await guest.getByText('저장됨').waitFor();
+
+  // The owner finds the guest's work again, and ends it.
+  await program.kill();
+  const [, again] = await openProgram({ cloud, profile: program.profile });
+  await textOnBoard(again, 'stairs').waitFor();
+  await button(again, '공유').click();
+  await again.getByText('지금 참여 중: 준호').waitFor();
+  await button(again, '‘시공팀’ 메뉴').click();
+  await again.getByRole('menuitem', { name: '링크 취소' }).click();
+  await button(again, '링크 취소').click();
+  await guest.getByText('취소된 링크예요').waitFor();
+  await textOnBoard(client, 'stairs').waitFor();
+  await Promise.all([client.close(), guest.close()]);
+});
