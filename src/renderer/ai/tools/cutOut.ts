@@ -4,7 +4,8 @@ import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { aiJobs } from '../run/jobs.ts';
-import { removeBackgroundLocally, VISION_MODEL_UNAVAILABLE } from '../vision/removeBackground.ts';
+import { VISION_MODEL_UNAVAILABLE } from '../vision/modelProgress.ts';
+import { removeBackgroundLocally } from '../vision/removeBackground.ts';
 import { requireSource, type SubmitTool } from './tool.ts';
 
 export const submitCutOut: SubmitTool = async ({ request, source, assets, invoke }) => {

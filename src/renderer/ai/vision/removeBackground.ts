@@ -2,7 +2,7 @@
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
-import { withModelProgress } from './modelProgress.ts';
+import { VISION_MODEL_UNAVAILABLE, withModelProgress } from './modelProgress.ts';
 import { resolveOrtWasmBaseUrl } from './ortWasm.ts';
 import type { VisionOptions } from './visionOptions.ts';
 import type { BgRemovalTasks } from './workers/bgRemoverModelWorker.ts';
@@ -11,8 +11,6 @@ export interface BackgroundRemovalOptions extends VisionOptions {
   /** Called when the model is loaded and the removal itself begins. */
   onModelReady?: () => void;
 }
-
-export const VISION_MODEL_UNAVAILABLE = 'vision_model_unavailable';
 
 /**
  * Returns a PNG of the picture's size with a transparent background. Rejects with `VISION_MODEL_UNAVAILABLE` if the model
