@@ -98,7 +98,7 @@ export function buildTourViewer(outDir: string) {
 function buildGuestBoard(outDir: string) {
   return build({
     configFile: false,
-    root: join(root, 'src/renderer/app/guest'),
+    root: join(root, 'src/renderer'),
     // The page's own address names a link, so its files need one that starts at the root.
     base: '/static/board/',
     publicDir: false,
@@ -110,7 +110,10 @@ function buildGuestBoard(outDir: string) {
       target: 'es2022',
       modulePreload: { polyfill: false },
       chunkSizeWarningLimit: 4096,
-      rolldownOptions: { checks: { moduleLevelDirective: false } },
+      rolldownOptions: {
+        input: join(root, 'src/renderer/guest.html'),
+        checks: { moduleLevelDirective: false },
+      },
     },
     worker: { format: 'es' },
   });

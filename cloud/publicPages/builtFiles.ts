@@ -29,8 +29,8 @@ export async function readBuiltFile(page: string, path: string): Promise<BuiltFi
   return bytes && { bytes, contentType };
 }
 
-export function readPageHtml(page: string): Promise<string> {
-  return readFile(join(builtFolder(page), 'index.html'), 'utf8');
+export function readPageHtml(page: string, file = 'index.html'): Promise<string> {
+  return readFile(join(builtFolder(page), file), 'utf8');
 }
 
 function builtFolder(page: string): string {

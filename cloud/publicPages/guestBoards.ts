@@ -49,7 +49,7 @@ export function createGuestBoards(cloud: Cloud) {
   /** The page itself is the same for all links. What is behind one is told only to those who may see it. */
   async function sendPage(response: ServerResponse): Promise<void> {
     const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' };
-    const html = await readPageHtml(GUEST_BOARD);
+    const html = await readPageHtml(GUEST_BOARD, 'guest.html');
     response.writeHead(200, { ...SAFE_HEADERS, ...headers, 'content-security-policy': POLICY }).end(html);
   }
 

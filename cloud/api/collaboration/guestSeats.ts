@@ -9,8 +9,6 @@ export interface SeatedGuest extends Guest {
   ticket: string;
 }
 
-export type GuestSeats = ReturnType<typeof createGuestSeats>;
-
 export function createGuestSeats(cloud: Cloud) {
   /** In the order in which they came. */
   const seated = new Map<WebSocket, SeatedGuest>();
