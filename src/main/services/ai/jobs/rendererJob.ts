@@ -34,6 +34,7 @@ const TYPE_LABELS: Readonly<Record<string, string>> = {
   image: 'Render',
   tile_manager: PRODUCTS.tileManager,
   team_tile_manager: PRODUCTS.tileManager,
+  bg_remove_local: PRODUCTS.bgRemove,
   seamless: 'Seamless Pro',
   seamless_pro: 'Seamless Pro',
   pbr: 'PBR Generator',

@@ -10,7 +10,7 @@ import type { PaidAiRequestScope } from './paidAiRequestAccountScope.ts';
 import type { JobRow } from './rendererJob.ts';
 
 export const TEAM_TILE_TYPE = 'team_tile_manager';
-export const LOCAL_JOB_TYPES: readonly unknown[] = ['tile_manager', 'seamless'];
+export const LOCAL_JOB_TYPES: readonly unknown[] = ['tile_manager', 'seamless', 'bg_remove_local'];
 
 export async function readTeamTile(
   { id, board_id: boardId }: JobRow,

@@ -11,6 +11,8 @@ import { type LocalResultHost, localResultHost, storeLocalResult } from './local
 
 const NAME = 'ZA Ruzurar Uda';
 const ENGINE = 'isnet-general-use';
+/** Differs from the server's jobs, which the server must acknowledge. */
+const LOCAL_TYPE = 'bg_remove_local';
 const MIME = 'image/png';
 
 export function createCutOutSubmit(host: LocalResultHost = localResultHost) {
@@ -26,11 +28,11 @@ export function createCutOutSubmit(host: LocalResultHost = localResultHost) {
       if (payload.teamScope || namesTeamBoard(boardId)) return refused('team_ai_scope_invalid');
       try {
         const stored = await storeLocalResult(host, account, {
-          job: { jobId, type: 'bg_remove', label: NAME, boardId, tempTaskId },
+          job: { jobId, type: LOCAL_TYPE, label: NAME, boardId, tempTaskId },
           picture: { bytes: await copyOf(bytes), mime: MIME },
           entry: () => ({ type: 'BG_REMOVER', engineId: ENGINE, engineName: NAME, sourceAssetId, sourceNodeId }),
           completed: ({ assetId, finalPath, historyId }) => ({
-            type: 'bg_remove',
+            type: LOCAL_TYPE,
             label: NAME,
             tempTaskId,
             taskId: assetId,

@@ -39,7 +39,7 @@ export const localResultHost: LocalResultHost = {
 export interface LocalJob {
   jobId: string;
   /** Of the row and of the events. */
-  type: 'tile_manager' | 'seamless' | 'bg_remove';
+  type: 'tile_manager' | 'seamless' | 'bg_remove_local';
   label: string;
   boardId: string | null;
   tempTaskId: string | null;

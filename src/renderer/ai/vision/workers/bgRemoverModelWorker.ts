@@ -1,7 +1,7 @@
 /** Removes the background of a picture. The window starts a worker for each removal and ends it afterwards. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
-import { penOf, planarOf, readSquare } from './pixels.ts';
+import { type DrawRect, penOf, planarOf, readSquare } from './pixels.ts';
 import { createModelSession, loadRuntime } from './runtime.ts';
 
 export interface BgRemovalRequest {
@@ -13,25 +13,42 @@ export interface BgRemovalRequest {
 export type BgRemovalTasks = { remove: { argument: BgRemovalRequest; answer: Blob } };
 
 const SIDE = 1024;
+/** The model is unsure about dark or cropped parts of a subject. Without these levels, they would look like fog. */
+const LEVELS = { transparent: 0.1, opaque: 0.45 };
 const PIXEL_RANGE = { mean: [128, 128, 128], deviation: [256, 256, 256] };
 
 serveTasks<BgRemovalTasks>({
   async remove({ bitmap, modelBytes, wasmBasePath }) {
     const runtime = await loadRuntime(wasmBasePath);
     const session = await createModelSession(runtime, modelBytes);
-    const input = new runtime.Tensor('float32', planarOf(readSquare(bitmap, SIDE), PIXEL_RANGE), [1, 3, SIDE, SIDE]);
+    const rect = placeInSquare(bitmap);
+    const input = new runtime.Tensor('float32', planarOf(readSquare(bitmap, SIDE, rect), PIXEL_RANGE), [
+      1,
+      3,
+      SIDE,
+      SIDE,
+    ]);
     const { output } = await session.run({ input });
     const values = output?.data;
     if (!(values instanceof Float32Array)) throw codedError('background_model_output_invalid');
-    return applyModelMaskToPicture(bitmap, values);
+    return applyModelMaskToPicture(bitmap, values, rect);
   },
 });
 
+/** In its own proportions: the model recognizes distorted objects much worse. */
+function placeInSquare(bitmap: ImageBitmap): DrawRect {
+  const scale = SIDE / Math.max(bitmap.width, bitmap.height);
+  const [width, height] = [bitmap.width * scale, bitmap.height * scale];
+  return { x: (SIDE - width) / 2, y: (SIDE - height) / 2, width, height };
+}
+
 /** The result has the size of the picture, whatever the size of the model is. */
-function applyModelMaskToPicture(bitmap: ImageBitmap, values: Float32Array): Promise<Blob> {
+function applyModelMaskToPicture(bitmap: ImageBitmap, values: Float32Array, rect: DrawRect): Promise<Blob> {
   const mask = new ImageData(SIDE, SIDE);
   for (let pixel = 0; pixel < values.length; pixel += 1) {
-    mask.data[pixel * 4 + 3] = Math.round((values[pixel] ?? 0) * 255);
+    const opacity = ((values[pixel] ?? 0) - LEVELS.transparent) / (LEVELS.opaque - LEVELS.transparent);
+    // Clamped by the array.
+    mask.data[pixel * 4 + 3] = opacity * 255;
   }
   const maskSurface = new OffscreenCanvas(SIDE, SIDE);
   penOf(maskSurface).putImageData(mask, 0, 0);
@@ -40,6 +57,6 @@ function applyModelMaskToPicture(bitmap: ImageBitmap, values: Float32Array): Pro
   const pen = penOf(surface);
   pen.drawImage(bitmap, 0, 0);
   pen.globalCompositeOperation = 'destination-in';
-  pen.drawImage(maskSurface, 0, 0, width, height);
+  pen.drawImage(maskSurface, rect.x, rect.y, rect.width, rect.height, 0, 0, width, height);
   return surface.convertToBlob({ type: 'image/png' });
 }

@@ -14,10 +14,15 @@ export function penOf(surface: OffscreenCanvas): OffscreenCanvasRenderingContext
   return pen;
 }
 
-/** The picture in a square, as RGBA. `rect` is the place of the picture; without it, the picture fills the square. */
+/**
+ * The picture in a square, as RGBA. `rect` is the place of the picture, with gray around it; without it, the picture
+ * fills the square.
+ */
 export function readSquare(bitmap: ImageBitmap, side: number, rect?: DrawRect): Uint8ClampedArray {
   const pen = penOf(new OffscreenCanvas(side, side));
   const { x, y, width, height } = rect ?? { x: 0, y: 0, width: side, height: side };
+  pen.fillStyle = '#808080';
+  pen.fillRect(0, 0, side, side);
   pen.drawImage(bitmap, x, y, width, height);
   return pen.getImageData(0, 0, side, side).data;
 }
