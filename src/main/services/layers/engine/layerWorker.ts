@@ -8,18 +8,23 @@ parentPort?.on('message', async (order: EngineOrder) => {
   try {
     if ('analyze' in order) {
       const layer = await analyzeLayer(order.analyze);
-      send({ layer }, layer.maskPng);
+      const maskPng = ownCopy(layer.maskPng);
+      send({ layer: { ...layer, maskPng } }, maskPng);
     } else {
       const composite = await composeLayers(order.compose);
-      send({ composite }, composite.buffer);
+      const buffer = ownCopy(composite.buffer);
+      send({ composite: { ...composite, buffer } }, buffer);
     }
   } catch (error) {
     send({ error: { code: codeOf(error), message: messageOf(error) } });
   }
 });
 
-function send(answer: EngineAnswer, bytes?: Uint8Array): void {
-  // Small buffers share their memory with others, so they are copied instead of handed over.
-  const isAlone = bytes?.buffer instanceof ArrayBuffer && bytes.byteLength === bytes.buffer.byteLength;
-  parentPort?.postMessage(answer, isAlone ? [bytes.buffer] : []);
+/** The memory of the image library can't be handed over to another thread. */
+function ownCopy(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+  return new Uint8Array(bytes);
+}
+
+function send(answer: EngineAnswer, bytes?: Uint8Array<ArrayBuffer>): void {
+  parentPort?.postMessage(answer, bytes ? [bytes.buffer] : []);
 }

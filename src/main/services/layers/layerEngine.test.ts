@@ -1,0 +1,128 @@
+import sharp from 'sharp';
+import { afterAll, expect, test } from 'vitest';
+import { createLayerEngineThread } from './engine/layerEngineThread.ts';
+
+const engine = createLayerEngineThread();
+afterAll(() => engine.close());
+
+const frame = { width: 480, height: 320 };
+const FULL = { ...frame, left: 0, top: 0 };
+
+/** A detailed picture, as a room has many edges. */
+function room(extra = ''): Buffer {
+  const boxes = Array.from({ length: 90 }, (_, i) => {
+    const [x, y, gray] = [(i * 67) % 470, (i * 41) % 310, 60 + ((i * 37) % 150)];
+    return `<rect x="${x}" y="${y}" width="${14 + (i % 5) * 9}" height="${10 + (i % 7) * 6}" fill="rgb(${gray},${gray},${gray + 20})"/>`;
+  });
+  return Buffer.from(
+    `<svg width="480" height="320"><rect width="480" height="320" fill="#8a8f96"/>${boxes.join('')}${extra}</svg>`,
+  );
+}
+
+const png = (svg: Buffer) => sharp(svg).removeAlpha().png().toBuffer();
+const SOFA = '<rect x="180" y="120" width="110" height="80" fill="#c02010"/>';
+const LAMP = '<rect x="380" y="20" width="70" height="70" fill="#10a040"/>';
+
+async function pixelsOf(picture: Uint8Array) {
+  const { data, info } = await sharp(picture)
+    .autoOrient()
+    .removeAlpha()
+    .toColourspace('srgb')
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return {
+    at: (x: number, y: number) => [...data.subarray((y * info.width + x) * 3, (y * info.width + x) * 3 + 3)],
+    info,
+  };
+}
+
+test('a result that was redrawn a little aside becomes a layer of what it changes, and nothing else moves', async () => {
+  const input = await png(room());
+  // The model has shifted the whole picture by 6 pixels, which leaves a strip at its edge.
+  const edited = await png(room(SOFA));
+  const shifted = await sharp(edited)
+    .extract({ ...FULL, left: 6, width: 474 })
+    .extend({ right: 6, extendWith: 'copy' })
+    .png()
+    .toBuffer();
+  const layer = await engine.analyzeLayer({ inputBuffer: input, resultBuffer: shifted, frame });
+  expect(layer).toMatchObject({ sizeRule: 'same', frame, empty: false, report: { driftApplied: true, intent: false } });
+  expect(layer.align.tx).toBeCloseTo(-6 / 480, 2);
+
+  const shown = { resultBuffer: shifted, maskBuffer: layer.maskPng, align: layer.align };
+  const base = { baseBuffer: input, baseMime: 'image/png', frame };
+  const composite = await engine.composeLayers({ ...base, layers: [shown] });
+  const [before, after] = [await pixelsOf(input), await pixelsOf(composite.buffer)];
+  expect(after.at(235, 160)).toEqual([192, 32, 16]);
+  for (const [x, y] of [
+    [20, 20],
+    [460, 300],
+    [150, 60],
+    [320, 250],
+  ] as const)
+    expect(after.at(x, y)).toEqual(before.at(x, y));
+
+  const half = await pixelsOf((await engine.composeLayers({ ...base, layers: [{ ...shown, opacity: 0.5 }] })).buffer);
+  const [red = 0] = before.at(235, 160);
+  expect(Math.abs((half.at(235, 160)[0] ?? 0) - (red + 192) / 2)).toBeLessThanOrEqual(1);
+  const hidden = await engine.composeLayers({ ...base, layers: [{ ...shown, hidden: true }] });
+  expect((await pixelsOf(hidden.buffer)).at(235, 160)).toEqual(before.at(235, 160));
+}, 60_000);
+
+test('marks limit a layer to what they touch, unless the request is open', async () => {
+  const [input, result] = await Promise.all([png(room()), png(room(SOFA + LAMP))]);
+  const mark = '<rect width="480" height="320"/><rect x="200" y="130" width="60" height="50" fill="#fff"/>';
+  const intentMaskBuffer = await png(Buffer.from(`<svg width="480" height="320">${mark}</svg>`));
+  const request = { inputBuffer: input, resultBuffer: result, frame, intentMaskBuffer };
+  const shown = async (open: boolean) => {
+    const { maskPng } = await engine.analyzeLayer({ ...request, open });
+    const mask = await pixelsOf(maskPng);
+    return [mask.at(230, 160), mask.at(415, 55)].map(([gray = 0]) => gray > 200);
+  };
+  expect(await shown(false)).toEqual([true, false]);
+  expect(await shown(true)).toEqual([true, true]);
+}, 60_000);
+
+test.each([
+  ['the picture itself', 1, {}, { empty: true, coverage: 0, sizeRule: 'same', frame }],
+  [
+    'a much larger result',
+    1.6,
+    {},
+    { empty: false, coverage: 1, sizeRule: 'result_full', frame: { width: 768, height: 512 } },
+  ],
+  [
+    'a much larger result that is to fit',
+    1.6,
+    { sizeChoice: 'fit' as const },
+    { empty: true, sizeRule: 'same', frame },
+  ],
+  ['a change of light', 1, { whole: true }, { empty: false, coverage: 1, report: { whole: true } }],
+])(
+  '%s',
+  async (_, scale, options, expected) => {
+    const input = await png(room());
+    const resultBuffer =
+      scale === 1
+        ? input
+        : await sharp(input)
+            .resize(480 * scale)
+            .png()
+            .toBuffer();
+    expect(await engine.analyzeLayer({ inputBuffer: input, resultBuffer, frame, ...options })).toMatchObject(expected);
+  },
+  60_000,
+);
+
+test('sideways photographs are composed upright, and too large frames are refused', async () => {
+  const photo = await sharp(await png(room()))
+    .rotate(-90)
+    .withMetadata({ orientation: 6 })
+    .jpeg()
+    .toBuffer();
+  const composite = await engine.composeLayers({ baseBuffer: photo, baseMime: 'image/jpeg', frame });
+  expect(composite).toMatchObject({ ...frame, mime: 'image/jpeg' });
+  expect((await pixelsOf(composite.buffer)).info).toMatchObject(frame);
+  const large = { baseBuffer: photo, baseMime: 'image/jpeg', frame: { width: 8001, height: 5000 } };
+  await expect(engine.composeLayers(large)).rejects.toMatchObject({ code: 'layer_frame_too_large' });
+}, 60_000);
