@@ -75,3 +75,41 @@ test('a killed upload goes on where it stopped, and a close asks first', async (
   second.dialogs.answer('message', 1);
   expect(await ended).toBe(0);
 });
+
+test('a copied project keeps its files after the original is deleted', async () => {
+  const cloud = await openCloud();
+  const folder = await makeSharedFolder();
+  const source = join(folder, 'house.skp');
+  await writeFile(source, randomBytes(5000));
+  const [program, page] = await openProgram({ cloud });
+  await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  await page.getByText('저장됨').waitFor();
+  await button(page, '라이브러리').first().click();
+  await page.getByRole('menuitem', { name: '파일' }).click();
+  program.dialogs.answer('open', source);
+  await button(page, '파일 업로드').first().click();
+  const row = page
+    .getByRole('complementary')
+    .getByRole('button', { name: /^house\.skp/ })
+    .first();
+  await row.dragTo(page.locator('[data-board-canvas]'), { targetPosition: { x: 400, y: 300 } });
+  const card = page.locator('.react-flow__node').getByText('house.skp');
+  await card.waitFor();
+  await page.getByText('저장됨').waitFor();
+
+  await button(page, '홈으로').click();
+  await page.getByRole('link', { name: '새 프로젝트' }).first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '복제' }).click();
+  await page.getByRole('link', { name: '새 프로젝트 복사본' }).first().waitFor();
+  await cloud.sql(`delete from public.boards where name = '새 프로젝트'`);
+  await page.getByRole('link', { name: '새 프로젝트 복사본' }).first().click();
+  await page.getByRole('link', { name: '보드 1' }).click();
+  const { x = 0, y = 0 } = (await card.boundingBox()) ?? {};
+  await page.mouse.click(x + 5, y + 5);
+  const target = join(folder, 'copy.skp');
+  program.dialogs.answer('save', target);
+  await button(page, '다운로드').first().click();
+  await vi.waitFor(async () => expect(sha256(await readFile(target))).toBe(sha256(await readFile(source))), PATIENCE);
+});

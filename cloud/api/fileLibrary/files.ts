@@ -6,6 +6,8 @@ export type Sql = Pick<Database, 'sql'>;
 
 export interface FileRow {
   id: string;
+  /** Names its bytes, which its copies share. */
+  object_id: string;
   board_id: string;
   name: string;
   size_bytes: number;
@@ -48,7 +50,7 @@ export async function requireWritable(database: Sql, user: CloudUser, boardId: s
 export async function requireFile(database: Sql, user: CloudUser, boardId: string, id: string): Promise<FileRow> {
   await requireReadable(database, user, boardId);
   const [file] = await database.sql<FileRow>(
-    `select id, board_id, name, size_bytes::float8 as size_bytes, checksum_sha256, has_preview
+    `select id, object_id, board_id, name, size_bytes::float8 as size_bytes, checksum_sha256, has_preview
      from api.file_library_files where id = $1 and board_id = $2 and removed_at is null`,
     [id, boardId],
   );

@@ -131,28 +131,32 @@ const routes: RouteFamily['routes'] = {
   async 'POST /api/board-file-library/transfer/download'({ user, body }, cloud) {
     const request = requireBody(oneFile, body, INVALID);
     const file = await requireFile(cloud.database, user, request.boardId, request.id);
-    const url = cloud.objects.presignGet(cloud.buckets.assets, fileKey(file.id), { expiresSeconds: SIGNED_SECONDS });
+    const url = cloud.objects.presignGet(cloud.buckets.assets, fileKey(file.object_id), {
+      expiresSeconds: SIGNED_SECONDS,
+    });
     return { body: { url, sizeBytes: file.size_bytes, checksumSha256: file.checksum_sha256 } };
   },
 
   async 'POST /api/board-file-library/transfer/previews'({ user, body }, cloud) {
     const request = requireBody(manyFiles, body, INVALID);
     await requireReadable(cloud.database, user, request.boardId);
-    const found = await cloud.database.sql<{ id: string }>(
-      `select id from api.file_library_files
+    const found = await cloud.database.sql<{ id: string; object_id: string }>(
+      `select id, object_id from api.file_library_files
        where board_id = $1 and id = any($2) and has_preview and removed_at is null`,
       [request.boardId, request.ids],
     );
     const urlOf = (id: string) => cloud.objects.presignGet(cloud.buckets.assets, previewKey(id));
-    return { body: { previews: found.map(({ id }) => ({ id, url: urlOf(id) })) } };
+    return { body: { previews: found.map(({ id, object_id }) => ({ id, url: urlOf(object_id) })) } };
   },
 
   async 'POST /api/board-file-library/transfer/previewFill'({ user, body }, cloud) {
     const request = requireBody(newPreview, body, INVALID);
     const file = await requireFile(cloud.database, user, request.boardId, request.id);
     if (!(await mayWrite(cloud.database, user, file.board_id))) throw new Refusal(403, 'file_library_write_denied');
-    await storePreview(cloud, file.id, request.preview);
-    await cloud.database.sql('update api.file_library_files set has_preview = true where id = $1', [file.id]);
+    await storePreview(cloud, file.object_id, request.preview);
+    await cloud.database.sql('update api.file_library_files set has_preview = true where object_id = $1', [
+      file.object_id,
+    ]);
     return { body: { success: true } };
   },
 

@@ -8,11 +8,9 @@ import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import {
   BOARDS_OF_SPACE,
-  fileKey,
   mayWrite,
   PAGE_SIZE,
   pageOf,
-  previewKey,
   requireCategory,
   requireFile,
   requireReadable,
@@ -86,7 +84,10 @@ export const listRoutes: RouteFamily['routes'] = {
        order by s.space <> 'personal', s.space = 'shared', o.name`,
       [user.id],
     );
-    return { body: { spaces } };
+    // Documents can be created there without any project.
+    const isEmpty = !spaces.some(({ space }) => space === 'personal');
+    const personal = { space: 'personal', name: null, writable: true, boards: [], categories: [] };
+    return { body: { spaces: isEmpty ? [personal, ...spaces] : spaces } };
   },
 
   async 'POST /api/board-file-library/space'({ user, body }, cloud) {
@@ -219,19 +220,21 @@ function requireSameFormat(current: string, next: string): void {
   throw new Refusal(400, 'file_library_name_invalid');
 }
 
-async function copyFiles(cloud: Cloud, user: CloudUser, { boardId, ids, targetBoardId }: z.infer<typeof copies>) {
-  const { database, objects, buckets } = cloud;
+async function copyFiles(
+  { database }: Cloud,
+  user: CloudUser,
+  { boardId, ids, targetBoardId }: z.infer<typeof copies>,
+) {
   await requireWritable(database, user, targetBoardId);
   const copied: string[] = [];
   for (const source of ids) {
     await requireFile(database, user, boardId, source);
     const id = randomUUID();
-    await objects.copy(buckets.assets, fileKey(source), fileKey(id));
-    await objects.copy(buckets.assets, previewKey(source), previewKey(id));
     await database.sql(
       `insert into api.file_library_files
-         (id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
-       select $1, $3, case when board_id = $3 then category_id end, name, size_bytes, checksum_sha256, has_preview, $4
+         (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
+       select $1, object_id, $3, case when board_id = $3 then category_id end, name, size_bytes, checksum_sha256,
+         has_preview, $4
        from api.file_library_files where id = $2`,
       [id, source, targetBoardId, user.id],
     );

@@ -133,8 +133,8 @@ async function registerFile(cloud: Cloud, transfer: Transfer): Promise<string | 
   await database.transaction(async ({ sql }) => {
     await sql(
       `insert into api.file_library_files
-         (id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
-       values ($1, $2, (select id from api.file_library_categories where id = $3), $4, $5, $6, $7, $8)
+         (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
+       values ($1, $1, $2, (select id from api.file_library_categories where id = $3), $4, $5, $6, $7, $8)
        on conflict do nothing`,
       [id, board_id, category_id, file_name, size_bytes, checksum_sha256, preview !== null, user_id],
     );
@@ -187,7 +187,7 @@ export async function sweepTransfers({ database, objects, buckets }: Cloud): Pro
   ]);
   const unused = await database.sql<{ key: string }>(
     `select key from api.objects where bucket = $1 and key like 'file-library/%'
-       and not exists (select from api.file_library_files where id::text = split_part(key, '/', 3))
+       and not exists (select from api.file_library_files where object_id::text = split_part(key, '/', 3))
        and not exists (
          select from api.file_library_transfers where id::text = split_part(key, '/', 3)
            and state in ('uploading', 'completing')

@@ -42,7 +42,7 @@ create function internal.copy_answer(p_copy boards, p_replay boolean) returns js
     'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))))
 $$;
 
--- The row with all its boards, pages, sheets, slides and prepared office files, for the same owner and in the same folder.
+-- The row with all its boards, pages, sheets, slides, library files and prepared office files, for the same owner and in the same folder.
 create function internal.copy_board(p_source boards, p_new_board_id text, p_name text) returns boards
 language plpgsql set search_path = public as $$
 declare
@@ -65,6 +65,7 @@ begin
   perform internal.copy_pages(p_source.id, v_copy);
   perform internal.copy_sheets(p_source.id, v_copy);
   perform internal.copy_drawings(p_source.id, v_copy);
+  perform internal.copy_library_files(p_source.id, v_copy);
   perform internal.adopt_office_copies(v_copy.id, v_copy.id);
   perform internal.settle_board_references(v_copy.id);
   perform internal.recount_folder(v_copy.project_id);
@@ -117,6 +118,9 @@ begin
     internal.next_canvas_position(p_target.id));
   perform internal.adopt_office_copies(p_new_canvas_id, p_target.id, p_new_canvas_id);
   select * into v_source from board_canvases where id = p_source_canvas_id;
+  if v_source.board_id <> p_target.id then
+    perform internal.copy_library_files(v_source.board_id, p_target, p_new_canvas_id);
+  end if;
   v_pictures := array(select internal.asset_ids_in(json_build_array(v_source.nodes_json, v_source.global_references_json,
     v_source.object_analysis_json, v_source.draw_strokes_map_json)));
   perform internal.keep_pictures_of_copy(v_pictures, v_source.board_id, p_target.id);

@@ -29,7 +29,8 @@ export interface FileBrowserProps {
   place: LibraryPlace;
   /** Where new files go; null while the user has to choose a project first. */
   project: { id: string; name: string } | null;
-  onChooseProject?: () => void;
+  /** Absent if there is no project to choose from. */
+  onChooseProject?: (() => void) | undefined;
   onPutOnBoard?: (file: LibraryFile) => void;
   onCopy: (files: readonly LibraryFile[]) => void;
   /** Names the project of each file. */
@@ -64,7 +65,7 @@ export function FileBrowser(props: FileBrowserProps) {
     if (content.status === 'ready' && filter.category.includes('-') && !categoryId) narrow({ category: '' });
   });
 
-  const upload = writable && (
+  const upload = writable && (target || onChooseProject) && (
     <Button icon={Upload} onClick={() => (target ? void chooseUploads(target) : onChooseProject?.())}>
       {t('upload')}
     </Button>

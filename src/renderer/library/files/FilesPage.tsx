@@ -92,7 +92,7 @@ function FilesOfSpace({ space: { space, boards: all } }: { space: LibrarySpace }
       <FileBrowser
         place={{ space }}
         project={boards.length === 1 && only ? only : null}
-        onChooseProject={() => setChoosing(true)}
+        onChooseProject={boards.length > 0 ? () => setChoosing(true) : undefined}
         onCopy={setCopied}
         showsProjects
       />
