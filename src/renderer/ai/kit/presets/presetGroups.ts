@@ -18,8 +18,10 @@ async function readGroups(feature: PresetFeature): Promise<readonly PresetGroup[
   if (!hasDesktopBridge()) throw codedError('ipc_unavailable');
   const answer = await invokeMain('preset-library:list-for-page', feature);
   if (!answer.success) throw codedError(answer.error || 'preset_library_load_failed');
-  if (!answer.groups.some(({ presets }) => presets.length)) throw codedError('preset_library_empty');
-  return answer.groups;
+  // A category without presets would show its name above nothing.
+  const groups = answer.groups.filter(({ presets }) => presets.length > 0);
+  if (groups.length === 0) throw codedError('preset_library_empty');
+  return groups;
 }
 
 export function usePresetGroups(feature: PresetFeature): [Loaded<readonly PresetGroup[]>, () => Promise<void>] {
