@@ -13,9 +13,12 @@ test.each([
   expect(sanitizeBoardHtml(html)).toBe(shown);
 });
 
-test('seen from afar, a text has the lines that it has nearby', () => {
-  const html = '<b>Oak</b><div style="font-weight: normal">Linen</div><div><br></div>Cork<ul><li>A &amp; B</li></ul>';
-  expect(plainTextOf(html)).toBe('Oak\nLinen\n\nCork\nA & B');
+test.each([
+  ['<b>Oak</b><div>Linen</div><div><br></div>Cork<ul><li>A &amp; B</li></ul>', 'Oak\nLinen\n\nCork\nA & B'],
+  ['<p>Oak&nbsp;&lt;b&gt;</p><p>Cork</p>', 'Oak\u00a0<b>\nCork'],
+  ['<div style="font-weight: normal">Linen</div>&copy;<img alt="Cork"><script>run()</script>', 'Linen\n©'],
+])('seen from afar, a text has the lines that it has nearby: %s', (html, text) => {
+  expect(plainTextOf(html)).toBe(text);
 });
 
 test.each([

@@ -7,7 +7,8 @@ const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div
 const PLAIN_MARKUP = { ALLOWED_TAGS, ALLOWED_ATTR: ['style'], ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false };
 /** The only styles that stay: how the browser marks plain words in a text that is bold or italic as a whole. */
 const PLAIN_LETTERS = /font-(weight|style): normal/g;
-const MOST_KEPT = 2_000;
+/** More texts than a large board shows: once the cache is full it starts anew. */
+const MOST_KEPT = 10_000;
 
 const clean = new Map<string, string>();
 
@@ -73,16 +74,26 @@ const INLINE = /^(#text|span|a|b|strong|i|em|u|s|strike)$/i;
 
 const words = new Map<string, string>();
 
-/** Without markup, one line a paragraph: for the far view, names and search. */
+/** Anything but the tags and characters that our own editor writes. */
+const FOREIGN_MARKUP = new RegExp(`<(?!/?(?:${ALLOWED_TAGS.join('|')})>)|&(?!(?:amp|lt|gt|nbsp);)`);
+const CHARACTERS: Readonly<Record<string, string>> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&nbsp;': '\u00a0' };
+
+/**
+ * Without markup, one line a paragraph: for the far view, names and search. Does without an HTML parser, because the far
+ * view of a large board asks for thousands of texts at once.
+ */
 export function plainTextOf(html: unknown): string {
   if (typeof html !== 'string' || html === '') return '';
   if (!/[<&]/.test(html)) return html;
   const known = words.get(html);
   if (known !== undefined) return known;
-  const blocks = sanitizeBoardHtml(html).replace(/<(?!\/?(?:br|div|p|li)\b)[^>]*>/g, '');
-  const broken = blocks.replace(/(<br>)?<\/(div|p|li)>|<br>|(?<=[^>])<(div|p|li)\b[^>]*>/g, '\n');
-  const { body } = new DOMParser().parseFromString(broken, 'text/html');
-  const text = (body.textContent ?? '').replace(/\n+$/, '');
+  const markup = FOREIGN_MARKUP.test(html) ? sanitizeBoardHtml(html) : html;
+  const text = markup
+    .replace(/<(?!\/?(?:br|div|p|li)\b)[^>]*>/g, '')
+    .replace(/(<br>)?<\/(div|p|li)>|<br>|(?<=[^>])<(div|p|li)\b[^>]*>/g, '\n')
+    .replace(/<[^>]*>/g, '')
+    .replace(/&\w+;/g, (character) => CHARACTERS[character] ?? character)
+    .replace(/\n+$/, '');
   if (words.size >= MOST_KEPT) words.clear();
   words.set(html, text);
   return text;
