@@ -9,6 +9,7 @@ import { AI_TOOLS } from '../allTools.ts';
 import { HistoryPanel } from '../history/HistoryPanel.tsx';
 import { MODEL_ACTIONS } from '../models/modelActions.ts';
 import { isStoredModel, openModel } from '../models/openModel.ts';
+import { RETOUCH_ACTIONS } from '../retouch/retouchActions.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
 import { readWaiting } from '../run/waitingNode.ts';
 import { videoView } from '../videos/VideoNode.tsx';
@@ -43,7 +44,7 @@ export const aiFeature: BoardFeature = {
       isAllowed: ({ board }) => canGenerateOn(board.boardId),
     },
   ],
-  actions: [...pictureActions(AI_TOOLS), ...MODEL_ACTIONS, ...VIDEO_ACTIONS],
+  actions: [...pictureActions(AI_TOOLS), ...RETOUCH_ACTIONS, ...MODEL_ACTIONS, ...VIDEO_ACTIONS],
   Overlay: () => (
     <>
       <GenerateDock />

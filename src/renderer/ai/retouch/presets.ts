@@ -65,7 +65,7 @@ export function presetSettingsAtIntensity(
   settings.blackAndWhite = preset.blackAndWhite === true && share === 1;
   // Half of black and white is a picture with pale colors.
   if (preset.blackAndWhite && share < 1) {
-    settings.saturation = Math.min(settings.saturation, -Math.round(share * 100));
+    settings.saturation = Math.min(settings.saturation, 0 - Math.round(share * 100));
   }
   return settings;
 }

@@ -1,4 +1,5 @@
-import { codedError } from '../../../shared/errors/codedError.ts';
+import type { AssetSaveAnswer } from '../../../shared/channels/asset.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { draftMarkerOf } from './teamScope.ts';
 
@@ -10,14 +11,30 @@ export interface PictureUse {
 }
 
 /** Stores a picture that a run needs, such as a mask, so that the run can be repeated later. Returns its id. */
-export async function storePicture(picture: Blob, { boardId, feature }: PictureUse): Promise<string> {
+export async function storePicture(picture: Blob, use: PictureUse): Promise<string> {
+  return (await savePicture(picture, use)).assetId;
+}
+
+export async function savePicture(picture: Blob, { boardId, feature }: PictureUse): Promise<AssetSaveAnswer> {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
-  const saved = await invokeMain('asset:save', {
+  return invokeMain('asset:save', {
     expectedUserId,
     base64Data: new Uint8Array(await picture.arrayBuffer()).toBase64(),
     mimeType: picture.type || 'image/png',
     draftReferenceMarker: draftMarkerOf(boardId, feature),
   });
-  return saved.assetId;
+}
+
+/** For a new picture that did not get its place on a board, so that the server need not keep it. */
+export async function discardPicture({ assetId, assetObjectId, createdRemoteAsset }: AssetSaveAnswer): Promise<void> {
+  if (!assetObjectId || !createdRemoteAsset) return;
+  try {
+    const answer = await invokeMain('asset:schedule-aborted-board-import-assets', {
+      assets: [{ assetId, assetObjectId }],
+    });
+    if (!answer.ok) throw codedError(answer.reason ?? 'asset_cleanup_failed');
+  } catch (error) {
+    console.warn('[ai] an unused picture could not be discarded:', messageOf(error));
+  }
 }

@@ -111,7 +111,8 @@ async function notifyElsewhere(boardId: string): Promise<void> {
 }
 
 /** The result is in the history, which the page of its tool shows. */
-async function notifyAboutRun({ generation: { tool } }: SavedRun): Promise<void> {
+async function notifyAboutRun({ generation: { tool }, destination }: SavedRun): Promise<void> {
+  if (destination.kind === 'feature' && destination.boardId) return notifyElsewhere(destination.boardId);
   const { route } = placeOf(location.hash);
   if (route === toolRoute(tool) || !aiToolOf(tool)?.page) return;
   await notify({ message: 'activity:ready', label: 'activity:openTool' }, () => openPage(toolRoute(tool)));

@@ -3,6 +3,17 @@ import type korean from '../ko/tools.ts';
 
 const tools: English<typeof korean> = {
   project: {
+    publicLink: {
+      info: {
+        open: 'What can invited people do?',
+        projectPicture: 'The project as invited people see it',
+        projectLabel: 'Project',
+        memberJoin: 'They join with their own account.',
+        memberScope: 'They view and edit this project only.',
+        memberEnd: 'They lose access when you stop sharing.',
+        membersFoot: 'To show a single board, send a guest link. It opens without an account.',
+      },
+    },
     general: 'General',
     folders: 'Folders',
     newFolder: 'New folder',
@@ -161,7 +172,6 @@ const tools: English<typeof korean> = {
     copy: 'Copy adjustments',
     copied: 'Adjustments copied. Select other images and paste them.',
     paste: 'Paste adjustments',
-    pasting: 'Pasting adjustments',
     pasted_one: 'Applied to {{count}} image.',
     pasted_other: 'Applied to {{count}} images.',
     notPasted_one: 'Could not be applied to {{count}} image.',

@@ -1,5 +1,16 @@
 const tools = {
   project: {
+    publicLink: {
+      info: {
+        open: '초대받은 사람은 무엇을 할 수 있나요?',
+        projectPicture: '초대받은 사람이 보는 프로젝트',
+        projectLabel: '프로젝트',
+        memberJoin: '자기 계정으로 참여해요.',
+        memberScope: '이 프로젝트만 보고 편집해요.',
+        memberEnd: '공유를 끄면 바로 닫혀요.',
+        membersFoot: '보드 하나만 보여 주려면 게스트 링크를 보내세요. 계정이 없어도 열 수 있어요.',
+      },
+    },
     general: '일반',
     folders: '폴더',
     newFolder: '새 폴더',
@@ -155,7 +166,6 @@ const tools = {
     copy: '보정 설정 복사',
     copied: '보정 설정을 복사했어요. 다른 이미지를 선택해 붙여넣으세요.',
     paste: '보정 설정 붙여넣기',
-    pasting: '보정 설정을 붙여넣는 중',
     pasted_other: '이미지 {{count}}장에 적용했어요.',
     notPasted_other: '이미지 {{count}}장에는 적용하지 못했어요.',
   },

@@ -43,6 +43,9 @@ export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageP
   if (shown?.kind === 'run') {
     return <Run key={shown.jobId} run={shown} session={session} show={show} onAgain={onAgain} />;
   }
+  if (shown?.kind === 'made') {
+    return <Fragment key={shown.assetId}>{show({ ...shown, jobId: null })}</Fragment>;
+  }
   if (shown?.kind === 'entry') {
     const { resultAssetId, apiGenerationId, id, boardId: madeOn = null } = shown.entry;
     // Results of a team are only read through their board. Others may have left it long ago.

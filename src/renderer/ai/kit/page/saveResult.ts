@@ -1,7 +1,6 @@
 /** For tools that make their result in the window. */
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
-import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { genId } from '../../../../shared/history/historyFields.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import type { OpenBoard } from '../../../board/store/openBoard.ts';
@@ -10,7 +9,7 @@ import { textOf } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { refreshHistoryLists } from '../../history/historyList.ts';
 import { addResult } from '../../run/addResult.ts';
-import { storePicture } from '../../run/storePicture.ts';
+import { discardPicture, savePicture } from '../../run/storePicture.ts';
 import { aiToolOf } from '../../tools/registry.ts';
 import { type SourcePicture, sourceFor } from '../source/sourcePicture.ts';
 import type { ToolSession } from './useTool.ts';
@@ -25,18 +24,12 @@ export async function saveResult(
   settings: PlainRecord,
   make: () => Promise<MadePicture>,
 ): Promise<void> {
-  const { tool, source, boardId } = session;
+  const { tool, source } = session;
   if (!source) return;
-  const board = session.board.session?.viewOnly ? null : session.board.session;
+  const board = session.board.session?.viewOnly ? null : (session.board.session?.board ?? null);
   try {
-    const entry = await storeResult({
-      tool: tool.id,
-      source,
-      settings,
-      make,
-      board: board && boardId ? board.board : null,
-    });
-    session.change({ settings, shown: { kind: 'entry', entry } });
+    const assetId = await storeResult({ tool: tool.id, source, settings, make, board });
+    session.change({ settings, shown: { kind: 'made', assetId, boardId: board?.boardId ?? null, source } });
   } catch (error) {
     console.warn('[ai] a result could not be saved:', messageOf(error));
     addToast({ type: 'error', message: textOf('aiTools:result.notStored') });
@@ -53,36 +46,43 @@ export interface StoredResult {
   board: OpenBoard | null;
 }
 
-/** Adds the result to the board and to the history. */
-export async function storeResult({ tool: id, source, settings, make, board }: StoredResult): Promise<HistoryEntry> {
+/** Adds the result to the board and to the history. Returns the id of the picture. */
+export async function storeResult({ tool: id, source, settings, make, board }: StoredResult): Promise<string> {
   const tool = aiToolOf(id);
   const [type] = tool?.historyTypes ?? [];
   if (!tool || !type) throw codedError('ai_tool_unknown');
   const boardId = board?.boardId ?? null;
   const { file, ...natural } = await make();
-  const [sourceAssetId, assetId] = await Promise.all([
+  const [sourceAssetId, stored] = await Promise.all([
     sourceFor(source, boardId, id),
-    storePicture(file, { boardId, feature: id }),
+    savePicture(file, { boardId, feature: id }),
   ]);
   // The server writes the history of a team by itself, and only for what it has made.
   const historyId = namesTeamBoard(boardId) ? null : genId();
   const sourceNodeId = source.boardId === boardId ? source.nodeId : null;
-  const nodeId =
-    board &&
-    addResult(board, {
-      tool: id,
-      settings,
-      source: { assetId: sourceAssetId, nodeId: sourceNodeId },
-      saved: { assetId, mimeType: file.type },
-      natural,
-      fileName: `${source.name || textOf(tool.label)}.${file.type === 'image/jpeg' ? 'jpg' : 'png'}`,
-      ...(historyId && { historyId }),
-    });
+  const { assetId } = stored;
+  let nodeId: string | null = null;
+  try {
+    nodeId =
+      board &&
+      addResult(board, {
+        tool: id,
+        settings,
+        source: { assetId: sourceAssetId, nodeId: sourceNodeId },
+        saved: { assetId, mimeType: file.type },
+        natural,
+        fileName: `${source.name || textOf(tool.label)}.${file.type === 'image/jpeg' ? 'jpg' : 'png'}`,
+        ...(historyId && { historyId }),
+      });
+  } catch (error) {
+    await discardPicture(stored);
+    throw error;
+  }
+  if (!historyId) return assetId;
   const entry = {
-    id: historyId ?? genId(),
+    id: historyId,
     type,
     status: 'success',
-    createdAt: new Date().toISOString(),
     boardId,
     nodeId,
     sourceAssetId,
@@ -91,10 +91,8 @@ export async function storeResult({ tool: id, source, settings, make, board }: S
     resultMime: file.type,
     options: { settings },
   };
-  if (historyId) {
-    const saved = await invokeMain('history:save', { entry });
-    if (!saved.success && !board) throw codedError(saved.reason ?? 'history_not_saved');
-    refreshHistoryLists();
-  }
-  return { ...entry, connectedNodes: [], edges: [], hasLocalHistory: true, adminNote: '', isFavorite: false };
+  const saved = await invokeMain('history:save', { entry });
+  if (!saved.success && !board) throw codedError(saved.reason ?? 'history_not_saved');
+  refreshHistoryLists();
+  return assetId;
 }

@@ -11,7 +11,10 @@ import type { SourcePicture } from '../source/sourcePicture.ts';
 export interface ToolState {
   source: SourcePicture | null;
   settings: PlainRecord;
-  /** What the page shows in place of the source: a run that was started here, or an entry of the history. */
+  /**
+   * What the page shows in place of the source: a run that was started here, a result that was made here, or an entry of
+   * the history.
+   */
   shown: ShownResult | null;
   /** The board that gets the results; null for the history only. Undefined while nobody has chosen. */
   boardId?: string | null;
@@ -19,6 +22,7 @@ export interface ToolState {
 
 export type ShownResult =
   | { kind: 'run'; jobId: string; boardId: string | null; source: SourcePicture | null }
+  | { kind: 'made'; assetId: string; boardId: string | null; source: SourcePicture }
   | { kind: 'entry'; entry: HistoryEntry };
 
 const EMPTY: ToolState = { source: null, settings: {}, shown: null };

@@ -1,0 +1,47 @@
+import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
+import { fittedSize } from '../../../shared/board/nodes/placement.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { measurePicture } from './pictureFacts.ts';
+import { placeInView } from './places.ts';
+
+export interface StoredMedia {
+  assetId: string;
+  mimeType: string;
+  /** What the board shows: of a video its first frame, of a model a still, of a picture itself. */
+  pictureId: string;
+  data?: Record<string, unknown>;
+}
+
+const LONGEST_SIDE = 360;
+
+/** Around this point, or in a free place of what is seen. Null when the picture is not there any more. */
+export async function createMediaNode(
+  canvas: BoardCanvasCore,
+  { assetId, mimeType, pictureId, data }: StoredMedia,
+  at?: Point,
+): Promise<BoardNode | null> {
+  const address = await canvas.assets.loadAsset(pictureId, 4096);
+  if (!address) return null;
+  const natural: Size = await measurePicture(address);
+  const size = fittedSize(natural, LONGEST_SIDE);
+  const { rect, parentId } = at
+    ? { rect: { x: at.x - size.width / 2, y: at.y - size.height / 2 }, parentId: undefined }
+    : placeInView(canvas, `${natural.width}:${natural.height}`);
+  const isVideo = mimeType.startsWith('video/');
+  return {
+    id: `media_${crypto.randomUUID()}`,
+    type: 'mediaNode',
+    position: { x: Math.round(rect.x), y: Math.round(rect.y) },
+    style: size,
+    data: {
+      isGhost: false,
+      assetId,
+      mimeType,
+      ...data,
+      ...natural,
+      ...(pictureId !== assetId && { assetType: isVideo ? 'video' : 'model_3d', thumbnailAssetId: pictureId }),
+      locked: false,
+    },
+    ...(parentId && { parentId }),
+  };
+}
