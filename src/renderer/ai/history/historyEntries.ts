@@ -1,17 +1,12 @@
 /** What can be done with a generation of the past. */
-import type { BoardNode, Size } from '../../../shared/board/model.ts';
-import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { admitDocuments } from '../../board/clipboard/clipboardDocuments.ts';
 import { changeSettings, generateDock } from '../board/generateDock.ts';
-import { measurePicture } from '../board/pictureFacts.ts';
-import { placeInView } from '../board/places.ts';
+import { createMediaNode } from '../board/mediaNode.ts';
 import { storePoster } from '../videos/depictVideo.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
-
-const LONGEST_SIDE = 360;
 
 /** Its words stand in the dock again, to be changed or sent as they are. False for one that has none. */
 export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
@@ -40,28 +35,16 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
   // The start frame can have another shape than the video.
   const poster = isVideo ? await storePoster(assetId, canvas.board.boardId).catch(() => null) : null;
   const pictureId = poster ?? pictureIdOf(entry);
-  const address = pictureId ? await canvas.assets.loadAsset(pictureId, 4096) : null;
-  if (!assetId || !address) return false;
-  const natural: Size = await measurePicture(address);
-  const { rect, parentId } = placeInView(canvas, `${natural.width}:${natural.height}`);
-  const id = `media_${crypto.randomUUID()}`;
-  const node: BoardNode = {
-    id,
-    type: 'mediaNode',
-    position: { x: Math.round(rect.x), y: Math.round(rect.y) },
-    style: fittedSize(natural, LONGEST_SIDE),
-    data: {
-      isGhost: false,
-      assetId,
-      mimeType: entry.resultMime ?? 'image/png',
-      historyId: entry.id,
-      ...natural,
-      ...(pictureId !== assetId && { assetType: isVideo ? 'video' : 'model_3d', thumbnailAssetId: pictureId }),
-      ...(entry.displayLabel && { label: entry.displayLabel }),
-      locked: false,
-    },
-    ...(parentId && { parentId }),
-  };
+  const node =
+    assetId && pictureId
+      ? await createMediaNode(canvas, {
+          assetId,
+          pictureId,
+          mimeType: entry.resultMime ?? 'image/png',
+          data: { historyId: entry.id, ...(entry.displayLabel && { label: entry.displayLabel }) },
+        })
+      : null;
+  if (!node) return false;
   const targetBoardId = canvas.board.boardId;
   // People from outside the team only read the pictures of their own board, so this one must become a picture of it.
   const isReadable =
@@ -69,6 +52,6 @@ export async function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): 
     (await admitDocuments({ boardId: entry.boardId ?? '', scope: null }, { nodes: [node], targetBoardId }));
   if (!isReadable) return false;
   const added = canvas.edit([{ type: 'nodes.add', nodes: [node] }]);
-  if (added.ok) canvas.select({ nodes: [id] });
+  if (added.ok) canvas.select({ nodes: [node.id] });
   return added.ok;
 }

@@ -15,14 +15,19 @@ export async function depictModel(job: RendererJob): Promise<string | null> {
   const modelId = resultAssetId ?? assetId;
   try {
     if (!modelId || !ownerUserId) throw codedError('model_missing');
-    const { bytes } = await readModel(modelId, boardId ?? '');
-    const thumbnailAssetId = await storePicture(await drawStill(bytes), { boardId, feature: 'threed' });
+    const thumbnailAssetId = await storeModelPicture(modelId, boardId);
     await showInTeamHistory(job, thumbnailAssetId);
     return thumbnailAssetId;
   } catch (error) {
     console.warn('[ai] a model has no picture of its own:', messageOf(error));
     return job.thumbnailAssetId ?? sourceAssetId;
   }
+}
+
+/** Returns the id of the stored picture. `boardId` names the board that will show the model. */
+export async function storeModelPicture(modelId: string, boardId: string | null): Promise<string> {
+  const { bytes } = await readModel(modelId, boardId ?? '');
+  return storePicture(await drawStill(bytes), { boardId, feature: 'threed' });
 }
 
 /** The server draws no models, so the team's history waits for this picture. */
@@ -35,7 +40,7 @@ async function showInTeamHistory(job: RendererJob, thumbnailAssetId: string): Pr
   );
 }
 
-async function drawStill(bytes: Uint8Array<ArrayBuffer>): Promise<Blob> {
+export async function drawStill(bytes: Uint8Array<ArrayBuffer>): Promise<Blob> {
   const scene = createModelScene(document.createElement('canvas'), await readModelObject(bytes));
   try {
     scene.resize({ width: SIDE, height: SIDE }, 1);

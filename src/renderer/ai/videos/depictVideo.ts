@@ -24,7 +24,7 @@ export async function storePoster(videoId: string | null | undefined, boardId: s
   return storePicture(await firstFrame(address), { boardId, feature: 'video' });
 }
 
-async function firstFrame(address: string): Promise<Blob> {
+export async function firstFrame(address: string): Promise<Blob> {
   const video = document.createElement('video');
   video.muted = true;
   video.preload = 'auto';

@@ -10,6 +10,7 @@ import { tellBoard } from '../../board/canvas/notices.ts';
 import { addPictures, takesClipboardImages } from '../../board/clipboard/pictures.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { type CarriedItem, carriedItems, carriedOnlineItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
+import { isLibraryMedia, putMedia } from './libraryMedia.ts';
 import { copyOnlineItem } from './onlineItems.ts';
 import { type Refusal, showBoard } from './shownBoard.ts';
 
@@ -88,7 +89,7 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
 }
 
 async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Point): Promise<Refusal[]> {
-  const read = await Promise.all(items.map(readFile));
+  const read = await Promise.all(items.map(async (item) => (isMedia(item) ? null : readFile(item))));
   const files = new Map(read.filter((entry) => entry !== null));
   const isDocument = ({ name }: File) => documentKindOf(name) !== null;
   const [documents, pictures] = [
@@ -97,12 +98,23 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
   ];
   canvas.assets.documents?.bring(documents, at, (file) => files.get(file) ?? '');
   const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at));
-  return read.map((entry) => {
-    if (!entry) return 'library_file_missing';
-    const isPlaced = isDocument(entry[0]) ? canvas.assets.documents !== undefined : arePlaced;
-    return isPlaced ? null : 'board_import_failed';
-  });
+  let shift = 0;
+  return Promise.all(
+    items.map(async (item, index) => {
+      if (isMedia(item)) {
+        shift += files.size || shift ? STEP : 0;
+        const place = { x: at.x + shift, y: at.y };
+        return putMedia(canvas, item, place);
+      }
+      const entry = read[index];
+      if (!entry) return 'library_file_missing';
+      const isPlaced = isDocument(entry[0]) ? canvas.assets.documents !== undefined : arePlaced;
+      return isPlaced ? null : 'board_import_failed';
+    }),
+  );
 }
+
+const isMedia = (item: Arriving): item is CarriedItem => !(item instanceof File) && isLibraryMedia(item);
 
 /** With its place on this computer, from where documents are sent. */
 async function readFile(item: Arriving): Promise<[File, string] | null> {

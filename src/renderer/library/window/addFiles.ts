@@ -2,6 +2,7 @@
 import { createPermits } from '../../../shared/async/permits.ts';
 import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { DOCUMENT_NODE_TYPE, LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
 import { currentExpectedUserId, invokeMain, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -9,18 +10,25 @@ import { addToast, dismissToast } from '../../ui/index.ts';
 import { libraryAddNotice } from '../board/libraryAddNotice.ts';
 import { thumbnailOf } from '../captureMediaThumbnail.ts';
 
-const { image: PICTURES, document: DOCUMENTS } = LIBRARY_KINDS;
-export const ADDED_FILES = [...PICTURES.extensions, ...DOCUMENTS.extensions].join();
+export const ADDED_FILES = Object.values(LIBRARY_KINDS)
+  .flatMap(({ extensions }) => extensions)
+  .join();
 
 const AT_ONCE = 3;
 const ADDING = 'library-adding';
+/** The window reads a file whole, to tell whether the library has it already. */
+const MOST_BYTES = 500 * 1024 * 1024;
+const MOST_NAMES = 3;
+const NODE_TYPES = { image: 'referenceNode', document: DOCUMENT_NODE_TYPE, video: 'mediaNode', model_3d: 'mediaNode' };
 
-type Outcome = 'saved' | 'duplicate' | 'failed';
+/** Why a file is not in the library. Each has words of its own. */
+const REFUSALS = ['unsupported', 'tooLarge', 'unreadable', 'failed'] as const;
+type Outcome = 'saved' | 'duplicate' | (typeof REFUSALS)[number];
 
 export async function addFiles(files: readonly File[], folderId: string | null): Promise<void> {
   if (!files.length) return;
   const permits = createPermits(AT_ONCE);
-  const outcomes: Outcome[] = [];
+  const outcomes: { name: string; outcome: Outcome }[] = [];
   const tellProgress = () =>
     addToast({
       replaceKey: ADDING,
@@ -31,37 +39,48 @@ export async function addFiles(files: readonly File[], folderId: string | null):
   await Promise.all(
     files.map((file) =>
       permits.run(async () => {
-        outcomes.push(await add(file, folderId));
+        outcomes.push({ name: file.name, outcome: await add(file, folderId) });
         tellProgress();
       }),
     ),
   );
   dismissToast(ADDING);
-  const count = (wanted: Outcome) => outcomes.filter((outcome) => outcome === wanted).length;
-  addToast(libraryAddNotice({ total: files.length, success: count('saved'), duplicate: count('duplicate') }));
+  const namesOf = (wanted: Outcome) => outcomes.filter(({ outcome }) => outcome === wanted).map(({ name }) => name);
+  const [success, duplicate] = [namesOf('saved').length, namesOf('duplicate').length];
+  if (success + duplicate > 0) addToast(libraryAddNotice({ total: files.length, success, duplicate }));
+  for (const refusal of REFUSALS) tellRefused(refusal, namesOf(refusal));
+}
+
+function tellRefused(refusal: (typeof REFUSALS)[number], names: readonly string[]): void {
+  if (!names.length) return;
+  const more = names.length > MOST_NAMES ? ` +${names.length - MOST_NAMES}` : '';
+  const message = i18n.t(`library:notAdded.${refusal}`, { names: names.slice(0, MOST_NAMES).join(', ') + more });
+  addToast({ type: 'warning', message });
 }
 
 async function add(file: File, folderId: string | null): Promise<Outcome> {
   const fileExt = normalizeExt(file.name);
+  const kinds = Object.keys(LIBRARY_KINDS) as LibraryAssetType[];
+  const kind = kinds.find((name) => LIBRARY_KINDS[name].extensions.includes(fileExt));
+  if (!kind) return 'unsupported';
+  if (file.size > MOST_BYTES) return 'tooLarge';
   const srcAssetPath = pathForFile(file);
-  const isDocument = DOCUMENTS.extensions.includes(fileExt);
-  if (!srcAssetPath || !(isDocument || PICTURES.extensions.includes(fileExt))) return 'failed';
+  if (!srcAssetPath) return 'unreadable';
   const address = URL.createObjectURL(file);
   try {
     const assetId = await contentId(file);
-    const thumbnailBuffer = await (isDocument ? firstPageOf(file, assetId) : thumbnailOf(address));
-    if (!isDocument && !thumbnailBuffer) return 'failed';
-    const size = isDocument ? {} : await sizeOf(address);
+    const thumbnailBuffer = await thumbnailOfFile(file, { kind, address, assetId });
+    // A picture that no window can show is of no use on a board. Other files can still be opened elsewhere.
+    if (kind === 'image' && !thumbnailBuffer) return 'unreadable';
     const answer = await invokeMain('library:save-item', {
       item: {
         id: `library_${crypto.randomUUID()}`,
         name: file.name.slice(0, -fileExt.length),
         folderId,
         assetId,
-        ...size,
-        ...(isDocument
-          ? { assetType: 'document', nodeType: DOCUMENT_NODE_TYPE }
-          : { assetType: 'image', nodeType: 'referenceNode' }),
+        ...(kind === 'image' && (await sizeOf(address))),
+        assetType: kind,
+        nodeType: NODE_TYPES[kind],
         fileExt,
         mimeType: file.type || null,
         fileSize: file.size,
@@ -71,7 +90,8 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
       expectedUserId: currentExpectedUserId(),
     });
     if (answer.success) return 'saved';
-    return answer.duplicate ? 'duplicate' : 'failed';
+    if (answer.duplicate) return 'duplicate';
+    return answer.reason === 'unsupported_type' ? 'unsupported' : 'failed';
   } catch (error) {
     console.warn('[library] a file could not be added:', messageOf(error));
     return 'failed';
@@ -80,20 +100,38 @@ async function add(file: File, folderId: string | null): Promise<Outcome> {
   }
 }
 
-/** Null for kinds whose pages only other programs can draw. */
-async function firstPageOf(file: File, assetId: string): Promise<Uint8Array | null> {
-  const kind = documentKindOf(file.name);
-  if (kind !== 'pdf') return null;
-  const documents = await import('../../board/files/documentPages.ts');
+interface FileFacts {
+  kind: LibraryAssetType;
+  address: string;
+  assetId: string;
+}
+
+/** Null for files that this window can't show. */
+async function thumbnailOfFile(file: File, { kind, address, assetId }: FileFacts): Promise<Uint8Array | null> {
+  if (kind === 'image') return thumbnailOf(address);
   try {
-    const pages = await documents.openPages(file, { kind, assetId });
-    const { picture } = await documents.firstPageOf(pages).finally(() => pages.loadingTask.destroy());
-    const address = URL.createObjectURL(picture);
-    return await thumbnailOf(address).finally(() => URL.revokeObjectURL(address));
+    const picture = await pictureOf(file, { kind, address, assetId });
+    if (!picture) return null;
+    const made = URL.createObjectURL(picture);
+    return await thumbnailOf(made).finally(() => URL.revokeObjectURL(made));
   } catch (error) {
-    console.warn('[library] a document has no picture of its first page:', messageOf(error));
+    console.warn('[library] a file has no picture:', messageOf(error));
     return null;
   }
+}
+
+async function pictureOf(file: File, { kind, address, assetId }: FileFacts): Promise<Blob | null> {
+  if (kind === 'video') return (await import('../../ai/videos/depictVideo.ts')).firstFrame(address);
+  if (kind === 'model_3d') {
+    const { drawStill } = await import('../../ai/models/depictModel.ts');
+    return drawStill(new Uint8Array(await file.arrayBuffer()));
+  }
+  // Only other programs can draw the pages of other documents.
+  if (documentKindOf(file.name) !== 'pdf') return null;
+  const documents = await import('../../board/files/documentPages.ts');
+  const pages = await documents.openPages(file, { kind: 'pdf', assetId });
+  const { picture } = await documents.firstPageOf(pages).finally(() => pages.loadingTask.destroy());
+  return picture;
 }
 
 async function sizeOf(address: string): Promise<{ width: number; height: number }> {

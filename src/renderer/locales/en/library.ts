@@ -23,6 +23,13 @@ const library: English<typeof korean> = {
   orders: { newest: 'Newest first', oldest: 'Oldest first', name: 'Name' },
   addFiles: 'Add files',
   adding: 'Adding file {{done}} of {{count}}',
+  notAdded: {
+    unsupported:
+      'The library only takes images, videos (MP4, WebM, MOV), 3D models (GLB, FBX, OBJ) and documents (PDF, PPT, DWG): {{names}}',
+    tooLarge: 'Files over 500 MB can’t be added. Upload large files to the files of a project: {{names}}',
+    unreadable: 'This file can’t be read: {{names}}',
+    failed: 'Couldn’t be added. Try again: {{names}}',
+  },
   dropHere: 'Drop files here to add them to your library',
   failed: 'Couldn’t open your library.',
   empty: 'Save the images and documents you use often',

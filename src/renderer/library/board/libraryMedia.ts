@@ -1,0 +1,39 @@
+/** Puts videos and 3D models of the library on a board. They become stored assets first, so that everybody can open them. */
+import type { Point } from '../../../shared/board/model.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
+import { createMediaNode } from '../../ai/board/mediaNode.ts';
+import { storePoster } from '../../ai/videos/depictVideo.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import { captureAccountScope, invokeMain } from '../../bridge/index.ts';
+import type { CarriedItem } from '../carriedItems.ts';
+import type { Refusal } from './shownBoard.ts';
+
+const isOfKind = (kind: 'video' | 'model_3d', { fileExt }: CarriedItem) =>
+  LIBRARY_KINDS[kind].extensions.includes(normalizeExt(fileExt ?? ''));
+
+export const isLibraryMedia = (item: CarriedItem) => isOfKind('video', item) || isOfKind('model_3d', item);
+
+export async function putMedia(canvas: BoardCanvasCore, item: CarriedItem, at: Point): Promise<Refusal> {
+  const { boardId } = canvas.board;
+  const { userId } = captureAccountScope();
+  try {
+    const stored = await invokeMain('library:read-asset', {
+      assetId: String(item.assetId),
+      fileExt: item.fileExt,
+      importToBoard: true,
+      expectedUserId: userId ?? '',
+      expectedAccountScope: { userId },
+    });
+    if (!stored.success || !('assetId' in stored)) return 'library_file_missing';
+    const { assetId, mimeType } = stored;
+    const pictureId = isOfKind('video', item)
+      ? await storePoster(assetId, boardId)
+      : await (await import('../../ai/models/depictModel.ts')).storeModelPicture(assetId, boardId);
+    const node = await createMediaNode(canvas, { assetId, mimeType, pictureId, data: { label: item.name } }, at);
+    return node && canvas.edit([{ type: 'nodes.add', nodes: [node] }]).ok ? null : 'board_import_failed';
+  } catch (error) {
+    console.warn('[library] a video or model could not be put on the board:', messageOf(error));
+    return codeOf(error) ?? 'board_import_failed';
+  }
+}
