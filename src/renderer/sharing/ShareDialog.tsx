@@ -22,6 +22,7 @@ import { Button, Dialog } from '../ui/index.ts';
 import { InviteField } from './InviteField.tsx';
 import { GuestLinkSection } from './links/GuestLinkSection.tsx';
 import { InviteLinkSection } from './links/InviteLinkSection.tsx';
+import { PublicLinkInfo } from './links/PublicLinkInfo.tsx';
 import { PeopleList } from './PeopleList.tsx';
 import styles from './ShareDialog.module.css';
 import { SharingSwitch } from './SharingSwitch.tsx';
@@ -90,6 +91,7 @@ function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) 
         }}
         onGiveUp={() => void boardSharing.giveUp(id)}
       />
+      <PublicLinkInfo />
     </>
   );
 }

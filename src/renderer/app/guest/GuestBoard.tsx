@@ -8,13 +8,14 @@ import { PeopleHere } from '../../board/people/PeopleHere.tsx';
 import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
 import { type BoardPeople, createOwnPresence } from '../../board/people/people.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
+import { ZoomControl } from '../../board/screen/ZoomControl.tsx';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { createLiveBackEnd } from '../../project/live/liveBackEnd.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
 import styles from './GuestPage.module.css';
 import { createGuestAssets } from './guestAssets.ts';
 import { connectGuest, type GuestConnection } from './guestConnection.ts';
-import { guestFeature } from './guestFeature.ts';
+import { guestFeature, viewerFeature } from './guestFeature.ts';
 
 interface GuestBoardProps {
   opened: OpenedGuestBoard;
@@ -47,7 +48,10 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
     const backEnd = createLiveBackEnd(connection);
     const board = createOpenBoard({ boardId, backEnd, readOnly: guest === null });
     const assets = createGuestAssets(opened);
-    return createCanvas({ board, assets, features: [guestFeature], viewId: canvasId, publishDrag: presence.drag });
+    const features = [guest ? guestFeature : viewerFeature];
+    const created = createCanvas({ board, assets, features, viewId: canvasId, publishDrag: presence.drag });
+    if (!guest) created.setTool('hand');
+    return created;
   }, [opened, connection, presence, boardId, canvasId, guest]);
   useEffect(() => () => canvas.dispose(), [canvas]);
   return (
@@ -60,7 +64,9 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
         </div>
         {guest && <PeopleHere people={people} />}
       </header>
-      <BoardScreen canvas={canvas}>{guest && <PeopleLayer people={people} presence={presence} />}</BoardScreen>
+      <BoardScreen canvas={canvas} controls={!guest && <ZoomControl />}>
+        {guest && <PeopleLayer people={people} presence={presence} />}
+      </BoardScreen>
     </main>
   );
 }

@@ -6,7 +6,6 @@ import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 
 const LEFT_OUT: ReadonlySet<string> = new Set([
-  'picture',
   'savePicture',
   'crop',
   'downloadDocument',
@@ -22,10 +21,16 @@ export const guestFeature: BoardFeature = {
   id: 'guest',
   texts: ['guest'],
   nodeViews: { ...coreFeature.nodeViews, documentFileNode: closedDocument },
-  tools: (coreFeature.tools ?? []).filter(isForGuests),
+  // The rail says that pictures need the program.
+  tools: (coreFeature.tools ?? []).map((tool) =>
+    tool.id === 'picture' ? { ...tool, appOnlyChannel: 'asset:save' } : tool,
+  ),
   actions: (coreFeature.actions ?? []).filter(isForGuests),
   takeFiles() {
     addToast({ type: 'info', message: textOf('guest:noFiles'), replaceKey: 'guest-files' });
     return [];
   },
 };
+
+/** For those who only look. */
+export const viewerFeature: BoardFeature = { ...guestFeature, id: 'viewer', actions: [], settings: {} };

@@ -1,8 +1,11 @@
 import { MonitorDown } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { desktopPlatform } from '../../platform/desktopPlatform.ts';
 import { Tip } from '../../ui/index.ts';
 import { APP_ONLY_BUNDLE } from './appOnlyTools.ts';
 import styles from './ToolRail.module.css';
+
+const SYSTEMS = { windows: 'Windows', mac: 'macOS' } as const;
 
 interface AppOnlyBundleButtonProps {
   compact: boolean;
@@ -14,8 +17,10 @@ interface AppOnlyBundleButtonProps {
 export function AppOnlyBundleButton({ compact, ownerOnlyHint = null }: AppOnlyBundleButtonProps) {
   const { t } = useTranslation('common');
   const label = t('appOnly.bundle');
+  const platform = desktopPlatform();
+  const hint = platform ? t('appOnly.hintFor', { system: SYSTEMS[platform] }) : t('appOnly.hint');
   return (
-    <Tip label={ownerOnlyHint ?? t('appOnly.hint')} side="bottom">
+    <Tip label={ownerOnlyHint ?? hint} side="bottom">
       <button
         type="button"
         className={`board-global-tool board-global-tool-standalone ${styles.tool}`}

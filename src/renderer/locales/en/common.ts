@@ -112,6 +112,7 @@ const common: English<typeof korean> = {
     pages: 'Pages',
   },
   projectScreen: {
+    sections: { boards: 'Boards', documents: 'Documents', slides: 'Slides', planning: 'Schedule' },
     slidesHome: { chips: 'Kind', chipAll: 'All', chipTarvex: 'Tarvexbrd slides', chipPptx: 'PowerPoint files' },
   },
   boardList: {
@@ -219,6 +220,7 @@ const common: English<typeof korean> = {
   appOnly: {
     bundle: 'App only',
     hint: 'These tools only work in the Tarvexbrd app.',
+    hintFor: 'These tools work in the Tarvexbrd app for {{system}}.',
   },
   list: {
     loading: 'Loading…',

@@ -103,6 +103,7 @@ const common = {
     pages: '페이지',
   },
   projectScreen: {
+    sections: { boards: '보드', documents: '문서', slides: '슬라이드', planning: '일정' },
     slidesHome: {
       chips: '보여 줄 종류',
       chipAll: '전체',
@@ -206,6 +207,7 @@ const common = {
   appOnly: {
     bundle: '앱 전용',
     hint: 'Tarvexbrd 앱에서만 쓸 수 있는 도구예요.',
+    hintFor: '{{system}}용 Tarvexbrd 앱에서 쓸 수 있는 도구예요.',
   },
   list: {
     loading: '불러오는 중',

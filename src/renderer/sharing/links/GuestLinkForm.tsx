@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   MAX_PUBLIC_BOARD_LINK_GUESTS,
@@ -11,6 +11,7 @@ import {
   type PublicBoardLinkKind,
 } from '../../../shared/channels/publicBoardLink.ts';
 import { Button, Form, NumberField, PasswordField, SegmentedControl, Select, TextField } from '../../ui/index.ts';
+import { scrollIntoDialogView } from '../../ui/scrollIntoDialogView.ts';
 import styles from './GuestLinkSection.module.css';
 import { createGuestLink, type GuestLinkChanges, updateGuestLink } from './guestLinks.ts';
 
@@ -54,8 +55,15 @@ export function GuestLinkForm({ boardId, canvases, link, prepare, onDone }: Gues
     );
   }
 
+  // In a long dialog, its buttons would be below the edge.
+  const form = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => {
+    if (form.current) scrollIntoDialogView(form.current);
+  }, []);
+
   return (
     <Form
+      ref={form}
       className={styles.form}
       aria-label={t(link ? 'guestLink.settings' : 'guestLink.open')}
       onSubmit={async () => {
