@@ -4,6 +4,7 @@ import { measureBoardFrames } from './boardFrames.ts';
 import { measureBridge } from './bridge.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
+import { measureLayers } from './layers.ts';
 import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
 import { measurePresentations } from './presentations.ts';
@@ -22,6 +23,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   memory: ['Memory on the first screen', measureMemory],
   bridge: ['Page to main process, beside a bare WebSocket', measureBridge],
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
+  layers: ['The layer engine with 24 megapixels, beside the longest pause that nobody notices', measureLayers],
   transfers: ['A file of 1 GiB to the file library and back, beside hashing and streaming it', measureFileTransfers],
   tours: ['Tours, beside the bare image library', measureTours],
   tourExports: ['Leaving the program: a tour of 1 GiB, beside hashing and copying its files', measureTourExports],

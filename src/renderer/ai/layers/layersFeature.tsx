@@ -33,7 +33,7 @@ export const layersFeature: BoardFeature = {
     {
       id: 'layers',
       group: 'ai',
-      section: 'tools:ai.sections.result',
+      section: 'tools:ai.sections.change',
       icon: Layers,
       label: 'layers:action',
       visible: ({ items: [item, ...others] }) =>

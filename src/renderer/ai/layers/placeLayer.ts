@@ -2,6 +2,7 @@
  * Puts a finished result over its picture: finds what it changes, adds it to the layer store, and shows the new composite.
  * Every step can be repeated after a crash, because the layer's id comes from the job.
  */
+import type { BoardContent } from '../../../shared/board/model.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type Layer, type LayerStack, layersOf, type PendingLayer } from '../../../shared/layers/layerStack.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
@@ -73,8 +74,9 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   // Another computer may add its first layer at the same time. Whoever saves last shows both.
   for (;;) {
     if (!stack || !isOpen(session)) return null;
-    if (!(await showMissing(session, nodeId, stack, target.pendingLayer))) break;
-    if (!(await savedOf(session))) return null;
+    const shown = await showMissing(session, nodeId, stack, target.pendingLayer);
+    if (!shown) break;
+    if (!(await savedAfter(session, shown))) return null;
     stack = await loadLayerStack(boardId, stack.stackId);
   }
   if (!(await savedOf(session))) return null;
@@ -157,33 +159,57 @@ async function storeLayer(
   }
 }
 
-/** False if the picture has all of its layers already. */
+interface Shown {
+  content: BoardContent;
+  /** The layer is the only unsynced edit. */
+  isOnlyEdit: boolean;
+}
+
+/** Null if the picture has all of its layers already. */
 async function showMissing(
   session: BoardSession,
   nodeId: string,
   stack: Stack,
   pending: PendingLayer,
-): Promise<boolean> {
+): Promise<Shown | null> {
   const { boardId } = session;
   for (;;) {
     const node = nodeOf(session, nodeId);
     const ownerUserId = currentExpectedUserId();
     const known = node && layersOf(node);
     const layers = missingLayers(known, stack, { boardId, nodeId });
-    if (!node || !ownerUserId || layers.length === 0) return false;
+    if (!node || !ownerUserId || layers.length === 0) return null;
     const engine = createLayerEngine(boardId);
     const next = addLayers(known, { pending, stack, ownerUserId, layers });
     const picture = await composeView(session, engine, nodeId, next);
     // The user may have changed the layers while the composite was made.
     if (nodeOf(session, nodeId)?.data.layerStack !== node.data.layerStack) continue;
+    const isOnlyEdit = session.saving.getState().status === 'saved';
     const receipt = showLayers(session, nodeId, next, picture);
-    if (!receipt) return false;
+    if (!receipt) return null;
+    const { content } = session.board.store.getState();
     void receipt.savedRemotely.then(engine.release, () => {});
     const { versionLayerId, visibleLayerIds } = next.view;
     const version = { stackId: stack.stackId, versionLayerId, visibleLayerIds, viewAssetId: picture.assetId };
     await requestLayerStack(boardId, { operation: 'addVersion', ...version, boardId, nodeId });
-    return true;
+    return { content, isOnlyEdit };
   }
+}
+
+/**
+ * Two computers that show a new layer at the same moment save two versions of a private board. If the layer is all that this
+ * window has changed, it takes the other version without asking the user, and shows the layer again on top of it.
+ */
+function savedAfter(session: BoardSession, { content, isOnlyEdit }: Shown): Promise<boolean> {
+  const takeNewer = () => {
+    const state = session.saving.getState();
+    const isConflict = state.status === 'newer-elsewhere' && !state.isNewerFormat;
+    if (isConflict && isOnlyEdit && session.board.store.getState().content === content)
+      void session.resolveConflict('theirs');
+  };
+  const release = session.saving.subscribe(takeNewer);
+  takeNewer();
+  return savedOf(session).finally(release);
 }
 
 /** Waits until the board is open. Null if it was deleted. */
