@@ -30,7 +30,12 @@ import { clipBounds, insertRecords, renewedClip } from './copies.ts';
 import { addFiles } from './files.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { commitClipboardImage, takesClipboardImages } from './pictures.ts';
-import { readClipboardItems, readPastedImageUrl, readSystemClipboard } from './readTransfer.ts';
+import {
+  readClipboardItems,
+  readCopiedSystemPicture,
+  readPastedImageUrl,
+  readSystemClipboard,
+} from './readTransfer.ts';
 
 onAccountCleanup(clearCopiedBoard);
 
@@ -124,7 +129,7 @@ function copyOf(canvas: BoardCanvasCore): { html: string; text: string; clip?: B
 
 /** For menus, which get no clipboard event from the browser. The place is the window's. */
 export async function pasteFromMenu(canvas: BoardCanvasCore, place: Point | null): Promise<void> {
-  const clipboardData = await readSystemClipboard().catch(() => null);
+  const clipboardData = await readSystemClipboard().catch(() => readCopiedSystemPicture().catch(() => null));
   if (!clipboardData) {
     tellBoard('canvas:notices.clipboardClosed', { type: 'warning' });
     return;

@@ -1,4 +1,5 @@
 /** What a paste or a drop brings along. */
+import { invokeMain } from '../../bridge/index.ts';
 
 export interface ClipboardItemContent {
   type: string;
@@ -39,6 +40,15 @@ export async function readSystemClipboard(): Promise<DataTransfer> {
       else transfer.items.add(new File([blob], 'clipboard', { type }));
     }
   }
+  return transfer;
+}
+
+/** The picture alone, for when the browser does not let the page read its clipboard. */
+export async function readCopiedSystemPicture(): Promise<DataTransfer | null> {
+  const picture = await invokeMain('clipboard:read-image');
+  if (!picture) return null;
+  const transfer = new DataTransfer();
+  transfer.items.add(new File([Uint8Array.fromBase64(picture.base64)], 'clipboard.png', { type: picture.mime }));
   return transfer;
 }
 
