@@ -48,8 +48,8 @@ export const documentRoutes: RouteFamily['routes'] = {
 
   async 'POST /api/board-file-library/home'({ user }, { database }) {
     const [home] = await database.transaction(({ sql }) =>
-      sql<{ boardId: string | null }>('select internal.home_project($1) as "boardId"', [user.id]),
+      sql<{ boardId: string }>('select internal.home_project($1) as "boardId"', [user.id]),
     );
-    return { body: home?.boardId ? { status: 'ok', boardId: home.boardId } : { status: 'unavailable' } };
+    return { body: { status: 'ok', ...home } };
   },
 };

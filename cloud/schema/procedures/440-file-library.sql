@@ -28,24 +28,30 @@ language sql stable set search_path = public as $$
     (select organization_id from organization_members where organization_id = p_space and user_id = p_account), p_purpose)
 $$;
 
--- The hidden project for documents that belong to no other one. Null if the account has no folder yet.
+-- The hidden project for documents that belong to no other one. A new account gets its default folder along with it.
 create function internal.home_project(p_account uuid) returns text language plpgsql set search_path = public as $$
 declare
   v_id text;
   v_folder text;
 begin
+  insert into projects_v2 (id, user_id, scope_type, name, created_by)
+  values ('personal_' || p_account, p_account, 'personal', 'Personal Workspace', p_account) on conflict (id) do nothing;
   -- Two computers that ask at once must not both create it.
   perform from projects_v2 where id = 'personal_' || p_account for update;
   select id into v_id from boards where user_id = p_account and home_library and deleted_at is null limit 1;
   if v_id is null then
     select p.id into v_folder from projects p join board_folders f on f.id = p.id
     where p.user_id = p_account order by p.is_default desc, p.created_at limit 1;
-    if v_folder is not null then
-      insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, home_library)
-      values ('board_' || gen_random_uuid(), p_account, v_folder, v_folder, 'personal_' || p_account, 'Home', true)
-      returning id into v_id;
-      insert into board_canvases (id, board_id, name, position) values ('cv1_' || v_id, v_id, 'Home', 0);
+    if v_folder is null then
+      v_folder := 'proj_' || gen_random_uuid();
+      insert into projects (id, user_id, name, is_default) values (v_folder, p_account, '__default__', true);
+      insert into board_folders (id, project_id, user_id, name, is_default)
+      values (v_folder, 'personal_' || p_account, p_account, '__default__', true);
     end if;
+    insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name, home_library)
+    values ('board_' || gen_random_uuid(), p_account, v_folder, v_folder, 'personal_' || p_account, 'Home', true)
+    returning id into v_id;
+    insert into board_canvases (id, board_id, name, position) values ('cv1_' || v_id, v_id, 'Home', 0);
   end if;
   return v_id;
 end $$;
