@@ -3,7 +3,6 @@
  * download continues where it ended.
  */
 import { createHash, type Hash } from 'node:crypto';
-import { pipeline } from 'node:stream/promises';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
@@ -22,8 +21,6 @@ export interface ModelDownload {
   fileLabel: string;
   onProgress: (loaded: number, total: number) => void;
 }
-
-const WRITE_BYTES = 1024 * 1024;
 
 export async function downloadModelFile(download: ModelDownload): Promise<void> {
   const staging = `${download.path}.download`;
@@ -66,18 +63,19 @@ async function receive(download: ModelDownload, staging: string, start: number):
     const hash = createHash('sha256');
     let loaded = isContinued ? await hashFile(staging, hash) : 0;
 
-    async function* verified(body: AsyncIterable<Uint8Array>) {
-      for await (const chunk of body) {
+    const file = await files.open(staging, isContinued ? 'a' : 'w');
+    try {
+      for await (const chunk of response.body) {
         timer.refresh();
         loaded += chunk.length;
         if (loaded > bytes) throw wrongContent(`${fileLabel} size mismatch: expected ${bytes}, got ${loaded}`);
         hash.update(chunk);
+        await file.write(chunk);
         download.onProgress(loaded, bytes);
-        yield chunk;
       }
+    } finally {
+      await file.close();
     }
-    const file = files.createWriteStream(staging, { flags: isContinued ? 'a' : 'w', highWaterMark: WRITE_BYTES });
-    await pipeline(response.body, verified, file, { signal: stop.signal });
     if (loaded !== bytes) throw wrongContent(`${fileLabel} size mismatch: expected ${bytes}, got ${loaded}`);
     if (hash.digest('hex') !== download.sha256) throw wrongContent(`${fileLabel} sha256 mismatch`);
   } catch (error) {
@@ -101,7 +99,7 @@ function isWrongContent(error: unknown): boolean {
 
 async function hashFile(path: string, hash: Hash): Promise<number> {
   let size = 0;
-  for await (const chunk of files.createReadStream(path, { highWaterMark: WRITE_BYTES })) {
+  for await (const chunk of files.createReadStream(path)) {
     hash.update(chunk);
     size += chunk.length;
   }

@@ -10,7 +10,6 @@ export async function loadRuntime(wasmBasePath: string): Promise<Runtime> {
   const runtime = await import('onnxruntime-web/wasm');
   runtime.env.wasm.wasmPaths = wasmBasePath;
   runtime.env.wasm.numThreads = crossOriginIsolated ? THREADS : 1;
-  runtime.env.logLevel = 'error';
   return runtime;
 }
 
@@ -19,5 +18,5 @@ export function createModelSession(
   modelBytes: Uint8Array,
   options: InferenceSession.SessionOptions = {},
 ): Promise<InferenceSession> {
-  return runtime.InferenceSession.create(modelBytes, { executionProviders: ['wasm'], ...options });
+  return runtime.InferenceSession.create(modelBytes, { executionProviders: ['wasm'], logSeverityLevel: 3, ...options });
 }
