@@ -271,6 +271,7 @@ async function revoke(cloud: Cloud, { boardId: id, linkId }: z.infer<typeof ownL
     [linkId, id, new Date(cloud.now())],
   );
   if (!revoked) throw refuse('not_found', 404);
+  await cloud.database.sql('delete from api.board_link_guests where link_id = $1', [linkId]);
   await endLostConnections(cloud);
   return {};
 }
