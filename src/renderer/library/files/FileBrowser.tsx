@@ -22,6 +22,7 @@ import { FileRows } from './FileRows.tsx';
 import { FILE_KINDS, FILE_ORDERS, type FileFilter, isInCategory, listFiles, renamed } from './fileList.ts';
 import { fileMenu, moveMenu } from './fileMenu.ts';
 import { type LibraryPlace, useLibraryContent } from './libraryContent.ts';
+import { SlidesFromFile } from './SlidesFromFile.tsx';
 import { chooseUploads, downloadFiles, dropUploads } from './transfers.ts';
 import { useFileSelection } from './useFileSelection.ts';
 
@@ -51,6 +52,7 @@ export function FileBrowser(props: FileBrowserProps) {
   const [moving, setMoving] = useState<MenuAnchor | null>(null);
   const [naming, setNaming] = useState<string | null>(null);
   const [isOver, setOver] = useState(false);
+  const [imported, setImported] = useState<LibraryFile | null>(null);
   const [isTrashOpen, setTrashOpen] = useState(false);
   const { files = [], categories = [], writable = false } = content.status === 'ready' ? content.value : {};
   const shown = useMemo(() => listFiles(files, { ...filter, language: i18n.language }), [files, filter, i18n.language]);
@@ -78,6 +80,7 @@ export function FileBrowser(props: FileBrowserProps) {
     },
     copy: onCopy,
     putOnBoard: onPutOnBoard,
+    makeSlides: setImported,
   };
 
   return (
@@ -213,6 +216,7 @@ export function FileBrowser(props: FileBrowserProps) {
         </footer>
       )}
       {isOver && <p className={styles.drop}>{t('dropHere')}</p>}
+      {imported && <SlidesFromFile key={imported.id} file={imported} onClose={() => setImported(null)} />}
       {isTrashOpen && (
         <TrashDialog
           texts={{ title: t('removedFiles.title'), empty: t('removedFiles.empty'), failed: t('failed') }}

@@ -1,9 +1,10 @@
-import { Copy, Download, ExternalLink, Eye, LayoutGrid, Pencil, Trash2 } from 'lucide-react';
+import { Copy, Download, ExternalLink, Eye, LayoutGrid, Pencil, Presentation, Trash2 } from 'lucide-react';
 import type { LibraryCategory, LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { libraryViewFormat } from '../../../shared/fileLibrary/viewFormats.ts';
 import { textOf } from '../../locales/index.ts';
 import type { MenuGroup } from '../../ui/index.ts';
 import { openLibraryFile } from './openLibraryFile.ts';
+import { canBecomeSlides } from './SlidesFromFile.tsx';
 import { downloadFiles, openOutside } from './transfers.ts';
 
 export interface FileMenuCommands {
@@ -12,10 +13,11 @@ export interface FileMenuCommands {
   remove: (files: readonly LibraryFile[]) => void;
   copy: (files: readonly LibraryFile[]) => void;
   putOnBoard?: ((file: LibraryFile) => void) | undefined;
+  makeSlides: (file: LibraryFile) => void;
 }
 
 export function fileMenu(file: LibraryFile, commands: FileMenuCommands): MenuGroup[] {
-  const { writable, rename, remove, copy, putOnBoard } = commands;
+  const { writable, rename, remove, copy, putOnBoard, makeSlides } = commands;
   return [
     {
       entries: [
@@ -27,6 +29,12 @@ export function fileMenu(file: LibraryFile, commands: FileMenuCommands): MenuGro
         { label: textOf('fileLibrary:openOutside'), icon: ExternalLink, run: () => void openOutside(file) },
         { label: textOf('fileLibrary:download'), icon: Download, run: () => void downloadFiles([file]) },
         putOnBoard && { label: textOf('fileLibrary:putOnBoard'), icon: LayoutGrid, run: () => putOnBoard(file) },
+        writable &&
+          canBecomeSlides(file) && {
+            label: textOf('fileLibrary:makeSlides'),
+            icon: Presentation,
+            run: () => makeSlides(file),
+          },
       ].map((entry) => entry ?? undefined),
     },
     {

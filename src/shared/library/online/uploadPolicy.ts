@@ -46,7 +46,10 @@ export function decodeOnlineLibraryBase64(value: unknown, label = 'online librar
   if (/[^A-Za-z0-9+/]/.test(digits)) throw new Error(`${label} base64 is invalid`);
   // A single digit at the end holds no whole byte.
   const whole = digits.length % 4 === 1 ? digits.slice(0, -1) : digits;
-  return assertUploadBuffer(Uint8Array.fromBase64(whole), label);
+  return assertUploadBuffer(
+    Uint8Array.from(atob(whole), (byte) => byte.charCodeAt(0)),
+    label,
+  );
 }
 
 export function assertThumbnailUpload(bytes: unknown, mime?: string | null): string {

@@ -31,7 +31,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
   const materializer = createMaterializer(parts);
 
   /** The counters only help to sort the catalog. */
-  async function count(itemId: string, counterName: OnlineCounter): Promise<void> {
+  async function incrementItemCounterBestEffort(itemId: string, counterName: OnlineCounter): Promise<void> {
     await client
       .incrementItemCounter({ itemId, counterName })
       .catch((error) => console.warn(`[onlineLibrary] ${counterName} increment failed:`, messageOf(error)));
@@ -46,7 +46,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
       const requestId = normalizeBoardCanvasTransferRequestId(request.boardTransferRequestId);
       const made = await materializer.materializeItem(textOf(request.itemId));
       const { itemId, assetId, mimeType, fileExt, name, assetType, usedCacheFallback } = made;
-      const countCopy = () => (usedCacheFallback ? undefined : count(itemId, 'copy_count'));
+      const countCopy = () => (usedCacheFallback ? undefined : incrementItemCounterBestEffort(itemId, 'copy_count'));
       const record: OnlineItemForBoard = {
         ...{ itemId, assetId, mimeType, fileExt, name, assetType },
         ...(isPoint(request.dropPos) && { dropPos: { x: request.dropPos.x, y: request.dropPos.y } }),
@@ -88,7 +88,8 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
       Call<'online-library:materialize-reference'>['answer']
     > {
       const made = await materializer.findReference(textOf(itemId), updatedAt);
-      if (incrementCopyCount !== false && !made.usedCacheFallback) await count(made.itemId, 'copy_count');
+      if (incrementCopyCount !== false && !made.usedCacheFallback)
+        await incrementItemCounterBestEffort(made.itemId, 'copy_count');
       const { assetId, mimeType, fileExt, sourceUrlKind, reused } = made;
       return {
         ...{ success: true, assetId, mimeType, fileExt, itemId: made.itemId, sourceUrlKind, reused },
@@ -120,7 +121,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
       if (!target) return { saved: false };
       await saveBeside(target, resolved);
       noteChosenFiles(target);
-      if (source === 'remote') await count(id, 'download_count');
+      if (source === 'remote') await incrementItemCounterBestEffort(id, 'download_count');
       return { saved: true, filePath: target };
     },
   };

@@ -1,7 +1,7 @@
 /** Whole answers of the server, kept for as long as the catalog stays the same. Only the manifest is asked again. */
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { OnlineLibraryManifest } from '../../../../shared/library/online/onlineRecords.ts';
-import { fingerprintOf } from './onlineCache.ts';
+import { getRemoteManifestFingerprint } from './onlineCache.ts';
 
 const LIST_MANIFEST_TTL_MS = 30_000;
 const LIST_RESPONSE_CACHE_MAX = 300;
@@ -22,12 +22,12 @@ export function createListMemory({
   let current: { fingerprint: string; checkedAt: number } | null = null;
   let checking: Promise<string> | null = null;
 
-  function currentFingerprint(): Promise<string> {
+  function currentListFingerprint(): Promise<string> {
     if (current && now() - current.checkedAt < LIST_MANIFEST_TTL_MS) return Promise.resolve(current.fingerprint);
     checking ??= fetchManifest()
       .then(
         (manifest) => {
-          const fingerprint = fingerprintOf(manifest);
+          const fingerprint = getRemoteManifestFingerprint(manifest);
           if (fingerprint !== current?.fingerprint) answers.clear();
           current = { fingerprint, checkedAt: now() };
           return fingerprint;
@@ -46,8 +46,8 @@ export function createListMemory({
 
   return {
     /** The key must name the account, or the next one would get answers of the last. */
-    async readThrough<Answer>(key: string, load: () => Promise<Answer>): Promise<RememberedList<Answer>> {
-      const fingerprint = await currentFingerprint().catch((error) => {
+    async readThroughListCache<Answer>(key: string, load: () => Promise<Answer>): Promise<RememberedList<Answer>> {
+      const fingerprint = await currentListFingerprint().catch((error) => {
         console.warn('[onlineLibrary] manifest check failed; reading the list remotely:', messageOf(error));
         return null;
       });

@@ -41,7 +41,7 @@ export interface MaterializeParts {
 
 type Detail = Awaited<ReturnType<OnlineReads['detail']>>;
 
-const MAX_MATERIALIZED_REFERENCES = 200;
+const MAX_MATERIALIZED_REFERENCE_CACHE_ENTRIES = 200;
 
 export function createMaterializer({ reads, media, fetchMedia, currentUser }: MaterializeParts) {
   /** The least recently used first. */
@@ -55,7 +55,10 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
     return fetched;
   }
 
-  async function materialize(detail: Detail, { allowModelThumbnail }: { allowModelThumbnail: boolean }) {
+  async function materializeOnlineLibraryAsset(
+    detail: Detail,
+    { allowModelThumbnail }: { allowModelThumbnail: boolean },
+  ) {
     const { item } = detail;
     const isModel = isModelItem(item);
     if (isModel ? !allowModelThumbnail : !isImageItem(item)) throw codedError('unsupported_online_library_item_type');
@@ -95,7 +98,7 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
   }
 
   /** Null unless its file is still there. */
-  async function readReference(key: string | null): Promise<MaterializedOnlineAsset | null> {
+  async function readMaterializedReferenceCache(key: string | null): Promise<MaterializedOnlineAsset | null> {
     const known = key === null ? undefined : references.get(key);
     if (!known || key === null) return null;
     const isThere = await files.lstat(known.destPath).then(
@@ -109,17 +112,17 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
     return { ...known, reused: true };
   }
 
-  async function resolveReference(itemId: string): Promise<MaterializedOnlineAsset> {
+  async function resolveMaterializedReference(itemId: string): Promise<MaterializedOnlineAsset> {
     const detail = await reads.detail({ id: itemId });
     const { item } = detail;
     if (!isImageItem(item)) throw codedError('unsupported_online_library_item_type');
     if (!item.fileUrl) throw codedError('no_full_source_to_copy');
-    const key = referenceKey(itemId, item.updatedAt);
-    const known = await readReference(key);
+    const key = materializedReferenceCacheKey(itemId, item.updatedAt);
+    const known = await readMaterializedReferenceCache(key);
     if (known) return { ...known, name: item.name, usedCacheFallback: detail.source === 'cache' };
-    const made = await materialize(detail, { allowModelThumbnail: false });
+    const made = await materializeOnlineLibraryAsset(detail, { allowModelThumbnail: false });
     if (key !== null) {
-      const [oldest] = references.size >= MAX_MATERIALIZED_REFERENCES ? references.keys() : [];
+      const [oldest] = references.size >= MAX_MATERIALIZED_REFERENCE_CACHE_ENTRIES ? references.keys() : [];
       if (oldest !== undefined && !references.has(key)) references.delete(oldest);
       references.set(key, made);
     }
@@ -129,20 +132,20 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
   return {
     async materializeItem(itemId: string): Promise<MaterializedOnlineAsset> {
       if (!itemId) throw codedError('itemId required');
-      return materialize(await reads.detail({ id: itemId }), { allowModelThumbnail: true });
+      return materializeOnlineLibraryAsset(await reads.detail({ id: itemId }), { allowModelThumbnail: true });
     },
 
     async findReference(itemId: string, updatedAt: unknown): Promise<MaterializedOnlineAsset> {
       if (!itemId) throw codedError('itemId required');
-      const known = await readReference(referenceKey(itemId, updatedAt));
+      const known = await readMaterializedReferenceCache(materializedReferenceCacheKey(itemId, updatedAt));
       if (known) return known;
       const flight = JSON.stringify([itemId, textOf(updatedAt) || '__unversioned__']);
-      return flights.run(flight, () => resolveReference(itemId));
+      return flights.run(flight, () => resolveMaterializedReference(itemId));
     },
   };
 }
 
-function referenceKey(itemId: string, updatedAt: unknown): string | null {
+function materializedReferenceCacheKey(itemId: string, updatedAt: unknown): string | null {
   const version = textOf(updatedAt);
   return itemId && version ? JSON.stringify([itemId, version]) : null;
 }

@@ -75,7 +75,7 @@ export function createOnlineMediaCache({
     return null;
   }
 
-  async function fill(hash: string, key: string, updatedAt: string | null): Promise<FilledMedia> {
+  async function fillMediaCache(hash: string, key: string, updatedAt: string | null): Promise<FilledMedia> {
     const fetched = await fetchMedia(key, { updatedAt });
     if (!fetched.ok) throw codedError(`r2_download_failed: ${fetched.error || 'unknown'}`);
     const { buffer, contentType } = fetched;
@@ -94,7 +94,7 @@ export function createOnlineMediaCache({
     return { path, buffer, contentType };
   }
 
-  async function prune(): Promise<void> {
+  async function pruneOnlineMediaCache(): Promise<void> {
     const folder = getFolder();
     const found = await Promise.all(
       (await files.readDir(folder)).map(async (name) => {
@@ -120,10 +120,12 @@ export function createOnlineMediaCache({
     }
   }
 
-  async function maybePrune(time: number): Promise<void> {
+  async function maybePruneOnlineMediaCache(time: number): Promise<void> {
     if (time - prunedAt < ONLINE_MEDIA_CACHE_PRUNE_INTERVAL_MS) return;
     prunedAt = time;
-    await prune().catch((error) => console.warn('[onlineLibrary] media cache prune failed:', messageOf(error)));
+    await pruneOnlineMediaCache().catch((error) =>
+      console.warn('[onlineLibrary] media cache prune failed:', messageOf(error)),
+    );
   }
 
   return {
@@ -147,8 +149,8 @@ export function createOnlineMediaCache({
         logLibraryPerf('online-cache-media:hit', startedAt, { kind, returnBuffer, size });
         return answer('cache', cached, extToMime(files.extname(cached)), size, buffer);
       }
-      const { path, buffer, contentType } = await fills.run(hash, () => fill(hash, key, updatedAt));
-      await maybePrune(Date.now());
+      const { path, buffer, contentType } = await fills.run(hash, () => fillMediaCache(hash, key, updatedAt));
+      await maybePruneOnlineMediaCache(Date.now());
       logLibraryPerf('online-cache-media:miss', startedAt, { kind, returnBuffer, size: buffer.length });
       return answer('remote', path, contentType, buffer.length, returnBuffer ? buffer : null);
     },

@@ -235,10 +235,10 @@ export function createOnlineLibraryCache(db: LocalDatabase) {
 
 /** Whether the catalog has changed since it was looked at last. */
 export function remoteManifestChanged({ remote }: ManifestRecord, fresh: OnlineLibraryManifest | null): boolean {
-  return !remote || !fresh || fingerprintOf(remote) !== fingerprintOf(fresh);
+  return !remote || !fresh || getRemoteManifestFingerprint(remote) !== getRemoteManifestFingerprint(fresh);
 }
 
-export function fingerprintOf({ folders, items }: OnlineLibraryManifest): string {
+export function getRemoteManifestFingerprint({ folders, items }: OnlineLibraryManifest): string {
   return JSON.stringify({
     folderCount: folders.count ?? null,
     folderLatestUpdatedAt: folders.latestUpdatedAt ?? null,

@@ -20,12 +20,12 @@ import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/l
 import { isUuid, readableTime, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { type CatalogClientOptions, createCatalogRequest } from '../../presets/catalogRequest.ts';
 import { normalizeItemsInput } from './listInput.ts';
-import { detailItemOf, folderOf, hasExactly, listItemOf, safeInteger } from './onlineRows.ts';
+import { folderRowToEntry, hasExactly, itemRowToEntry, itemRowToListEntry, safeInteger } from './onlineRows.ts';
 
 const ROUTE = '/api/catalog/online-library';
-const MAX_FOLDERS = 2_000;
-const COUNTERS = ['copy_count', 'download_count'] as const;
-export type OnlineCounter = (typeof COUNTERS)[number];
+const MAX_FOLDER_COUNT_ROWS = 2_000;
+const ONLINE_LIBRARY_COUNTER_NAMES = ['copy_count', 'download_count'] as const;
+export type OnlineCounter = (typeof ONLINE_LIBRARY_COUNTER_NAMES)[number];
 
 export type OnlineLibraryServerClient = ReturnType<typeof createOnlineLibraryServerClient>;
 
@@ -37,7 +37,7 @@ const folderCounts = z.strictObject({
   unassignedCount: wholeNumber(),
   directCounts: z
     .array(z.strictObject({ folderId: uuid, count: wholeNumber() }))
-    .max(MAX_FOLDERS)
+    .max(MAX_FOLDER_COUNT_ROWS)
     .refine((rows) => distinct(rows.map(({ folderId }) => folderId))),
 });
 const manifestAnswer = z.strictObject({
@@ -102,8 +102,8 @@ export function createOnlineLibraryServerClient(options: CatalogClientOptions = 
       const code = 'online_library_folders_response_invalid';
       const answer = recordOf(await ask(`${ROUTE}/folders`, {}));
       const rows = listIn(answer, 'folders', ['success', 'folders', 'total'], code);
-      if (rows.length > MAX_FOLDERS || safeInteger(answer.total) !== rows.length) throw codedError(code);
-      return { folders: rows.map(folderOf), total: rows.length };
+      if (rows.length > MAX_FOLDER_COUNT_ROWS || safeInteger(answer.total) !== rows.length) throw codedError(code);
+      return { folders: rows.map(folderRowToEntry), total: rows.length };
     },
 
     async fetchItems(given: object): Promise<{
@@ -120,7 +120,7 @@ export function createOnlineLibraryServerClient(options: CatalogClientOptions = 
       const isAsAsked = answer.limit === filter.limit && answer.offset === filter.offset;
       if (!isAsAsked || rows.length > filter.limit) throw codedError(code);
       return {
-        items: rows.map(listItemOf),
+        items: rows.map(itemRowToListEntry),
         total: safeInteger(answer.total),
         ...(filter.materialFilters && { materialFacets: read(facetSummaries, answer.materialFacets, code) }),
       };
@@ -133,7 +133,7 @@ export function createOnlineLibraryServerClient(options: CatalogClientOptions = 
       const answer = recordOf(await ask(`${ROUTE}/detail`, { id, ...wanted }));
       const isSound = hasExactly(answer, ['success', 'item']) && answer.success === true;
       if (!isSound || recordOf(answer.item).id !== id) throw codedError('online_library_detail_response_invalid');
-      return detailItemOf(answer.item);
+      return itemRowToEntry(answer.item);
     },
 
     async fetchFolderItemCounts(): Promise<OnlineItemCounts> {
@@ -148,7 +148,8 @@ export function createOnlineLibraryServerClient(options: CatalogClientOptions = 
 
     async incrementItemCounter(given: { itemId: unknown; counterName: OnlineCounter }): Promise<number> {
       const [itemId, { counterName }] = [textOf(given.itemId), given];
-      if (!isUuid(itemId) || !COUNTERS.includes(counterName)) throw codedError('online_library_counter_input_invalid');
+      if (!isUuid(itemId) || !ONLINE_LIBRARY_COUNTER_NAMES.includes(counterName))
+        throw codedError('online_library_counter_input_invalid');
       const answer = await ask(`${ROUTE}/counter`, { itemId, counterName });
       const exact = z.strictObject({
         success: z.literal(true),

@@ -37,7 +37,7 @@ const requestJson = vi.fn<RequestJson>(async (address, { body }) => {
     manifest: () => ({ success: true, checkedAt: TIME, ...counts }),
     items: () => ({
       ...{ success: true, items: items.slice(offset, offset + limit), total: items.length, limit, offset },
-      ...(materialFilters && { materialFacets: [] }),
+      ...(materialFilters ? { materialFacets: [] } : {}),
     }),
     detail: () => {
       const found = items.find((item) => (item as { id: string }).id === id);
@@ -103,7 +103,7 @@ test.for([
 });
 
 test('refuses filters that the server would misunderstand, before anything is sent', async () => {
-  const refused = [
+  const refused: object[] = [
     { folderId: 'x' },
     { search: 'a'.repeat(161) },
     { folderIds: [idOf(1), idOf(1)] },

@@ -22,7 +22,7 @@ import { createListMemory } from './listMemory.ts';
 import {
   type Cached,
   type CacheWrite,
-  fingerprintOf,
+  getRemoteManifestFingerprint,
   type OnlineLibraryCache,
   remoteManifestChanged,
 } from './onlineCache.ts';
@@ -63,8 +63,11 @@ export function createOnlineReads(parts: OnlineReadsParts) {
   const { client, cache, sessions, onRefreshed, onRefreshFailed, now } = parts;
   const lists = createListMemory({ fetchManifest: client.fetchManifest, now });
   const flights = createSingleFlight<unknown>();
-  const browsed = new Map<string, { fingerprint: string; answer: Awaited<ReturnType<typeof fetchBrowse>> }>();
-  let browseFingerprint: string | null = null;
+  const browseResultCache = new Map<
+    string,
+    { fingerprint: string; answer: Awaited<ReturnType<typeof fetchBrowseRemote>> }
+  >();
+  let browseCacheManifestFingerprint: string | null = null;
 
   /** Several windows that ask for the same share one request, and each gets its own copy. */
   async function shared<Result>(key: string, load: () => Promise<Result>): Promise<Result> {
@@ -80,13 +83,13 @@ export function createOnlineReads(parts: OnlineReadsParts) {
     const mode = wantedCacheMode(wish.payload);
     if (mode === 'cache-only') {
       const cached = wish.cached();
-      return fromCache(cached, { reason: cached.hasCache ? 'cache-only' : 'cache-miss' });
+      return withCachedMeta(cached, { reason: cached.hasCache ? 'cache-only' : 'cache-miss' });
     }
     if (mode === 'stale-while-revalidate') {
       const cached = wish.cached();
       if (cached.hasCache && (wish.isComplete?.(cached) ?? true)) {
         void refreshInBackground(wish, mode);
-        return fromCache(cached, { reason: mode, revalidating: true });
+        return withCachedMeta(cached, { reason: mode, revalidating: true });
       }
     }
     try {
@@ -94,7 +97,7 @@ export function createOnlineReads(parts: OnlineReadsParts) {
     } catch (error) {
       const cached = codeOf(error) === 'not_found' ? null : wish.cached();
       if (!cached?.hasCache) throw error;
-      return fromCache(cached, { reason: 'remote-error-fallback', error: messageOf(error) });
+      return withCachedMeta(cached, { reason: 'remote-error-fallback', error: messageOf(error) });
     }
   }
 
@@ -117,21 +120,21 @@ export function createOnlineReads(parts: OnlineReadsParts) {
     return { manifest, changed, write: cache.writeManifest(manifest, 'onlineLibrary.manifest') };
   }
 
-  async function checkBrowseManifest() {
+  async function refreshBrowseRuntimeCacheManifest() {
     try {
       const check = await checkManifest();
-      const fingerprint = fingerprintOf(check.manifest);
-      if (check.changed || fingerprint !== browseFingerprint) browsed.clear();
-      browseFingerprint = fingerprint;
+      const fingerprint = getRemoteManifestFingerprint(check.manifest);
+      if (check.changed || fingerprint !== browseCacheManifestFingerprint) browseResultCache.clear();
+      browseCacheManifestFingerprint = fingerprint;
       return { ...check, fingerprint };
     } catch (error) {
-      browsed.clear();
-      browseFingerprint = null;
+      browseResultCache.clear();
+      browseCacheManifestFingerprint = null;
       throw error;
     }
   }
 
-  async function fetchBrowse(payload: object) {
+  async function fetchBrowseRemote(payload: object) {
     const [{ folders }, { items, total }] = await Promise.all([
       client.fetchFolders(),
       client.fetchItems({ ...payload, favoriteIds: null, favoritesOnly: false, folderIds: null, sortBy: 'popular' }),
@@ -139,7 +142,7 @@ export function createOnlineReads(parts: OnlineReadsParts) {
     return { folders, items, total };
   }
 
-  async function fetchPage(request: ListRequest): Promise<OnlineItemPage> {
+  async function fetchListItemsRemote(request: ListRequest): Promise<OnlineItemPage> {
     const { limit, offset, folderIds, favoritesOnly, favoriteIds } = request;
     const hasFacets = Object.hasOwn(request, 'materialFilters');
     const isNothing = folderIds?.length === 0 || (favoritesOnly === true && !favoriteIds?.length);
@@ -169,40 +172,40 @@ export function createOnlineReads(parts: OnlineReadsParts) {
         return { source: 'cache', local, remote: local.remote, changed: null };
       }
       const { manifest, changed, write } = await checkManifest();
-      return { ...fromServer({}, write), local: cache.readManifest(), remote: manifest, changed };
+      return { ...withRemoteCacheMeta({}, write), local: cache.readManifest(), remote: manifest, changed };
     },
 
     browse(payload: Argument<'online-library:browse'> = {}): Answer<'online-library:browse'> {
       const request = stripCacheOptions(payload);
-      const key = browseKey(request);
+      const key = buildBrowseCacheKey(request);
       const cached = () => cache.getCachedBrowse(request);
       return read({
         scope: 'browse',
         payload,
         cached,
         async remote() {
-          const check = await checkBrowseManifest().catch((error) => {
+          const check = await refreshBrowseRuntimeCacheManifest().catch((error) => {
             console.warn('[onlineLibrary] browse manifest check failed; bypassing browse cache:', messageOf(error));
             return null;
           });
-          const known = browsed.get(key);
+          const known = browseResultCache.get(key);
           if (check && known?.fingerprint === check.fingerprint) {
             const source = { source: 'manifest-browse-cache', manifest: check.manifest };
-            return fromMemory(structuredClone(known.answer), source);
+            return withMemoryMeta(structuredClone(known.answer), source);
           }
           const edition = check?.fingerprint ?? 'no-manifest';
-          const answer = await shared(`browse ${edition}:${key}`, () => fetchBrowse(request));
+          const answer = await shared(`browse ${edition}:${key}`, () => fetchBrowseRemote(request));
           if (check) {
-            const [oldest] = browsed.size >= MAX_BROWSE_RUNTIME_CACHE_ENTRIES ? browsed.keys() : [];
-            if (oldest !== undefined && !browsed.has(key)) browsed.delete(oldest);
-            browsed.set(key, { fingerprint: check.fingerprint, answer: structuredClone(answer) });
+            const [oldest] = browseResultCache.size >= MAX_BROWSE_RUNTIME_CACHE_ENTRIES ? browseResultCache.keys() : [];
+            if (oldest !== undefined && !browseResultCache.has(key)) browseResultCache.delete(oldest);
+            browseResultCache.set(key, { fingerprint: check.fingerprint, answer: structuredClone(answer) });
           }
-          return fromServer(answer, cache.writeCache(answer, 'onlineLibrary.browse'));
+          return withRemoteCacheMeta(answer, cache.writeCache(answer, 'onlineLibrary.browse'));
         },
         async refresh() {
-          const { changed, manifest } = await checkBrowseManifest();
+          const { changed, manifest } = await refreshBrowseRuntimeCacheManifest();
           if (!changed && cached().hasCache) return { changed, source: 'manifest', manifest };
-          const answer = await fetchBrowse(request);
+          const answer = await fetchBrowseRemote(request);
           const write = cache.writeCache(answer, 'onlineLibrary.browse.revalidate');
           return { changed: true, total: answer.total, cachedAt: cachedAtOf(write) };
         },
@@ -216,9 +219,9 @@ export function createOnlineReads(parts: OnlineReadsParts) {
         payload,
         cached: cache.getCachedFolders,
         async remote() {
-          const { answer, isRemembered } = await lists.readThrough(`folders|${accountKey()}|all`, load);
-          if (isRemembered) return fromMemory(answer);
-          return fromServer(answer, cache.writeCache(answer, 'onlineLibrary.listFoldersForUser'));
+          const { answer, isRemembered } = await lists.readThroughListCache(`folders|${accountKey()}|all`, load);
+          if (isRemembered) return withMemoryMeta(answer);
+          return withRemoteCacheMeta(answer, cache.writeCache(answer, 'onlineLibrary.listFoldersForUser'));
         },
         async refresh() {
           const answer = await load();
@@ -230,9 +233,9 @@ export function createOnlineReads(parts: OnlineReadsParts) {
 
     async listItemsForUser(payload: Argument<'online-library:list-items'> = {}): Answer<'online-library:list-items'> {
       const request = normalizeListItemsPayload(payload);
-      const key = itemsKey(request);
-      const load = () => shared(`items ${key}`, () => fetchPage(request));
-      const readThrough = () => lists.readThrough(`items|${accountKey()}|${key}`, load);
+      const key = buildListItemsInFlightKey(request);
+      const load = () => shared(`items ${key}`, () => fetchListItemsRemote(request));
+      const readThroughListCache = () => lists.readThroughListCache(`items|${accountKey()}|${key}`, load);
       // A part of the catalog can't say what a search finds in the whole of it, so it is not asked.
       if (Object.hasOwn(request, 'materialFilters') || textOf(request.search)) {
         if (wantedCacheMode(payload) === 'cache-only') {
@@ -245,17 +248,20 @@ export function createOnlineReads(parts: OnlineReadsParts) {
             cache: { source: 'cache', stale: true, reason: 'cache-miss' },
           };
         }
-        const { answer, isRemembered } = await readThrough();
-        return isRemembered ? fromMemory(answer) : fromServer(answer);
+        const { answer, isRemembered } = await readThroughListCache();
+        return isRemembered ? withMemoryMeta(answer) : withRemoteCacheMeta(answer);
       }
       return read({
         scope: 'list-items',
         payload,
         cached: () => cache.getCachedListItems(request),
         async remote() {
-          const { answer, isRemembered } = await readThrough();
-          if (isRemembered) return fromMemory(answer);
-          return fromServer(answer, cache.writeCache({ items: answer.items }, 'onlineLibrary.listItemsForUser'));
+          const { answer, isRemembered } = await readThroughListCache();
+          if (isRemembered) return withMemoryMeta(answer);
+          return withRemoteCacheMeta(
+            answer,
+            cache.writeCache({ items: answer.items }, 'onlineLibrary.listItemsForUser'),
+          );
         },
         async refresh() {
           const { items, total, limit, offset, hasMore } = await load();
@@ -272,8 +278,8 @@ export function createOnlineReads(parts: OnlineReadsParts) {
         cached: cache.getCachedItemCounts,
         async remote() {
           const key = `counts|${accountKey()}|all`;
-          const { answer, isRemembered } = await lists.readThrough(key, client.fetchFolderItemCounts);
-          return isRemembered ? fromMemory(answer) : fromServer(answer);
+          const { answer, isRemembered } = await lists.readThroughListCache(key, client.fetchFolderItemCounts);
+          return isRemembered ? withMemoryMeta(answer) : withRemoteCacheMeta(answer);
         },
         refresh: async () => ({ total: (await client.fetchFolderItemCounts()).totalCount }),
       });
@@ -297,7 +303,7 @@ export function createOnlineReads(parts: OnlineReadsParts) {
         isComplete: ({ item }) => Object.hasOwn(item, 'sourceMetadata'),
         async remote() {
           const item = await fetchItem(id, context);
-          return fromServer({ item }, cache.writeCache({ items: [item] }, context));
+          return withRemoteCacheMeta({ item }, cache.writeCache({ items: [item] }, context));
         },
         async refresh() {
           const item = await fetchItem(id, context);
@@ -308,7 +314,7 @@ export function createOnlineReads(parts: OnlineReadsParts) {
   };
 }
 
-function fromServer<Result extends object>(result: Result, write?: CacheWrite): Result & OnlineReadSource {
+function withRemoteCacheMeta<Result extends object>(result: Result, write?: CacheWrite): Result & OnlineReadSource {
   const cache = {
     source: 'remote',
     stale: false,
@@ -320,7 +326,7 @@ function fromServer<Result extends object>(result: Result, write?: CacheWrite): 
 }
 
 /** Remembered answers are as good as the server's: the catalog has not changed since. */
-function fromMemory<Result extends object>(
+function withMemoryMeta<Result extends object>(
   result: Result,
   details: { source: string; [detail: string]: unknown } = { source: 'manifest-list-cache' },
 ): Result & OnlineReadSource {
@@ -328,7 +334,7 @@ function fromMemory<Result extends object>(
   return { ...result, source: 'cache', stale: false, cache };
 }
 
-function fromCache<Result extends object>(
+function withCachedMeta<Result extends object>(
   { hasCache: _hasCache, cache, ...result }: Cached<Result>,
   { reason, revalidating = false, error = null }: { reason: string; revalidating?: boolean; error?: string | null },
 ): Result & OnlineReadSource {
@@ -340,7 +346,7 @@ function cachedAtOf(write: CacheWrite): string | null {
   return write.ok ? write.cachedAt : null;
 }
 
-function browseKey(request: object): string {
+function buildBrowseCacheKey(request: object): string {
   const { folderId, search, brandName, fileType, limit, offset } = recordOf(request);
   return JSON.stringify({
     folderId: Object.hasOwn(request, 'folderId') ? folderId : '__all__',
@@ -352,7 +358,7 @@ function browseKey(request: object): string {
   });
 }
 
-function itemsKey(request: ListRequest): string {
+function buildListItemsInFlightKey(request: ListRequest): string {
   const { folderId, folderIds, favoriteIds, favoritesOnly, fileType, sortBy, limit, offset, materialFilters } = request;
   const text = (value: unknown) => (typeof value === 'string' ? value.trim() : null);
   return JSON.stringify({

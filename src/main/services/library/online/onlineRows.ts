@@ -13,11 +13,13 @@ import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records
 import { uuid } from '../../../../shared/records/shapes.ts';
 
 const FOLDER_FIELDS = ['id', 'parent_id', 'name', 'sort_order', 'created_at', 'updated_at'];
-const SUMMARY_FIELDS = [
+const ITEM_SUMMARY_FIELDS = [
   ...['id', 'folder_id', 'name', 'thumbnail_url', 'file_type', 'file_size_bytes', 'brand_name', 'product_name'],
   ...['unit', 'price_krw', 'sort_order', 'status', 'copy_count', 'download_count', 'created_at', 'updated_at'],
 ];
-const DETAIL_FIELDS = [...[...SUMMARY_FIELDS, 'description', 'file_url', 'contact_name', 'contact_info', 'tags']];
+const ITEM_DETAIL_FIELDS = [
+  ...[...ITEM_SUMMARY_FIELDS, 'description', 'file_url', 'contact_name', 'contact_info', 'tags'],
+];
 const SIZE_FIELDS = ['size_width_mm', 'size_height_mm', 'size_basis', 'finish'];
 const METADATA_FIELDS = { items: ['tags', 'folder_name'], detail: ['source_provider', 'source_license'] };
 
@@ -54,7 +56,7 @@ const physicalSize = z.union([
   }),
 ]);
 
-export function folderOf(row: unknown): OnlineLibraryFolder {
+export function folderRowToEntry(row: unknown): OnlineLibraryFolder {
   const code = 'online_library_folders_response_invalid';
   const isSound =
     isRecord(row) &&
@@ -74,8 +76,8 @@ export function folderOf(row: unknown): OnlineLibraryFolder {
   };
 }
 
-export function listItemOf(row: unknown): OnlineLibraryListItem {
-  const item = checkedItem(row, 'items');
+export function itemRowToListEntry(row: unknown): OnlineLibraryListItem {
+  const item = normalizeItemRow(row, 'items');
   return {
     sourceTags: (item.source_tags ?? []) as string[],
     tags: (item.tags ?? []) as string[],
@@ -84,11 +86,11 @@ export function listItemOf(row: unknown): OnlineLibraryListItem {
   };
 }
 
-export function detailItemOf(row: unknown): OnlineLibraryItem {
-  const item = checkedItem(row, 'detail');
+export function itemRowToEntry(row: unknown): OnlineLibraryItem {
+  const item = normalizeItemRow(row, 'detail');
   const text = (field: string) => (item[field] ?? null) as string | null;
   return {
-    ...('design_reference' in item && { sourceMetadata: designReferenceOf(item.design_reference) }),
+    ...('design_reference' in item && { sourceMetadata: normalizeDesignReference(item.design_reference) }),
     ...commonFields(item),
     description: text('description'),
     sourceProvider: text('source_provider') || null,
@@ -101,10 +103,10 @@ export function detailItemOf(row: unknown): OnlineLibraryItem {
   };
 }
 
-function checkedItem(row: unknown, form: 'items' | 'detail'): LooseRecord {
+function normalizeItemRow(row: unknown, form: 'items' | 'detail'): LooseRecord {
   const item = recordOf(row);
   const base = [
-    ...(form === 'detail' ? DETAIL_FIELDS : SUMMARY_FIELDS),
+    ...(form === 'detail' ? ITEM_DETAIL_FIELDS : ITEM_SUMMARY_FIELDS),
     ...('size_width_mm' in item ? SIZE_FIELDS : []),
     ...(form === 'detail' && 'design_reference' in item ? ['design_reference'] : []),
   ];
@@ -145,7 +147,7 @@ function commonFields(item: LooseRecord) {
 }
 
 /** Keeps only what is known and short enough. Null when nothing is left. */
-export function designReferenceOf(value: unknown): DesignReference | null {
+export function normalizeDesignReference(value: unknown): DesignReference | null {
   const { recipe, surface_crops: crops } = recordOf(value);
   const faces = textsOf(recordOf(recipe).faces, RECIPE_FACES, 120);
   const english = textsOf(recordOf(recipe).faces_en, RECIPE_FACES, 120);

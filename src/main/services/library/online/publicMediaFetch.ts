@@ -12,8 +12,8 @@ interface MediaVersion {
   updatedAt?: string | null | undefined;
 }
 
-const TIMEOUT_MS = 60_000;
-const MOST_REDIRECTS = 2;
+const PUBLIC_ONLINE_LIBRARY_MEDIA_FETCH_TIMEOUT_MS = 60_000;
+const MAX_PUBLIC_ONLINE_LIBRARY_MEDIA_REDIRECTS = 2;
 const HEADERS = { 'user-agent': 'Tarvexbrd/1.0 online-library-media' };
 /** Used while no origin is configured. */
 const DEFAULT_ORIGIN = 'https://media.tarvexbrd.app';
@@ -21,7 +21,10 @@ const DEFAULT_ORIGIN = 'https://media.tarvexbrd.app';
 export async function fetchPublicOnlineLibraryMedia(
   key: string,
   { updatedAt }: MediaVersion = {},
-  { request = httpFetch, timeoutMs = TIMEOUT_MS }: { request?: typeof httpFetch; timeoutMs?: number } = {},
+  {
+    request = httpFetch,
+    timeoutMs = PUBLIC_ONLINE_LIBRARY_MEDIA_FETCH_TIMEOUT_MS,
+  }: { request?: typeof httpFetch; timeoutMs?: number } = {},
 ): Promise<PublicMedia> {
   const address = buildPublicOnlineLibraryMediaUrl(key, { updatedAt });
   if (!address) return { ok: false, error: 'invalid_online_library_media_key' };
@@ -61,7 +64,7 @@ async function follow(first: string, request: typeof httpFetch, signal: AbortSig
     }
     await response.body?.cancel();
     if (location === null) return { ok: false, error: `http_${response.status}` };
-    if (redirects === MOST_REDIRECTS) return { ok: false, error: 'redirect_limit' };
+    if (redirects === MAX_PUBLIC_ONLINE_LIBRARY_MEDIA_REDIRECTS) return { ok: false, error: 'redirect_limit' };
     address = URL.parse(location, address);
   }
 }
