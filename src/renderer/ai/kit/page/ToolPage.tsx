@@ -4,20 +4,22 @@
  */
 import { useMediaQuery } from '@mantine/hooks';
 import { ChevronDown, PanelRight } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { memo, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf } from '../../../locales/index.ts';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
+import type { BoardSession } from '../../../project/session/boardSession.ts';
 import { ActionMenu, Button, Form, IconButton } from '../../../ui/index.ts';
 import { HistoryList } from '../../history/HistoryPanel.tsx';
 import { TeamHistoryList } from '../../history/TeamHistoryList.tsx';
 import { teamScopeOf } from '../../run/teamScope.ts';
-import { allAiTools } from '../../tools/registry.ts';
+import { type AiTool, allAiTools } from '../../tools/registry.ts';
 import { DestinationChoice } from './DestinationChoice.tsx';
 import { openTool, readWholeEntry, stateOfEntry } from './openTool.ts';
 import styles from './ToolPage.module.css';
 import { type ToolResult, ToolStage } from './ToolStage.tsx';
+import { changeToolState } from './toolState.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface ToolPageProps {
@@ -69,7 +71,11 @@ export function ToolPage({ session, settings, action, ...stage }: ToolPageProps)
             <h2>{t('history.title')}</h2>
             <IconButton icon={PanelRight} size="sm" label={t('history.hide')} onClick={() => showHistory(false)} />
           </header>
-          <ToolHistory session={session} />
+          <ToolHistory
+            tool={tool}
+            board={session.board.session}
+            selectedId={session.shown?.kind === 'entry' ? session.shown.entry.id : null}
+          />
         </aside>
       )}
     </div>
@@ -104,23 +110,29 @@ function ToolSwitch({ session: { tool: current } }: { session: ToolSession }) {
   );
 }
 
-function ToolHistory({ session }: { session: ToolSession }) {
+interface ToolHistoryProps {
+  tool: AiTool;
+  board: BoardSession | null;
+  selectedId: string | null;
+}
+
+/** A slider changes the page many times a second, and drawing the list each time would hold it up. */
+const ToolHistory = memo(function ToolHistory({ tool, board, selectedId }: ToolHistoryProps) {
   const { t } = useTranslation(['aiTools', 'textToImage']);
-  const { tool, shown, board, change } = session;
   const choice = {
     tool: tool.id,
-    selectedId: shown?.kind === 'entry' ? shown.entry.id : null,
+    selectedId,
     pickLabel: t('result.settings'),
     onPick: async (listed: HistoryEntry) => {
       const entry = (await readWholeEntry(listed)) ?? listed;
-      change({ ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
+      changeToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
     },
   };
-  const team = board.session && teamScopeOf(board.session.boardId);
+  const team = board && teamScopeOf(board.boardId);
   // What is made for the board of a team is in the history of the team.
   return team ? (
-    <TeamHistoryList {...choice} canvas={board.session} organizationId={team.organizationId} />
+    <TeamHistoryList {...choice} canvas={board} organizationId={team.organizationId} />
   ) : (
     <HistoryList {...choice} assets={accountAssets} />
   );
-}
+});
