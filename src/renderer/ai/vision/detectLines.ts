@@ -1,11 +1,9 @@
 import type { Point } from '../../../shared/board/model.ts';
-import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import type { DetectedLine } from './lines/findLines.ts';
 import { findVanishingPoint } from './lines/vanishingPoint.ts';
 import { loadModelBytes } from './modelBytes.ts';
-import { resolveOrtWasmBaseUrl } from './ortWasm.ts';
+import { runModel } from './runModel.ts';
 import type { VisionOptions } from './visionOptions.ts';
-import type { LineTasks } from './workers/lineWorker.ts';
 
 export interface DetectedLines {
   lines: readonly DetectedLine[];
@@ -19,14 +17,11 @@ export async function detectLines(picture: Blob, options: VisionOptions = {}): P
   const modelBytes = await loadModelBytes('lines', options);
   const bitmap = await createImageBitmap(picture);
   const { width, height } = bitmap;
-  const worker = createWorkerClient<LineTasks>(
-    () => new Worker(new URL('./workers/lineWorker.ts', import.meta.url), { type: 'module' }),
-  );
-  try {
-    const request = { bitmap, modelBytes, wasmBasePath: resolveOrtWasmBaseUrl() ?? '' };
-    const lines = await worker.run('detect', request, { signal, transfer: [bitmap, modelBytes.buffer] });
-    return { lines, vanishingPoint: findVanishingPoint(lines, { width, height }) };
-  } finally {
-    worker.stop();
-  }
+  const start = () => new Worker(new URL('./workers/lineWorker.ts', import.meta.url), { type: 'module' });
+  const lines = await runModel<DetectedLine[]>(start, {
+    bitmap,
+    modelBytes,
+    signal,
+  });
+  return { lines, vanishingPoint: findVanishingPoint(lines, { width, height }) };
 }

@@ -2,9 +2,12 @@ import type { Point } from '../../../shared/board/model.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
 import { detectLines } from './detectLines.ts';
+import { loadModelBytes } from './modelBytes.ts';
 import { VISION_MODEL_UNAVAILABLE } from './modelProgress.ts';
 import { cageFromVanishingPoint } from './roomCage.ts';
+import { runModel } from './runModel.ts';
 import type { VisionOptions } from './visionOptions.ts';
+import type { MeasuredRoom } from './workers/moge2Worker.ts';
 
 export interface RoomEstimate {
   /**
@@ -22,15 +25,33 @@ const CENTER = { x: 0.5, y: 0.5 };
 
 /** Never rejects for a missing model: it then returns the next best estimate. */
 export async function estimateRoom(picture: Blob, options: VisionOptions = {}): Promise<RoomEstimate> {
-  const found = await detectLines(picture, options).catch((error) => {
+  const measured = await unlessUnavailable(measureRoom(picture, options));
+  if (measured?.floor) {
+    const { cage, vanishingPoint } = measured.floor;
+    return estimateOf('geometry', vanishingPoint ?? CENTER, cage);
+  }
+  const vanishingPoint = (await unlessUnavailable(detectLines(picture, options)))?.vanishingPoint;
+  return vanishingPoint ? estimateOf('vanishingPoint', vanishingPoint) : estimateOf('default', CENTER);
+}
+
+async function measureRoom(picture: Blob, options: VisionOptions): Promise<MeasuredRoom> {
+  const modelBytes = await loadModelBytes('geometry', options);
+  const bitmap = await createImageBitmap(picture);
+  const start = () => new Worker(new URL('./workers/moge2Worker.ts', import.meta.url), { type: 'module' });
+  return runModel<MeasuredRoom>(start, { bitmap, modelBytes, signal: options.signal });
+}
+
+function estimateOf(
+  source: RoomEstimate['source'],
+  vanishingPoint: Point,
+  cage = cageFromVanishingPoint(vanishingPoint),
+): RoomEstimate {
+  return { source, cage, vanishingPoint, horizonY: vanishingPoint.y };
+}
+
+async function unlessUnavailable<Result>(work: Promise<Result>): Promise<Result | null> {
+  return work.catch((error) => {
     if (codeOf(error) === VISION_MODEL_UNAVAILABLE) return null;
     throw error;
   });
-  const vanishingPoint = found?.vanishingPoint ?? CENTER;
-  return {
-    source: found?.vanishingPoint ? 'vanishingPoint' : 'default',
-    cage: cageFromVanishingPoint(vanishingPoint),
-    vanishingPoint,
-    horizonY: vanishingPoint.y,
-  };
 }

@@ -1,11 +1,9 @@
 /** Removes the background of a picture on this computer, without the server. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import { VISION_MODEL_UNAVAILABLE, withModelProgress } from './modelProgress.ts';
-import { resolveOrtWasmBaseUrl } from './ortWasm.ts';
+import { runModel } from './runModel.ts';
 import type { VisionOptions } from './visionOptions.ts';
-import type { BgRemovalTasks } from './workers/bgRemoverModelWorker.ts';
 
 export interface BackgroundRemovalOptions extends VisionOptions {
   /** Called when the model is loaded and the removal itself begins. */
@@ -22,17 +20,8 @@ export async function removeBackgroundLocally(picture: Blob, options: Background
   signal?.throwIfAborted();
   onModelReady?.();
   const bitmap = await createImageBitmap(picture);
-  const worker = createWorkerClient<BgRemovalTasks>(
-    () => new Worker(new URL('./workers/bgRemoverModelWorker.ts', import.meta.url), { type: 'module' }),
-  );
-  try {
-    const wasmBasePath = resolveOrtWasmBaseUrl() ?? '';
-    const request = { bitmap, modelBytes, wasmBasePath };
-    return await worker.run('remove', request, { signal, transfer: [bitmap, modelBytes.buffer] });
-  } finally {
-    // A running model can't be interrupted, and its memory is only freed with the worker.
-    worker.stop();
-  }
+  const start = () => new Worker(new URL('./workers/bgRemoverModelWorker.ts', import.meta.url), { type: 'module' });
+  return runModel<Blob>(start, { bitmap, modelBytes, signal });
 }
 
 async function loadModel(options: VisionOptions): Promise<Uint8Array<ArrayBuffer>> {

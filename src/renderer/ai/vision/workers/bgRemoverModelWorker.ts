@@ -1,24 +1,17 @@
 /** Removes the background of a picture. The window starts a worker for each removal and ends it afterwards. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
+import type { ModelTasks } from '../runModel.ts';
 import { type DrawRect, penOf, planarOf, readSquare } from './pixels.ts';
 import { createModelSession, loadRuntime } from './runtime.ts';
-
-export interface BgRemovalRequest {
-  bitmap: ImageBitmap;
-  modelBytes: Uint8Array<ArrayBuffer>;
-  wasmBasePath: string;
-}
-
-export type BgRemovalTasks = { remove: { argument: BgRemovalRequest; answer: Blob } };
 
 const SIDE = 1024;
 /** The model is unsure about dark or cropped parts of a subject. Without these levels, they would look like fog. */
 const LEVELS = { transparent: 0.1, opaque: 0.45 };
 const PIXEL_RANGE = { mean: [128, 128, 128], deviation: [256, 256, 256] };
 
-serveTasks<BgRemovalTasks>({
-  async remove({ bitmap, modelBytes, wasmBasePath }) {
+serveTasks<ModelTasks<Blob>>({
+  async run({ bitmap, modelBytes, wasmBasePath }) {
     const runtime = await loadRuntime(wasmBasePath);
     const session = await createModelSession(runtime, modelBytes);
     const rect = placeInSquare(bitmap);

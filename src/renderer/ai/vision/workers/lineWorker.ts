@@ -2,21 +2,15 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
 import { type DetectedLine, findLines } from '../lines/findLines.ts';
+import type { ModelTasks } from '../runModel.ts';
 import { readSquare } from './pixels.ts';
 import { createModelSession, loadRuntime } from './runtime.ts';
-
-export type LineTasks = {
-  detect: {
-    argument: { bitmap: ImageBitmap; modelBytes: Uint8Array<ArrayBuffer>; wasmBasePath: string };
-    answer: DetectedLine[];
-  };
-};
 
 const SIDE = 320;
 const GRID = 160;
 
-serveTasks<LineTasks>({
-  async detect({ bitmap, modelBytes, wasmBasePath }) {
+serveTasks<ModelTasks<DetectedLine[]>>({
+  async run({ bitmap, modelBytes, wasmBasePath }) {
     const runtime = await loadRuntime(wasmBasePath);
     const session = await createModelSession(runtime, modelBytes);
     const pixels = Float32Array.from(readSquare(bitmap, SIDE), (value, index) => (index % 4 === 3 ? 1 : value));

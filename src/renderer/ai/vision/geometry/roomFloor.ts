@@ -1,0 +1,94 @@
+/** Directions of a room, and the part of its floor that a photograph shows. */
+import type { Point, Size } from '../../../../shared/board/model.ts';
+import type { RoomCage } from '../../../../shared/vision/roomCage.ts';
+import type { FloorPlaneEstimate } from './floorPlane.ts';
+import type { Intrinsics } from './metricPoints.ts';
+import { add, cross, dot, normalize, type Vector } from './vectors.ts';
+
+export interface FloorBasis {
+  /** Along the floor, into the room. */
+  depth: Vector;
+  /** Along the floor, to the right. */
+  lateral: Vector;
+}
+
+/** In meters from the middle of the visible floor. */
+export interface FloorExtent {
+  u05: number;
+  u95: number;
+  v05: number;
+  v95: number;
+}
+
+type Floor = Extract<FloorPlaneEstimate, { ok: true }>;
+
+const FORWARD: Vector = [0, 0, 1];
+/** The photograph rarely shows how high a room is. */
+const USUAL_HEIGHT_METERS = 2.5;
+const NEAREST_METERS = 0.3;
+const WALL_MAX_SLOPE = 0.3;
+
+/** The main direction of the walls, as an angle around the vertical axis, or null if no walls are visible. */
+export function findRoomAxis(normals: ArrayLike<number>, validMask: Uint8Array): number | null {
+  let [x, y] = [0, 0];
+  for (let pixel = 0; pixel < validMask.length; pixel += 1) {
+    const [nx = 0, ny = 0, nz = 0] = [normals[pixel * 3], normals[pixel * 3 + 1], normals[pixel * 3 + 2]];
+    if (!validMask[pixel] || !(Math.abs(ny) < WALL_MAX_SLOPE)) continue;
+    // Four times the angle is the same for all four walls.
+    const angle = 4 * Math.atan2(nx, nz);
+    x += Math.cos(angle);
+    y += Math.sin(angle);
+  }
+  return x || y ? Math.atan2(y, x) / 4 : null;
+}
+
+/** Without walls, the directions are those of the camera. */
+export function floorBasisFromRoomAxis(n: Vector, thetaDom: number | null): FloorBasis | null {
+  const angles = thetaDom === null ? [0] : [thetaDom, thetaDom + Math.PI / 2];
+  const directions = angles
+    .map((angle): Vector => [Math.sin(angle), 0, Math.cos(angle)])
+    .map((horizontal) => normalize(add(horizontal, n, -dot(horizontal, n))))
+    .filter((direction) => direction !== null);
+  const [direction] = directions.toSorted((one, other) => Math.abs(dot(other, FORWARD)) - Math.abs(dot(one, FORWARD)));
+  if (!direction) return null;
+  const depth: Vector = dot(direction, FORWARD) < 0 ? add([0, 0, 0], direction, -1) : direction;
+  const lateral = normalize(cross(depth, n));
+  return lateral && { depth, lateral: lateral[0] < 0 ? add([0, 0, 0], lateral, -1) : lateral };
+}
+
+export function measureFloorExtent({ inliers, X0Seed }: Floor, { depth, lateral }: FloorBasis): FloorExtent {
+  const along = (axis: Vector) =>
+    inliers.map((point) => dot(add(point, X0Seed, -1), axis)).toSorted((one, other) => one - other);
+  const [u, v] = [along(lateral), along(depth)];
+  const percentile = (values: readonly number[], share: number) => values[Math.round((values.length - 1) * share)] ?? 0;
+  return { u05: percentile(u, 0.05), u95: percentile(u, 0.95), v05: percentile(v, 0.05), v95: percentile(v, 0.95) };
+}
+
+/** The visible floor as the floor of the room, with walls of the usual height. Points may lie outside the picture. */
+export function cageFromFloor(floor: Floor, basis: FloorBasis, intrinsics: Intrinsics, size: Size): RoomCage {
+  const { u05, u95, v05, v95 } = measureFloorExtent(floor, basis);
+  const corner = (u: number, v: number, height: number): Point => {
+    const onFloor = add(add(floor.X0Seed, basis.lateral, u), basis.depth, v);
+    const [x, y, z] = add(onFloor, floor.n, height);
+    return projected([x, y, Math.max(NEAREST_METERS, z)], intrinsics, size);
+  };
+  return {
+    leftTop: corner(u05, v05, USUAL_HEIGHT_METERS),
+    backTopLeft: corner(u05, v95, USUAL_HEIGHT_METERS),
+    backTopRight: corner(u95, v95, USUAL_HEIGHT_METERS),
+    rightTop: corner(u95, v05, USUAL_HEIGHT_METERS),
+    rightBottom: corner(u95, v05, 0),
+    backBottomRight: corner(u95, v95, 0),
+    backBottomLeft: corner(u05, v95, 0),
+    leftBottom: corner(u05, v05, 0),
+  };
+}
+
+/** Where lines along this direction meet, or null if they run parallel to the picture. */
+export function vanishingPointOf(direction: Vector, intrinsics: Intrinsics, size: Size): Point | null {
+  return Math.abs(direction[2]) > 1e-6 ? projected(direction, intrinsics, size) : null;
+}
+
+function projected([x, y, z]: Vector, { fx, fy, cx, cy }: Intrinsics, { width, height }: Size): Point {
+  return { x: ((fx * x) / z + cx) / width, y: ((fy * y) / z + cy) / height };
+}
