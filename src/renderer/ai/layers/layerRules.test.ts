@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { isValidLayerStackSnapshot, type Layer, layersOf, numberLayers } from '../../../shared/layers/layerStack.ts';
+import { addLayers, changeStack, compositeLayersOf, missingLayers } from './layerRules.ts';
+import { layerEdits } from './layerSync.ts';
+
+const [PHOTO, RESULT, MASK] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
+const frame = { width: 800, height: 600 };
+const place = { boardId: 'board', nodeId: 'photo' };
+
+function layer(layerId: string, more: Partial<Layer> = {}): Layer {
+  return {
+    ...{ layerId, createdAt: '2030-01-01T00:00:00.000Z', name: null, promptSummary: 'oak', opacity: 1, ...place },
+    ...{ resultAssetId: RESULT, maskAssetId: MASK, align: { sx: 1, sy: 1, tx: 0, ty: 0 }, sizeRule: 'same' },
+    ...more,
+  };
+}
+
+const pending = { base: { sourceAssetId: PHOTO, ...frame } };
+const stored = (layers: Layer[]) => ({
+  layers: layers.map((each) => ({ layer: each, kind: 'result' as const, revision: 1 })),
+});
+const stack = addLayers(null, {
+  ...{ pending, stack: { stackId: 'stack_one', frame }, ownerUserId: 'mina' },
+  layers: [layer('layer_one'), layer('layer_two')],
+});
+
+test('a picture takes in layers that another computer has made for it, and none of its copies', () => {
+  const others = [layer('layer_three'), layer('layer_copy', { boardId: 'copy' }), layer('layer_one')];
+  expect(missingLayers(stack, stored(others), place).map(({ layerId }) => layerId)).toEqual(['layer_three']);
+  expect(isValidLayerStackSnapshot(stack)).toBe(true);
+  // A cropped picture is no longer what the layers make.
+  expect(layersOf({ data: { layerStack: stack, assetId: PHOTO } })).toBe(stack);
+  expect(layersOf({ data: { layerStack: stack, assetId: RESULT } })).toBeNull();
+});
+
+test('hidden and removed layers are not composed, and the last one takes the stack along', () => {
+  const hidden = changeStack(stack, { kind: 'visibility', layerId: 'layer_one', isVisible: false });
+  expect(hidden && compositeLayersOf(hidden)).toHaveLength(1);
+  const removed = hidden && changeStack(hidden, { kind: 'remove', layerId: 'layer_two' });
+  expect(removed?.view).toMatchObject({ versionLayerId: 'layer_one', visibleLayerIds: [] });
+  expect(removed && changeStack(removed, { kind: 'remove', layerId: 'layer_one' })).toBeNull();
+  expect(layerEdits(hidden, removed)).toMatchObject([
+    { layerId: 'layer_one' },
+    { layerId: 'layer_two', isRemoved: true },
+  ]);
+  expect(layerEdits(removed, hidden)).toMatchObject([{}, { layerId: 'layer_two', isRemoved: false }]);
+});
+
+test('layers keep the number of their making, and a merged layer has the highest of those it replaces', () => {
+  const merged = (mergedLayerIds: string[]) => ({ ...layer('layer_merged'), mergedLayerIds });
+  const layers = [
+    layer('layer_two'),
+    layer('layer_one'),
+    layer('layer_late', { createdAt: '2031-01-01T00:00:00.000Z' }),
+  ];
+  expect([...numberLayers([merged(['layer_one', 'layer_two']), ...layers]).values()]).toEqual([2, 2, 1, 3]);
+  expect(numberLayers([merged(['layer_gone']), ...layers]).get('layer_merged')).toBe(0);
+});
