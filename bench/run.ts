@@ -1,6 +1,7 @@
 /** `npm run bench` measures everything, `npm run bench -- start board` only what is named. */
 import { measureAssets } from './assets.ts';
 import { measureBoardFrames } from './boardFrames.ts';
+import { measureBoardSizes } from './boardSizes.ts';
 import { measureBridge } from './bridge.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
@@ -33,6 +34,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   slideDrags: ['Dragging among 1,000 objects of a slide, beside the bare canvas library', measureSlideDrags],
   presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
+  boardSizes: ['A board with 4,000 nodes, beside one with 100', measureBoardSizes],
   retouch: ['Adjusting a photograph of 24 megapixels', measureRetouch],
   typing: ['A key typed in a large document, beside the same key in a small one', measureTyping],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],

@@ -1,0 +1,98 @@
+/** What an edit costs on a large board, beside the same edit on a small one: in the page, in the cloud, and for others. */
+import type { Page } from 'playwright-core';
+import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
+import { measurePageWork } from './pageWork.ts';
+import { type Measured, median, timed } from './table.ts';
+
+const SIZES = { small: 100, large: 4_000 } as const;
+type Size = keyof typeof SIZES;
+const ROUNDS = 5;
+const NUDGES = 4;
+/** Longer than the program waits before it saves an edit. */
+const SAVED_MS = 4_000;
+
+export async function measureBoardSizes(): Promise<Measured[]> {
+  const cloud = await startLocalCloud();
+  const program = await startProgram({ cloud });
+  const { userId } = await signUp(program, { email: 'bench@example.com', password: 'correct horse 1' });
+  const page = await program.page('main');
+  await page.setViewportSize({ width: 1400, height: 900 });
+  await program.invoke('project:create-catalog', {
+    expectedUserId: userId,
+    projectId: 'proj_default',
+    name: '__default__',
+  });
+  for (const size of Object.keys(SIZES) as Size[]) await createBoard(program, userId, size);
+  await page.reload();
+
+  const opening = { small: [] as number[], large: [] as number[] };
+  const nudge = { small: [] as number[], large: [] as number[] };
+  const cloudWork = { small: [] as number[], large: [] as number[] };
+  for (let round = 0; round < ROUNDS; round += 1) {
+    for (const size of Object.keys(SIZES) as Size[]) {
+      opening[size].push(await openBoard(page, size));
+      const costs = await nudgeNode(page);
+      nudge[size].push(costs.page);
+      cloudWork[size].push(costs.cloud);
+      await page.reload();
+    }
+  }
+  await program.quit();
+  await cloud.stop();
+  const row = (what: string, unit: string, times: Record<Size, number[]>, goal: number): Measured => ({
+    what,
+    unit,
+    ours: median(times.large),
+    bare: median(times.small),
+    goal,
+  });
+  return [
+    row('opening a board', 'ms', opening, 2.5),
+    row('moving one node, in the page', 'ms', nudge, 1.5),
+    row('moving one node, in the cloud', 'ms', cloudWork, 2),
+  ];
+}
+
+async function createBoard(program: Program, userId: string, size: Size): Promise<void> {
+  const nodes = Array.from({ length: SIZES[size] }, (_, index) => ({
+    id: `node_${size}_${index}`,
+    type: 'textNode',
+    position: { x: (index % 50) * 200, y: Math.floor(index / 50) * 120 },
+    data: { textHtml: `<p>Oak panel ${index}</p>`, locked: false },
+  }));
+  const answer = await program.invoke('board:create', {
+    expectedUserId: userId,
+    projectId: 'proj_default',
+    board: { id: `board_${size}`, name: size, nodes },
+  });
+  if (!answer.success) throw new Error(`No board: ${JSON.stringify(answer)}`);
+}
+
+async function openBoard(page: Page, size: Size): Promise<number> {
+  await page.waitForTimeout(1_000);
+  return measurePageWork(page, async () => {
+    await page.evaluate((id) => {
+      location.hash = `#/board?id=${id}`;
+    }, `board_${size}`);
+    await page.locator('[data-board-canvas]').waitFor();
+    await page.waitForTimeout(SAVED_MS);
+  });
+}
+
+async function nudgeNode(page: Page) {
+  // The whole large board is too far away to select a node on it.
+  await page.keyboard.press('Control+0');
+  await page.waitForTimeout(1_000);
+  const box = await page.locator('.react-flow__node').first().boundingBox();
+  await page.mouse.click((box?.x ?? 0) + 5, (box?.y ?? 0) + 5);
+  await page.waitForTimeout(SAVED_MS);
+  const before = process.cpuUsage();
+  const work = await measurePageWork(page, async () => {
+    for (let count = 0; count < NUDGES; count += 1) {
+      await page.keyboard.press('ArrowRight');
+      await page.waitForTimeout(SAVED_MS);
+    }
+  });
+  const { user, system } = process.cpuUsage(before);
+  return { page: work / NUDGES, cloud: (user + system) / 1_000 / NUDGES };
+}
