@@ -1,8 +1,8 @@
 /** What an edit costs on a large board, beside the same edit on a small one: in the page, in the cloud, and for others. */
 import type { Page } from 'playwright-core';
-import { type LocalCloud, type Program, signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
+import { type Program, signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
 import { measurePageWork } from './pageWork.ts';
-import { type Measured, median, timed } from './table.ts';
+import { type Measured, median } from './table.ts';
 
 const SIZES = { small: 100, large: 4_000 } as const;
 type Size = keyof typeof SIZES;
