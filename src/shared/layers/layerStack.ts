@@ -133,10 +133,6 @@ export type LayerStackVersion = z.infer<typeof version>;
 export type LayerStack = z.infer<typeof layerStack>;
 export type PendingLayer = z.infer<typeof pendingLayer>;
 
-export function isValidLayer(value: unknown): value is Layer {
-  return layerRecord.safeParse(value).success;
-}
-
 export function isValidLayerStack(value: unknown): value is LayerStack {
   const parsed = layerStack.safeParse(value);
   return parsed.success && hasDistinctIds(parsed.data.layers.map(({ layer: { layerId } }) => layerId));

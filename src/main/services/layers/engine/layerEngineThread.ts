@@ -112,7 +112,7 @@ function answered<Result>(result: Result | undefined): Result {
 }
 
 /** The bundled program, or its source in a test. */
-function workerPath(): string {
+function workerPath(): string | URL {
   const bundled = join(import.meta.dirname, 'layerWorker.js');
-  return existsSync(bundled) ? bundled : join(import.meta.dirname, 'layerWorker.ts');
+  return existsSync(bundled) ? bundled : new URL('./layerWorker.ts', import.meta.url);
 }
