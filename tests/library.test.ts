@@ -14,6 +14,7 @@ import {
   makeSharedFolder,
   openCloud,
   openProgram,
+  shareBoard,
   signOut,
   writeOnBoard,
 } from './support/screens.ts';
@@ -85,15 +86,7 @@ test('what is kept on one board goes on another, for everybody who has it open',
     location.hash = '#/home';
   });
   await newProject(board);
-  await button(board, '공유').click();
-  await board.getByRole('combobox').fill('jun@example.com');
-  await board.getByRole('option', { name: /jun/ }).waitFor();
-  await board.keyboard.press('Enter');
-  await button(shared, /받은 초대 1개/).click(PATIENCE);
-  await button(shared, '참여하기').click();
-  await shared.getByRole('link', { name: '보드 1' }).click();
-  await board.keyboard.press('Escape');
-  await board.keyboard.press('Escape');
+  await shareBoard(board, shared, { account: 'jun' });
 
   await button(board, '라이브러리').click();
   await board.getByRole('menuitem', { name: /^라이브러리/ }).click();

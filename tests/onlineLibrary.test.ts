@@ -5,7 +5,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type Program, signUp } from './support/program.ts';
-import { button, openCloud, openProgram } from './support/screens.ts';
+import { button, openCloud, openProgram, shareBoard } from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
 const PATIENCE = { timeout: 240_000 };
@@ -36,15 +36,7 @@ test('a material is found, starred and put on a shared board once', async () => 
   await board.locator('[data-board-canvas]').waitFor();
   const [colleague, shared] = await openProgram({ cloud });
   await signUp(colleague, { email: 'jun@example.com', password: PASSWORD });
-  await button(board, '공유').click();
-  await board.getByRole('combobox').fill('jun@example.com');
-  await board.getByRole('option', { name: /jun/ }).waitFor();
-  await board.keyboard.press('Enter');
-  await button(shared, /받은 초대 1개/).click(PATIENCE);
-  await button(shared, '참여하기').click();
-  await shared.getByRole('link', { name: '보드 1' }).click();
-  await board.keyboard.press('Escape');
-  await board.keyboard.press('Escape');
+  await shareBoard(board, shared, { account: 'jun' });
 
   const library = await openLibrary(first);
   await library.getByRole('searchbox', { name: '자재 검색' }).fill('월넛');

@@ -58,6 +58,21 @@ export async function switchToEnglish(page: Page): Promise<void> {
   await page.reload();
 }
 
+/** Shares the open board with somebody, who opens it in the other window. */
+export async function shareBoard(board: Page, shared: Page, { account }: { account: string }): Promise<void> {
+  const patience = { timeout: 240_000 };
+  await button(board, '공유').click();
+  await board.getByRole('combobox').fill(`${account}@example.com`);
+  await board.getByRole('option', { name: new RegExp(account) }).waitFor();
+  await board.keyboard.press('Enter');
+  await button(shared, /받은 초대 1개/).click(patience);
+  await button(shared, '참여하기').click();
+  await shared.getByRole('link', { name: '보드 1' }).click();
+  // The dialog, and the field in it that was written in.
+  await board.keyboard.press('Escape');
+  await board.keyboard.press('Escape');
+}
+
 /** For files that a window opens. As root, the browser runs as another user, who must be able to read them. */
 export async function makeSharedFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-files-'));

@@ -126,7 +126,7 @@ function itemsOfKind(kind: MaterialKind): CatalogItem[] {
         size_height_mm: height,
         size_basis: variant.tile ? 'single_tile' : 'texture_repeat',
         finish: finishes[(tone + position) % finishes.length] ?? 'matte',
-        tags: ['견본', toneName, variant.ko, englishTone, variant.en],
+        tags: ['견본', 'sample', toneName, variant.ko, englishTone, variant.en],
         source_tags: [...use, ...tags, ...(variant.tags ?? []), ...colorTags(colors[0] ?? '#808080')],
         drawing: {
           kind: 'material',
@@ -197,7 +197,7 @@ function furniture(): CatalogItem[] {
         product_name: name,
         unit: '개',
         price_krw: price + index * 20_000,
-        tags: ['견본', 'furniture', ko, en, englishPaint],
+        tags: ['견본', 'sample', 'furniture', ko, en, englishPaint],
         source_tags: ['furniture', ...colorTags(piece === 'coffeeTable' ? wood : main)],
         drawing: { kind: 'furniture', piece, main, wood, metal },
       };
@@ -246,6 +246,7 @@ function references(): CatalogItem[] {
           name,
           product_name: name,
           tags: [
+            'sample',
             room.tag,
             isMirrored ? 'window-right' : 'window-left',
             isNear ? 'close-up' : 'wide',

@@ -257,6 +257,33 @@ test('only the page that was asked can answer, and silence is an answer in the e
   ]);
 });
 
+test('a transfer that has started may take its time, but ends when its window goes', () => {
+  vi.useFakeTimers();
+  const [source, target] = [createFakeWindow(), createFakeWindow()];
+  const relay = createBoardCanvasTransferRelay();
+  const onResult = vi.fn();
+  const begin = (requestId: string) =>
+    relay.registerPendingBoardCanvasTransfer(requestId, {
+      source: source.page as never,
+      target: target.page as never,
+      handoffStartGuard: true,
+      onResult,
+    });
+  const [slow, odd] = ['slow_picture_0123', 'odd_marker_012345'];
+  const say = (payload: object) => relay.handleBoardCanvasTransferResult(payload, target.page as never);
+  expect([begin(slow), begin(odd)]).toEqual([true, true]);
+  say({ requestId: slow, success: true });
+  say({ requestId: slow, started: true });
+  say({ requestId: odd, started: true, more: 1 });
+  vi.advanceTimersByTime(60_000);
+  expect(onResult.mock.calls).toEqual([[{ requestId: odd, success: false, error: 'board_import_timeout' }]]);
+  target.page.crash();
+  say({ requestId: slow, success: true });
+  vi.useRealTimers();
+  const gone = { requestId: slow, success: false, error: 'board_import_target_unavailable' };
+  expect(onResult.mock.calls.slice(1)).toEqual([[gone]]);
+});
+
 test('the window stands ready for its account, again after it was closed, and never without the main window', () => {
   vi.useFakeTimers();
   const opened: { window: ReturnType<typeof createFakeWindow>; show: unknown }[] = [];

@@ -4,7 +4,7 @@ import type { OnlineLibraryListItem } from '../../../shared/library/online/onlin
 import { type TextKey, textOf } from '../../locales/index.ts';
 import { carryOnlineItems } from '../carriedItems.ts';
 import { CardFrame, type CardFrameProps } from '../window/CardFrame.tsx';
-import { materialDisplayName, sizeAndFinishLabels } from './materialLabels.ts';
+import { brandLabel, materialDisplayName, sizeAndFinishLabels } from './materialLabels.ts';
 import styles from './Online.module.css';
 import { onlineFavorites, toggleFavorite } from './onlineFavorites.ts';
 import { useOnlinePicture } from './onlinePictures.ts';
@@ -27,7 +27,7 @@ export function OnlineCard({ item, name, dragged, ...frame }: OnlineCardProps) {
       name={name ?? shownName}
       isFavorite={isFavorite}
       picture={<Picture item={item} />}
-      detail={[item.brandName, item.productName === shownName ? null : item.productName, size]
+      detail={[brandLabel(item), item.productName === shownName ? null : item.productName, size]
         .filter(Boolean)
         .join(' · ')}
       onFavorite={() => void toggleFavorite(item.id)}

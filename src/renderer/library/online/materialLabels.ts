@@ -38,3 +38,8 @@ export function materialDisplayName(item: Material, kind: string): string {
   if (!brightness && !color && !pattern) return item.name ?? '';
   return [[brightness, color, kind].filter(Boolean).join(' '), pattern].filter(Boolean).join(' · ');
 }
+
+/** Samples of the local cloud are no products, and say so in the language of the window. */
+export function brandLabel({ brandName, tags }: Pick<OnlineLibraryListItem, 'brandName' | 'tags'>): string | null {
+  return tags.includes('sample') ? textOf('library:online.sample') : brandName;
+}

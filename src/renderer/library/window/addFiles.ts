@@ -47,7 +47,7 @@ export async function addFiles(files: readonly File[], folderId: string | null):
   dismissToast(ADDING);
   const namesOf = (wanted: Outcome) => outcomes.filter(({ outcome }) => outcome === wanted).map(({ name }) => name);
   const [success, duplicate] = [namesOf('saved').length, namesOf('duplicate').length];
-  if (success + duplicate > 0) addToast(libraryAddNotice({ total: files.length, success, duplicate }));
+  if (success + duplicate > 0) addToast(libraryAddNotice({ total: success + duplicate, success, duplicate }));
   for (const refusal of REFUSALS) tellRefused(refusal, namesOf(refusal));
 }
 

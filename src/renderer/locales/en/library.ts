@@ -89,6 +89,7 @@ const library: English<typeof korean> = {
   online: {
     title: 'Online materials',
     all: 'All materials',
+    sample: 'Sample',
     recent: 'Recently used',
     favorites: 'Favorite materials',
     searchAll: 'Search materials',

@@ -82,6 +82,7 @@ const library = {
   online: {
     title: '온라인 자재',
     all: '모든 자재',
+    sample: '견본',
     recent: '최근 사용',
     favorites: '자재 즐겨찾기',
     searchAll: '자재 검색',

@@ -15,6 +15,7 @@ import { createMaterializer, type MaterializeParts } from './materialize.ts';
 import { getExtensionFromKey } from './mediaCache.ts';
 import { isAllowedOnlineMediaKey, storedUrlToR2Key } from './mediaKeys.ts';
 import type { OnlineCounter, OnlineLibraryServerClient } from './onlineLibraryServerClient.ts';
+import { mediaFailure } from './publicMediaFetch.ts';
 
 type Call<Name extends keyof OnlineLibraryCalls> = OnlineLibraryCalls[Name];
 
@@ -108,7 +109,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
       const key = storedUrlToR2Key(item.fileUrl);
       if (!key || !isAllowedOnlineMediaKey(key)) return { saved: false, reason: 'invalid_key' };
       const fetched = await fetchMedia(key, { updatedAt: item.updatedAt });
-      if (!fetched.ok) throw codedError(`r2_download_failed: ${fetched.error || 'unknown'}`);
+      if (!fetched.ok) throw mediaFailure(fetched.error);
 
       const name = offeredName(item.name, key);
       const { resolved, defaultName } = await prepareImageDownload({ buffer: fetched.buffer }, name);

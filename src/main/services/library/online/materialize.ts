@@ -13,7 +13,7 @@ import { localFileStorageService as files } from '../../storage/localFileStorage
 import { getExtensionFromContentType, getExtensionFromKey, type OnlineMediaCache } from './mediaCache.ts';
 import { storedUrlToR2Key } from './mediaKeys.ts';
 import type { OnlineReads } from './onlineReads.ts';
-import type { fetchPublicOnlineLibraryMedia } from './publicMediaFetch.ts';
+import { type fetchPublicOnlineLibraryMedia, mediaFailure } from './publicMediaFetch.ts';
 
 export interface MaterializedOnlineAsset {
   /** SHA-256 of the bytes. */
@@ -51,7 +51,7 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
   async function fetchBytes(key: string, updatedAt: string | null) {
     if (updatedAt) return media.cacheMedia({ url: key, updatedAt, kind: 'materialized-reference' });
     const fetched = await fetchMedia(key);
-    if (!fetched.ok) throw codedError(`r2_download_failed: ${fetched.error || 'unknown'}`);
+    if (!fetched.ok) throw mediaFailure(fetched.error);
     return fetched;
   }
 
@@ -67,7 +67,7 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser }: Ma
     if (!key) throw codedError('no_source_to_copy');
     const updatedAt = textOf(item.updatedAt) || null;
     const { buffer, contentType } = await fetchBytes(key, updatedAt);
-    if (!buffer?.length) throw codedError('r2_download_failed: empty_buffer');
+    if (!buffer?.length) throw mediaFailure('empty_buffer');
 
     const assetId = await sha256Of(buffer);
     const mimeType = contentType?.split(';', 1)[0]?.trim() || extToMime(getExtensionFromKey(key));

@@ -12,7 +12,7 @@ import { sha256Of } from '../../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { logLibraryPerf, now } from '../libraryPerf.ts';
 import { isAllowedOnlineMediaKey, isVersionedOnlineLibraryMediaKey, storedUrlToR2Key } from './mediaKeys.ts';
-import { fetchPublicOnlineLibraryMedia } from './publicMediaFetch.ts';
+import { fetchPublicOnlineLibraryMedia, mediaFailure } from './publicMediaFetch.ts';
 
 export const ONLINE_MEDIA_CACHE_MAX_FILES = 3_000;
 export const ONLINE_MEDIA_CACHE_MAX_BYTES = 2 * 1024 ** 3;
@@ -77,9 +77,9 @@ export function createOnlineMediaCache({
 
   async function fillMediaCache(hash: string, key: string, updatedAt: string | null): Promise<FilledMedia> {
     const fetched = await fetchMedia(key, { updatedAt });
-    if (!fetched.ok) throw codedError(`r2_download_failed: ${fetched.error || 'unknown'}`);
+    if (!fetched.ok) throw mediaFailure(fetched.error);
     const { buffer, contentType } = fetched;
-    if (!buffer.length) throw codedError('r2_download_failed: empty_buffer');
+    if (!buffer.length) throw mediaFailure('empty_buffer');
     const extension = getExtensionFromKey(key) || getExtensionFromContentType(contentType) || '.bin';
     const path = files.join(getFolder(), `${hash}${extension}`);
     const staging = `${path}.${randomUUID()}.tmp`;

@@ -1,6 +1,6 @@
 /** Reads the catalog's media from the public origin: over HTTPS, without any credential. */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
-import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { httpFetch } from '../../../utils/http.ts';
 import { isAllowedOnlineMediaKey, isVersionedOnlineLibraryMediaKey } from './mediaKeys.ts';
 
@@ -37,6 +37,11 @@ export async function fetchPublicOnlineLibraryMedia(
       error: (codeOf(error) ?? codeOf(cause))?.toLowerCase() ?? (messageOf(error) || 'request_failed'),
     };
   }
+}
+
+/** The message says why, and the code is the same for every reason. */
+export function mediaFailure(reason: string): Error {
+  return codedError('r2_download_failed', { message: `r2_download_failed: ${reason || 'unknown'}` });
 }
 
 export function buildPublicOnlineLibraryMediaUrl(key: string, { updatedAt }: MediaVersion = {}): string | null {
