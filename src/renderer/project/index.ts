@@ -8,6 +8,7 @@ import { boardSessionFreeze, boardSessions } from '../platform/closing/index.ts'
 import { markStartup } from '../platform/session/startupReport.ts';
 import { createBoardSharing } from './access/boardSharing.ts';
 import { createInvitations } from './access/invitations.ts';
+import { createSoloBoards } from './access/soloBoards.ts';
 import type { ActionParts } from './actions/actionParts.ts';
 import { createCanvases } from './actions/canvases.ts';
 import { createFolders } from './actions/folders.ts';
@@ -65,6 +66,7 @@ export const projectSync = createOwnedProjectSync({
   onListed: () => {
     void openBoards.followSharing();
     boardSharing.resume();
+    soloBoards.migrateOpenBoards();
     for (const session of openBoards.all()) void session.followRow();
   },
   markStartup,
@@ -88,6 +90,8 @@ const parts: ActionParts = {
   },
 };
 export const boardSharing = createBoardSharing(parts);
+const soloBoards = createSoloBoards(parts);
+openBoards.opened.subscribe(soloBoards.migrateOpenBoards);
 export const teams = createTeamMembership({ onChanged: () => void syncSupabaseProjects() });
 export const invitations = createInvitations({ teams });
 

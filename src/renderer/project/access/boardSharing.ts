@@ -5,7 +5,11 @@
 import { createStore } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
-import { isSharedWithOthersMode, readBoardSharingMode } from '../../../shared/board/access/boardSharingMode.ts';
+import {
+  isSharedWithOthersMode,
+  isUnsharedCollaborationBodyMode,
+  readBoardSharingMode,
+} from '../../../shared/board/access/boardSharingMode.ts';
 import type { BoardSharePreparationReceipt, BoardSharingModeReceipt } from '../../../shared/channels/boardShare.ts';
 import type { FolderMembership } from '../../../shared/channels/projectShare.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -16,6 +20,7 @@ import { findBoard } from '../state/projectsState.ts';
 import { type BoardAccess, readBoardAccess } from './boardAccess.ts';
 import { fetchBoardSelfLeaveSnapshot, sendBoardSharePreparation } from './boardShareClient.ts';
 import { buildSharePreparationBody, resolveSharePreparationOperationId } from './sharePreparation.ts';
+import { settleSoloBoard } from './soloBoards.ts';
 
 export const SHARING_STEPS = ['saving', 'preparing', 'opening'] as const;
 
@@ -72,7 +77,10 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
 
   async function move(boardId: string, wish: SharingWork['wish']): Promise<void> {
     const access = await readAccess(boardId);
-    if (access.sharingMode === wish) return;
+    const isSolo = isUnsharedCollaborationBodyMode(access.sharingMode);
+    // Nobody else can open it, wherever its body is.
+    if (access.sharingMode === wish || (isSolo && wish === 'private')) return;
+    if (isSolo) await settleSoloBoard(boardId, invoke);
     if (wish === 'private' || access.sharingMode !== 'preparing') {
       const changed = await setMode(access, wish);
       if (!changed.preparationRequired) return;
