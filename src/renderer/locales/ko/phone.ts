@@ -11,6 +11,8 @@ const phone = {
     failed_other: '사진 {{count}}장을 보내지 못했어요',
     tooLarge_other: '{{count}}개는 너무 커서 뺐어요.',
     notSupported_other: '{{count}}개는 지원하지 않는 파일이라 뺐어요.',
+    arrived_other: '휴대폰에서 보낸 사진 {{count}}장이 추가됐어요.',
+    showArrived: '보기',
     empty: '아직 휴대폰에서 보낸 사진이 없어요.',
     day: '{{month}}월 {{day}}일',
     show: '{{name}} 보기',

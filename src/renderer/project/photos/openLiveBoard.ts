@@ -27,9 +27,8 @@ export function createLiveBoardOpening({
 
   return async (target) => {
     const { boardId, canvasId } = target;
-    const shown = openBoards.get(boardId);
-    if (shown?.canvasId === canvasId && !shown.viewOnly) return { session: shown, close: async () => {} };
     if (!isLive(target)) return null;
+    const wasOpen = openBoards.get(boardId) !== null;
     const answer = await openBoards.open(boardId, canvasId);
     if (!answer.ok) throw codedError(`photo_board_${answer.reason}`);
     const { session } = answer;
@@ -39,9 +38,10 @@ export function createLiveBoardOpening({
       session,
       async close() {
         await untilSaved(session);
+        // Its page keeps it connected, and closes it.
+        if (isOnScreen(session)) return;
         hide();
-        // Another page may have opened the board meanwhile.
-        if (!shown && !isOnScreen(session)) await openBoards.close(boardId);
+        if (!wasOpen) await openBoards.close(boardId);
       },
     };
   };

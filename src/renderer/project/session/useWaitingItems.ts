@@ -21,6 +21,8 @@ export interface WaitingItems<Item extends { id: string }> {
   place: (canvas: BoardCanvasCore, items: readonly Item[]) => void;
   /** Runs once, before the first items are placed. */
   onOpen?: (canvas: BoardCanvasCore) => void;
+  /** Calls `look` when this window itself has left new items for the board. */
+  subscribe?: (boardId: string, look: () => void) => () => void;
 }
 
 /**
@@ -67,7 +69,13 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     }
 
     const onFocus = () => void look();
-    const release = session.saving.subscribe(reportSaved);
+    const releases = [
+      session.saving.subscribe(reportSaved),
+      waiting.subscribe?.(boardId, () => {
+        lookedAt = 0;
+        void look();
+      }),
+    ];
     addEventListener('focus', onFocus);
     const settled = setTimeout(() => {
       waiting.onOpen?.(canvas);
@@ -76,7 +84,7 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     return () => {
       isOver = true;
       clearTimeout(settled);
-      release();
+      for (const release of releases) release?.();
       removeEventListener('focus', onFocus);
     };
   }, [canvas, session, isEditable, isShown, waiting]);

@@ -1,0 +1,140 @@
+/** The layout for phones, by touch alone. */
+import { utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { beforeAll, expect, it } from 'vitest';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { button, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
+import { type Fingers, fingersOn } from './support/touch.ts';
+
+const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
+const PHONE = { width: 390, height: 844 };
+
+let cloud: LocalCloud;
+let phone: Program;
+let page: Page;
+let fingers: Fingers;
+
+beforeAll(async () => {
+  cloud = await openCloud();
+  [phone, page] = await openProgram({ cloud, env: { TARVEXBRD_PHONE: '1' } });
+  expect(await page.evaluate(() => outerWidth)).toBe(PHONE.width);
+  await page.setViewportSize(PHONE);
+  await signUp(phone, ACCOUNT);
+  await switchToEnglish(page);
+  fingers = await fingersOn(page);
+});
+
+/** A view that has just opened ignores taps, which may be meant for the last one. */
+const GUARD_MS = 500;
+const tapInNewView = async (name: string) => {
+  await button(page, name).waitFor();
+  await pause(GUARD_MS);
+  await tap(name);
+};
+const tap = (name: string | RegExp) => fingers.tap(button(page, name).first());
+const nodes = () => page.locator('.react-flow__node');
+const placeOf = async (index: number) =>
+  (await nodes().nth(index).boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+const middleOf = ({ x, y, width, height }: Awaited<ReturnType<typeof placeOf>>) => ({
+  x: x + width / 2,
+  y: y + height / 2,
+});
+/** The view moves on for a moment after a tap on "Fit". */
+const settledPlace = async () => {
+  let last = await placeOf(0);
+  await expect
+    .poll(async () => {
+      const before = last;
+      last = await placeOf(0);
+      return isDeepStrictEqual(last, before);
+    })
+    .toBe(true);
+  return last;
+};
+const readNodes = async () => {
+  const [row] = await cloud.sql<{ nodes: { id: string; type: string; parentId?: string }[] }>(
+    'select nodes_json as nodes from board_canvases',
+  );
+  return row?.nodes ?? [];
+};
+
+it('edits a board', async () => {
+  await tapInNewView('New project');
+  await tap('Add');
+  await tap('Sticker');
+  await tap('Add to board');
+  await page.keyboard.type('Measure the stairs');
+  await fingers.tapAt({ x: 340, y: 160 });
+
+  const before = await placeOf(0);
+  await fingers.drag({ x: 60, y: 200 }, { x: 100, y: 260 });
+  await expect.poll(() => placeOf(0)).toMatchObject({ x: before.x + 40, y: before.y + 60 });
+  await fingers.pinch(middleOf(await placeOf(0)), 80, 160);
+  await expect.poll(async () => Math.round((await placeOf(0)).width)).toBe(before.width * 2);
+  await tap('Fit');
+
+  await fingers.tapAt(middleOf(await settledPlace()));
+  await button(page, 'Lock').waitFor();
+  const middle = middleOf(await placeOf(0));
+  await fingers.drag(middle, { x: middle.x, y: middle.y - 100 });
+  await expect.poll(async () => Math.round(middleOf(await placeOf(0)).y)).toBe(Math.round(middle.y - 100));
+
+  await tap('Draw');
+  await fingers.drag({ x: 60, y: 160 }, { x: 300, y: 200 });
+  await tap('Done');
+  await page.getByText('Saved', { exact: true }).waitFor();
+  expect(await readNodes()).toMatchObject([{ type: 'stickerNode' }]);
+  await expect
+    .poll(() => cloud.sql('select json_array_length(flow_strokes_json) as strokes from board_canvases'))
+    .toEqual([{ strokes: 1 }]);
+});
+
+it('sends photos, which two computers place once, in a frame for each day', async () => {
+  const folder = await makeSharedFolder();
+  const photo = async (name: string, day: string) => {
+    const file = join(folder, `${name}.jpg`);
+    const background = { r: name.length * 30, g: 120, b: 160 };
+    await writeFile(
+      file,
+      await sharp({ create: { width: 400, height: 300, channels: 3, background } })
+        .jpeg()
+        .toBuffer(),
+    );
+    await utimes(file, new Date(day), new Date(day));
+    return file;
+  };
+  const files = [await photo('hall', '2026-11-15T03:00Z'), await photo('door', '2026-11-16T03:00Z')];
+  const desks = [await openProgram({ cloud }), await openProgram({ cloud })];
+  for (const [desk] of desks) expect(await desk.invoke('auth:signin', ACCOUNT)).toMatchObject({ ok: true });
+
+  await tapInNewView('Back');
+  await page.waitForURL(/#\/project/);
+  await tapInNewView('Back');
+  await page.waitForURL(/#\/home/);
+  const chooser = page.waitForEvent('filechooser');
+  await tapInNewView('Send photos');
+  await (await chooser).setFiles([...files, await photo('stairs', '2026-11-15T04:00Z')]);
+  await fingers.tap(page.getByRole('menuitem', { name: 'New project' }));
+  await page.getByText('Sent 3 photos.').waitFor();
+  expect(await readNodes()).toHaveLength(1);
+
+  const [board] = await cloud.sql<{ id: string }>('select id from boards');
+  await Promise.all(desks.map(([, desk]) => desk.evaluate((id) => location.assign(`#/board?id=${id}`), board?.id)));
+  await expect.poll(() => cloud.sql('select id from api.waiting_photos')).toEqual([]);
+  const placed = (await readNodes()).filter(({ type }) => type !== 'stickerNode');
+  expect(placed.filter(({ type }) => type === 'frameNode').map(({ id }) => id)).toEqual([
+    'photos-20261115',
+    'photos-20261116',
+  ]);
+  expect(placed.flatMap(({ parentId }) => parentId ?? []).sort()).toEqual([
+    'photos-20261115',
+    'photos-20261115',
+    'photos-20261116',
+  ]);
+  const notices = () => Promise.all(desks.map(([, desk]) => button(desk, '보기').count()));
+  expect((await notices()).sort()).toEqual([0, 1]);
+});

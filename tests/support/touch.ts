@@ -1,0 +1,59 @@
+/** Drives a page by touch alone, with real touch events. */
+import type { Locator, Page } from 'playwright-core';
+
+interface Finger {
+  x: number;
+  y: number;
+}
+
+const STEPS = 6;
+
+export type Fingers = Awaited<ReturnType<typeof fingersOn>>;
+
+export async function fingersOn(page: Page) {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Emulation.setTouchEmulationEnabled', { enabled: true, maxTouchPoints: 5 });
+
+  async function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', fingers: readonly Finger[] = []): Promise<void> {
+    const touchPoints = fingers.map((finger, id) => ({ ...finger, id }));
+    await session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  }
+
+  /** All fingers go from their first to their last place. */
+  async function move(paths: readonly (readonly [Finger, Finger])[]): Promise<void> {
+    const placesAt = (share: number) =>
+      paths.map(([from, to]) => ({ x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share }));
+    for (const count of paths.keys()) await touch('touchStart', placesAt(0).slice(0, count + 1));
+    for (let step = 1; step <= STEPS; step += 1) await touch('touchMove', placesAt(step / STEPS));
+    await touch('touchEnd');
+  }
+
+  async function tapAt(finger: Finger): Promise<void> {
+    await touch('touchStart', [finger]);
+    await touch('touchEnd');
+  }
+
+  return {
+    tapAt,
+    async tap(target: Locator): Promise<void> {
+      // Waits until nothing moves or covers it any more.
+      await target.click({ trial: true });
+      const box = await target.boundingBox();
+      if (!box) throw new Error('There is nothing to tap.');
+      await tapAt({ x: box.x + box.width / 2, y: box.y + box.height / 2 });
+    },
+    drag: (from: Finger, to: Finger) => move([[from, to]]),
+    /** Around a center, from one distance between the fingers to another. */
+    pinch: ({ x, y }: Finger, from: number, to: number) =>
+      move([
+        [
+          { x: x - from / 2, y },
+          { x: x - to / 2, y },
+        ],
+        [
+          { x: x + from / 2, y },
+          { x: x + to / 2, y },
+        ],
+      ]),
+  };
+}
