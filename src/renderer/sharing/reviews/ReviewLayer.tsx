@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { useCanvas, useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
-import { useEscape } from '../../ui/index.ts';
+import { useEscape, useIsPhone } from '../../ui/index.ts';
 import { AuthorAvatar } from './AuthorAvatar.tsx';
 import type { BoardReview } from './boardReview.ts';
 import { CommentComposer } from './CommentComposer.tsx';
@@ -136,11 +136,12 @@ const PinButton = memo(function PinButton({ review, thread, left, top, isAtThing
 
 function Beside({ spot, children }: { spot: Spot | null; children: ReactNode }) {
   const { viewport } = useCanvas();
+  const isPhone = useIsPhone();
   // A panel that opens narrows the board without moving it.
   const size = useSyncExternalStore(viewport.subscribe, viewport.size);
   const { x, y } = cardPlace(spot, useViewport(), size);
   return (
-    <div className={styles.beside} style={{ left: x, top: y }} data-own-pointer>
+    <div className={styles.beside} style={isPhone ? {} : { left: x, top: y }} data-own-pointer>
       {children}
     </div>
   );

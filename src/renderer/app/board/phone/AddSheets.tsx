@@ -127,7 +127,7 @@ export function LinkSheet({ onClose }: { onClose: () => void }) {
             setAddress(value);
             setInvalid(false);
           }}
-          autoFocus
+          data-autofocus
         />
         <Button type="submit" variant="primary" fullWidth disabled={!address.trim()}>
           {t('board.place')}
