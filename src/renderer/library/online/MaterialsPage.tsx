@@ -1,5 +1,5 @@
 import { CloudOff, SearchX, Star, SwatchBook } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import {
@@ -18,7 +18,7 @@ import { facetLabel } from './materialLabels.ts';
 import styles from './Online.module.css';
 import { OnlineItems } from './OnlineItems.tsx';
 import { onlineFavorites } from './onlineFavorites.ts';
-import { catalog, type OnlinePlace, onlineList, queryOf } from './onlineStore.ts';
+import { catalog, type OnlinePlace, onlineList, queryOf, reloadOnline } from './onlineStore.ts';
 import { readRecentItems } from './usedItems.ts';
 
 interface MaterialsPageProps {
@@ -62,11 +62,11 @@ export function MaterialsPage({ place, title, search, onClearSearch, onChoosePro
       title={title}
       status={status}
       failure={t(isNarrowed ? 'online.searchOffline' : 'online.failed')}
-      onRetry={() => void onlineList.reload()}
+      onRetry={reloadOnline}
       total={total}
       items={place.kind === 'recent' ? latestFirst(items) : items}
       onSeen={onlineList.see}
-      notice={page?.stale && <OfflineNotice onRetry={() => void onlineList.reload()} />}
+      notice={page?.stale && <OfflineNotice onRetry={reloadOnline} />}
       tools={
         <>
           {onlineLibraryAttributes.filters.map((facet) => (
@@ -127,8 +127,16 @@ function FacetChoice({ facet, value, found, onChange }: FacetChoiceProps) {
   );
 }
 
+/** It goes by itself when the connection is back. */
 export function OfflineNotice({ onRetry }: { onRetry: () => void }) {
   const { t } = useTranslation(['library', 'common']);
+  const newest = useRef(onRetry);
+  newest.current = onRetry;
+  useEffect(() => {
+    const ending = new AbortController();
+    addEventListener('online', () => newest.current(), { signal: ending.signal });
+    return () => ending.abort();
+  }, []);
   return (
     <div className={styles.notice} role="status">
       <CloudOff size={16} strokeWidth={1.6} aria-hidden />

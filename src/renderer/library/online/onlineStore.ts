@@ -49,6 +49,12 @@ export async function readCatalog(): Promise<void> {
   }
 }
 
+/** After a failure, and when the connection is back. */
+export function reloadOnline(): void {
+  if (!catalog.getState().groups.length) void readCatalog();
+  void onlineList.reload();
+}
+
 /** What the server is asked for a place. */
 export function queryOf(place: OnlinePlace, groups: readonly FolderGroup[]): OnlineQuery {
   if (place.kind === 'folder') return { folderId: place.id };
