@@ -13,6 +13,7 @@ import {
   ONLINE_SORTS,
 } from '../../../src/shared/library/online/onlineRecords.ts';
 import { uuid, wholeNumber } from '../../../src/shared/records/shapes.ts';
+import { slicesOf } from '../../../src/shared/records/slices.ts';
 import type { Cloud, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { catalogFolders, catalogItems } from './catalog.ts';
@@ -85,12 +86,15 @@ async function fillCatalog({ database }: Cloud): Promise<void> {
   const columns = `id, folder_id, name, description, thumbnail_url, file_url, file_type, brand_name, product_name, unit,
     price_krw, size_width_mm, size_height_mm, size_basis, finish, tags, source_tags, source_provider, source_license,
     design_reference, drawing, sort_order, created_at`;
-  await database.sql(
-    `insert into api.online_library_items (${columns}, updated_at)
-      select ${columns}, created_at from jsonb_populate_recordset(null::api.online_library_items, $1::jsonb)
-      on conflict do nothing`,
-    [JSON.stringify(items)],
-  );
+  // In pieces, so that other requests are answered in between.
+  for (const piece of slicesOf(items, 60)) {
+    await database.sql(
+      `insert into api.online_library_items (${columns}, updated_at)
+        select ${columns}, created_at from jsonb_populate_recordset(null::api.online_library_items, $1::jsonb)
+        on conflict do nothing`,
+      [JSON.stringify(piece)],
+    );
+  }
 }
 
 export const family: RouteFamily = {
