@@ -34,6 +34,7 @@ const fileLibrary: English<typeof korean> = {
   open: 'Open',
   openOutside: 'Open in another program',
   download: 'Download',
+  makeSlides: 'Import as slides',
   putOnBoard: 'Put on board',
   rename: 'Rename',
   remove: 'Delete',

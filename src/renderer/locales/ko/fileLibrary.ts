@@ -31,6 +31,7 @@ const fileLibrary = {
   open: '열기',
   openOutside: '다른 프로그램으로 열기',
   download: '다운로드',
+  makeSlides: '슬라이드로 가져오기',
   putOnBoard: '보드에 놓기',
   rename: '이름 바꾸기',
   remove: '삭제',
