@@ -7,9 +7,12 @@ import {
   parseCellFormats,
 } from '../../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_SPACING_PROP, pageSpacingStyleText } from '../../../../../shared/pages/pageSpacingContract.ts';
-import { recordOf } from '../../../../../shared/records/looseValues.ts';
+import { listOf, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { CELL_BORDERS_PROP, type CellGrid, cellBorderStyleText, parseBorderGrid } from './cellGrids.ts';
 import { parseRowHeights, ROW_HEIGHTS_PROP } from './rowHeights.ts';
+
+/** From here on, typing in a table would be slow. */
+const LARGE_TABLE_ROWS = 60;
 
 /** The editor keeps the same object for a block that has not changed, and this is called with every letter. */
 const known = { editor: new WeakMap<PageBlock, string>(), paper: new WeakMap<PageBlock, string>() };
@@ -39,7 +42,9 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
         rule(`${content} tr:nth-child(${row + 1}) > :nth-child(${cell + 1})`, styleOf(entry)),
       ),
     );
+  const isLarge = listOf(recordOf(block.content).rows).length >= LARGE_TABLE_ROWS;
   return [
+    ...(isEditor && isLarge && !props[CELL_BORDERS_PROP] ? separateRows(`${content} table`) : []),
     ...rule(content, pageSpacingStyleText(props[PAGE_SPACING_PROP])),
     ...parseRowHeights(props[ROW_HEIGHTS_PROP]).flatMap((height, row) =>
       height === null ? [] : rule(`${content} tr:nth-child(${row + 1})`, `height: ${height}px`),
@@ -47,5 +52,17 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
     ...cells(parseCellFormats(props[PAGE_CELL_FORMAT_PROP]), cellFormatStyleText),
     ...cells(parseBorderGrid(props[CELL_BORDERS_PROP]), (entry) => cellBorderStyleText(entry, isEditor)),
     ...(block.children ?? []).flatMap((child) => rulesOf(child, isEditor)),
+  ];
+}
+
+/**
+ * With shared borders, the browser paints all cells again for each typed letter. Here each row is painted by itself, and
+ * the borders look the same. Tables with borders of their own need the shared ones, where the thicker line wins.
+ */
+function separateRows(table: string): string[] {
+  return [
+    `${table} { border: solid var(--sorn-outline); border-width: 1px 0 0 1px; border-collapse: separate; border-spacing: 0; overflow: visible }`,
+    `${table} tr { isolation: isolate }`,
+    `${table} :is(td, th) { border-width: 0 1px 1px 0 }`,
   ];
 }
