@@ -5,7 +5,7 @@ import { measureBoardSizes } from './boardSizes.ts';
 import { measureBridge } from './bridge.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
-import { measureLayers } from './layers.ts';
+import { measureLayers } from './layers/measureLayers.ts';
 import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
 import { measurePresentations } from './presentations.ts';

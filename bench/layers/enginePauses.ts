@@ -1,14 +1,14 @@
-/** How long the layer engine keeps the main process from everything else, with a photograph of 24 megapixels. */
+/** Prints how long the layer engine keeps its process from everything else, with a photograph of 24 megapixels. */
 import sharp from 'sharp';
-import { createLayerEngineThread } from '../src/main/services/layers/engine/layerEngineThread.ts';
-import { type Measured, median } from './table.ts';
-import { watched } from './watched.ts';
+import { createLayerEngineThread } from '../../src/main/services/layers/engine/layerEngineThread.ts';
+import { type Measured, median } from '../table.ts';
+import { watched } from '../watched.ts';
 
 const FRAME = { width: 6000, height: 4000 };
 const LONGEST_PAUSE_MS = 50;
 const ROUNDS = 3;
 
-export async function measureLayers(): Promise<Measured[]> {
+async function measureLayers(): Promise<Measured[]> {
   const engine = createLayerEngineThread();
   const photo = await makePhoto('#887766');
   const result = await makePhoto('#667788');
@@ -43,3 +43,5 @@ async function makePhoto(background: string): Promise<Buffer> {
     .toBuffer();
   return sharp(shapes).resize(FRAME).jpeg({ quality: 95 }).toBuffer();
 }
+
+process.stdout.write(JSON.stringify(await measureLayers()));
