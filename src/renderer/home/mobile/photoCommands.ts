@@ -2,11 +2,9 @@
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { openBoards, photoUploads, projects } from '../../project/index.ts';
+import { openBoards, photoUploads } from '../../project/index.ts';
 import type { PhotoTarget, PhotoUpload } from '../../project/photos/photoUploads.ts';
-import { kindOf } from '../../project/projectItems.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
-import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import { admitUploads, type UploadItem } from './uploadAdmission.ts';
 
@@ -14,7 +12,7 @@ const NOTICE = 'phone-photos';
 /** Some systems don't know the type of these. */
 const PICTURE_NAME = /\.(heic|heif|avif|tiff?)$/i;
 
-export const choosePhotos = () => chooseFiles('image/*,video/*');
+export const choosePhotos = () => chooseFiles('image/*');
 
 /** To the first board of the project. */
 export async function sendPhotosToProject(boardId: string, files: readonly File[]): Promise<void> {
@@ -25,10 +23,9 @@ export async function sendPhotosToProject(boardId: string, files: readonly File[
 
 export async function sendPhotos(target: PhotoTarget, files: readonly File[]): Promise<void> {
   await i18n.loadNamespaces('phone');
-  const place = findBoard(projects.store.getState().projects, target.boardId);
-  const kind = place && kindOf({ board: place.board, folder: place.project });
   const items = files.map((file) => ({ ...itemOf(file), file }));
-  const { ready, blocked } = admitUploads(items, { targetKind: kind === 'own' ? 'owned' : (kind ?? 'owned') });
+  // Other kinds of projects would also take videos, but boards can't add them from files yet.
+  const { ready, blocked } = admitUploads(items, { targetKind: 'owned' });
   const reasons = [
     blocked.too_large > 0 && i18n.t('phone:photos.tooLarge', { count: blocked.too_large }),
     blocked.not_supported > 0 && i18n.t('phone:photos.notSupported', { count: blocked.not_supported }),
