@@ -10,6 +10,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, signUp } from './support/program.ts';
 import {
   button,
+  dragToBoard,
   dropFiles,
   makeSharedFolder,
   openCloud,
@@ -41,23 +42,6 @@ const nodes = (page: Page) => page.locator('.react-flow__node');
 async function newProject(page: Page): Promise<void> {
   await button(page, '새 프로젝트').first().click();
   await page.locator('[data-board-canvas]').waitFor();
-}
-
-/** Between windows the browser carries the drag itself; here the test does. */
-async function dragOver(library: Page, name: string, board: Page, at: { clientX: number; clientY: number }) {
-  const carried = await item(library, name).evaluate((element) => {
-    const dataTransfer = new DataTransfer();
-    element.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }));
-    return dataTransfer.types.map((type) => [type, dataTransfer.getData(type)] as const);
-  });
-  await board.locator('[data-board-canvas]').evaluate(
-    (element, [entries, place]) => {
-      const dataTransfer = new DataTransfer();
-      for (const [type, text] of entries) dataTransfer.setData(type, text);
-      element.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer, ...place }));
-    },
-    [carried, at] as const,
-  );
 }
 
 test('what is kept on one board goes on another, for everybody who has it open', async () => {
@@ -104,7 +88,7 @@ test('what is kept on one board goes on another, for everybody who has it open',
 
   // On a train.
   await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
-  await dragOver(library, '참나무', board, { clientX: 700, clientY: 750 });
+  await dragToBoard(item(library, '참나무'), board, { clientX: 700, clientY: 750 });
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(3);
   await cloud.clearFaults();
   await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(3);

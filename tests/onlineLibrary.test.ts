@@ -5,7 +5,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type Program, signUp } from './support/program.ts';
-import { button, openCloud, openProgram, shareBoard } from './support/screens.ts';
+import { button, dragToBoard, openCloud, openProgram, shareBoard } from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
 const PATIENCE = { timeout: 240_000 };
@@ -64,7 +64,7 @@ test('a material is found, starred and put on a shared board once', async () => 
 
   // A member of the board may put something on it, too.
   const others = await openLibrary(colleague);
-  await cards(others).first().dblclick();
+  await dragToBoard(cards(others).first(), shared, { clientX: 700, clientY: 750 });
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(2);
 
   const [second] = await openProgram({ cloud });

@@ -2,7 +2,7 @@
 import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll } from 'vitest';
 import {
   type LocalCloud,
@@ -71,6 +71,23 @@ export async function shareBoard(board: Page, shared: Page, { account }: { accou
   // The dialog, and the field in it that was written in.
   await board.keyboard.press('Escape');
   await board.keyboard.press('Escape');
+}
+
+/** From another window. The browser carries such a drag itself; here the test does. */
+export async function dragToBoard(card: Locator, board: Page, at: { clientX: number; clientY: number }): Promise<void> {
+  const carried = await card.evaluate((element) => {
+    const dataTransfer = new DataTransfer();
+    element.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }));
+    return dataTransfer.types.map((type) => [type, dataTransfer.getData(type)] as const);
+  });
+  await board.locator('[data-board-canvas]').evaluate(
+    (element, [entries, place]) => {
+      const dataTransfer = new DataTransfer();
+      for (const [type, text] of entries) dataTransfer.setData(type, text);
+      element.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer, ...place }));
+    },
+    [carried, at] as const,
+  );
 }
 
 /** For files that a window opens. As root, the browser runs as another user, who must be able to read them. */
