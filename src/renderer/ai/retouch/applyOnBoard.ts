@@ -6,6 +6,7 @@ import type { SceneItem } from '../../board/canvas/scene.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
+import { placeBeside } from '../board/places.ts';
 import { type MadePicture, storeResult } from '../kit/page/saveResult.ts';
 import { sourceOfNode } from '../kit/source/sourcePicture.ts';
 import { toggleAutoAdjust } from './autoAdjust.ts';
@@ -28,7 +29,7 @@ async function addBeside(
   const source = await sourceOfNode(canvas, item.node);
   const file = await readPictureFile(canvas.assets, source.assetId);
   const made = await work({ assetId: source.assetId, file });
-  await storeResult({ ...made, tool, source, board: canvas.board });
+  await storeResult({ ...made, tool, source, board: canvas.board, place: () => placeBeside(canvas, item) });
 }
 
 export function retouchOnBoard(canvas: BoardCanvasCore, item: SceneItem, settings: RetouchSettings): Promise<void> {

@@ -6,6 +6,7 @@ import { createBoardEdge } from '../../board/edges/boardEdges.ts';
 import { newPicture } from '../../board/nodes/picture/newPicture.ts';
 import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
+import type { NodeDestination } from './destinations.ts';
 
 export interface WindowResult {
   tool: string;
@@ -16,12 +17,15 @@ export interface WindowResult {
   natural: Size;
   fileName: string;
   historyId?: string;
+  /** For boards that are shown, whose view can follow. */
+  place?: (() => Pick<NodeDestination, 'rect' | 'parentId'>) | undefined;
 }
 
 /** Beside its source, or in a new row below everything. Returns the id of the new node. */
 export function addResult(board: OpenBoard, result: WindowResult): string {
   const { tool, settings, source, saved, natural, fileName, historyId } = result;
-  const { rect, parentId } = placeUnseen(board, source.nodeId, sizeOfAspect(`${natural.width}:${natural.height}`));
+  const size = sizeOfAspect(`${natural.width}:${natural.height}`);
+  const { rect, parentId } = result.place?.() ?? placeUnseen(board, source.nodeId, size);
   const node = newPicture({ id: `media_${crypto.randomUUID()}`, rect, saved, natural, fileName });
   const data = {
     ...node.data,

@@ -164,7 +164,7 @@ const tools: English<typeof korean> = {
       film: 'Film',
       moody: 'Moody',
       mono: 'Mono',
-      monoSoft: 'Soft mono',
+      monoSoft: 'Matte',
     },
     actions: { auto: 'Auto adjust', reset: 'Reset all', original: 'Show original' },
     toneMatch: { name: 'Match tones', detail: 'Takes over the light and colors of another image.' },

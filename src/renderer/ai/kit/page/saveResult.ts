@@ -8,7 +8,7 @@ import { invokeMain } from '../../../bridge/index.ts';
 import { textOf } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { refreshHistoryLists } from '../../history/historyList.ts';
-import { addResult } from '../../run/addResult.ts';
+import { addResult, type WindowResult } from '../../run/addResult.ts';
 import { discardPicture, savePicture } from '../../run/storePicture.ts';
 import { aiToolOf } from '../../tools/registry.ts';
 import { type SourcePicture, sourceFor } from '../source/sourcePicture.ts';
@@ -44,10 +44,11 @@ export interface StoredResult {
   make: () => Promise<MadePicture>;
   /** Null if only the history gets the result. */
   board: OpenBoard | null;
+  place?: WindowResult['place'];
 }
 
 /** Adds the result to the board and to the history. Returns the id of the picture. */
-export async function storeResult({ tool: id, source, settings, make, board }: StoredResult): Promise<string> {
+export async function storeResult({ tool: id, source, settings, make, board, place }: StoredResult): Promise<string> {
   const tool = aiToolOf(id);
   const [type] = tool?.historyTypes ?? [];
   if (!tool || !type) throw codedError('ai_tool_unknown');
@@ -71,6 +72,7 @@ export async function storeResult({ tool: id, source, settings, make, board }: S
         source: { assetId: sourceAssetId, nodeId: sourceNodeId },
         saved: { assetId, mimeType: file.type },
         natural,
+        place,
         fileName: `${source.name || textOf(tool.label)}.${file.type === 'image/jpeg' ? 'jpg' : 'png'}`,
         ...(historyId && { historyId }),
       });
