@@ -15,6 +15,12 @@ const aiTools: English<typeof korean> = {
   },
   mask: {
     area: 'Selected area',
+    object: 'Object selection',
+    snap: 'Fit to edges',
+    objectLoading: 'Preparing object selection',
+    objectSelecting: 'Selecting',
+    objectUnavailable: 'Object selection isn’t available on this computer. Use the brush or the polygon.',
+    objectStandIn: 'Simple color selection: areas of similar color are selected.',
     brush: 'Brush',
     eraser: 'Eraser',
     polygon: 'Polygon',

@@ -12,6 +12,12 @@ const aiTools = {
   },
   mask: {
     area: '선택 영역',
+    object: '개체 선택',
+    snap: '경계에 맞추기',
+    objectLoading: '개체 선택 준비 중',
+    objectSelecting: '선택 중',
+    objectUnavailable: '이 컴퓨터에서는 개체 선택을 쓸 수 없습니다. 브러시나 다각형으로 선택하세요.',
+    objectStandIn: '간단한 색상 선택: 비슷한 색의 영역을 선택합니다.',
     brush: '브러시',
     eraser: '지우개',
     polygon: '다각형',

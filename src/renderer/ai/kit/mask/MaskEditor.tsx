@@ -1,22 +1,99 @@
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { Progress } from '../../../ui/index.ts';
 import { PictureViewer } from '../viewer/PictureViewer.tsx';
+import { readLargePicture } from './largePicture.ts';
+import styles from './Mask.module.css';
 import { MaskLayer, type MaskTool } from './MaskLayer.tsx';
 import { MaskTools } from './MaskTools.tsx';
+import { alphaOf, shapeOfAlpha } from './maskShapes.ts';
 import type { MaskEdit } from './useMask.ts';
+import { type ObjectPicker, useObjectPicker } from './useObjectPicker.ts';
 
 interface MaskEditorProps {
   picture: HTMLImageElement;
   label: string;
   mask: MaskEdit;
   tools?: readonly MaskTool[];
+  /** The stored picture. With it, whole objects can be selected, and selections move to the edges in the picture. */
+  stored?: { assets: ReadableAssets; assetId: string };
+  color?: string;
+  /** Between the picture and the mask. */
+  below?: ReactNode;
+  /** Over the mask, in pixels of the picture. */
+  above?: ReactNode;
 }
 
+const NO_ASSETS: ReadableAssets = { loadAsset: async () => null };
+const WITH_OBJECTS: readonly MaskTool[] = ['object', 'brush', 'eraser', 'polygon'];
+const SNAPPED_SIDE = 2048;
+
 /** A picture whose parts are selected by hand. Fills its parent. */
-export function MaskEditor({ picture, label, mask, tools }: MaskEditorProps) {
+export function MaskEditor({ picture, label, mask, tools, stored, color, below, above }: MaskEditorProps) {
   const size = { width: picture.naturalWidth, height: picture.naturalHeight };
+  const assets = stored?.assets ?? NO_ASSETS;
+  const objects = useObjectPicker(assets, stored?.assetId ?? null, mask.tool === 'object' && stored !== undefined);
+  const [isSnapping, setSnapping] = useState(false);
+
+  async function snap(assetId: string): Promise<void> {
+    setSnapping(true);
+    try {
+      const scale = Math.min(1, SNAPPED_SIDE / Math.max(size.width, size.height));
+      const rough = alphaOf(mask.shapes, {
+        width: Math.round(size.width * scale),
+        height: Math.round(size.height * scale),
+      });
+      const { refineMask } = await import('../../vision/refineMask.ts');
+      const refined = await refineMask(rough, await readLargePicture(assets, assetId));
+      mask.draw({ ...(await shapeOfAlpha(refined.mask)), isWhole: true });
+    } catch (error) {
+      console.warn('[ai] the edge of a selection could not be refined:', messageOf(error));
+    }
+    setSnapping(false);
+  }
+
   return (
-    <PictureViewer size={size} label={label} tools={<MaskTools mask={mask} tools={tools} />}>
+    <PictureViewer
+      size={size}
+      label={label}
+      tools={
+        <MaskTools
+          mask={mask}
+          tools={tools ?? (stored && WITH_OBJECTS)}
+          onSnap={stored && (() => void snap(stored.assetId))}
+          isSnapping={isSnapping}
+        />
+      }
+      overlay={objects && <ObjectNotice objects={objects} />}
+    >
       <img src={picture.src} alt={label} draggable={false} />
-      <MaskLayer size={size} shapes={mask.shapes} tool={mask.tool} brush={mask.brush} onDraw={mask.draw} />
+      {below}
+      <MaskLayer
+        size={size}
+        shapes={mask.shapes}
+        tool={mask.tool}
+        brush={mask.brush}
+        color={color}
+        onDraw={mask.draw}
+        onPoint={(prompt, mode) => void objects?.pick(prompt, mode).then((shape) => shape && mask.draw(shape))}
+      />
+      {above}
     </PictureViewer>
+  );
+}
+
+/** What is happening to the selection of objects. Silent while it simply works. */
+function ObjectNotice({ objects: { status, percent, isStandIn } }: { objects: ObjectPicker }) {
+  const { t } = useTranslation('aiTools');
+  if (status === 'ready' && !isStandIn) return null;
+  return (
+    <div className={styles.notice} role="status">
+      {status === 'loading' && <Progress label={t('mask.objectLoading')} percent={percent} />}
+      {status === 'selecting' && t('mask.objectSelecting')}
+      {status === 'unavailable' && t('mask.objectUnavailable')}
+      {status === 'ready' && t('mask.objectStandIn')}
+    </div>
   );
 }

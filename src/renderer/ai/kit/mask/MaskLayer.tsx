@@ -1,12 +1,13 @@
-/** The mask on a picture, and the brush or polygon that changes it. Stands inside a `PictureViewer`. */
+/** The mask on a picture, and the tools that change it. Stands inside a `PictureViewer`. */
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point, Size } from '../../../../shared/board/model.ts';
+import type { SubjectPrompt } from '../../../../shared/vision/masks.ts';
 import { coalescedPointerPoints } from '../../../board/gestures/coalescedPointerPoints.ts';
 import styles from './Mask.module.css';
 import { drawMask, drawShape, type MaskMode, type MaskShape } from './maskShapes.ts';
 
-export type MaskTool = 'brush' | 'eraser' | 'polygon';
+export type MaskTool = 'object' | 'brush' | 'eraser' | 'polygon';
 
 interface MaskLayerProps {
   size: Size;
@@ -14,7 +15,10 @@ interface MaskLayerProps {
   tool: MaskTool;
   /** A share of the picture's longer side. */
   brush: number;
+  color?: string | undefined;
   onDraw: (shape: MaskShape) => void;
+  /** For the tool "object": the user has clicked, or has drawn a box. */
+  onPoint?: ((prompt: SubjectPrompt, mode: MaskMode) => void) | undefined;
 }
 
 /** A large photograph has many times more pixels than the screen. */
@@ -22,88 +26,122 @@ const SHOWN_SIDE = 2048;
 const COLOR = '#e5484d';
 /** In pixels of the screen: a click on the first corner closes the polygon. */
 const CLOSING_DISTANCE = 10;
+/** In pixels of the screen: shorter drags are clicks. */
+const SMALLEST_BOX = 6;
 
-export function MaskLayer({ size, shapes, tool, brush, onDraw }: MaskLayerProps) {
+interface Drag {
+  mode: MaskMode;
+  points: Point[];
+  /** Where the picture was when the drag began. Asking for it with every move would slow the brush down. */
+  frame: DOMRect;
+}
+
+export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, onPoint }: MaskLayerProps) {
   const { t } = useTranslation('aiTools');
   const surface = useRef<HTMLCanvasElement>(null);
-  const stroke = useRef<Point[] | null>(null);
+  const tip = useRef<HTMLSpanElement>(null);
+  const drag = useRef<Drag | null>(null);
+  const lastEnd = useRef<Point | null>(null);
   const [corners, setCorners] = useState<readonly Point[]>([]);
-  const [tip, setTip] = useState<Point | null>(null);
+  const [hovered, setHovered] = useState<Point | null>(null);
+  const [box, setBox] = useState<readonly [Point, Point] | null>(null);
   const scale = Math.min(1, SHOWN_SIDE / Math.max(size.width, size.height));
-  const mode: MaskMode = tool === 'eraser' ? 'remove' : 'add';
   const longSide = Math.max(size.width, size.height);
+  const isPainting = tool === 'brush' || tool === 'eraser';
 
-  useEffect(() => {
-    const pen = surface.current?.getContext('2d');
-    if (pen) drawMask(pen, shapes, COLOR);
-  }, [shapes]);
+  useShownShapes(surface, shapes, color);
   useEffect(() => {
     if (tool !== 'polygon') setCorners([]);
   }, [tool]);
 
-  /** From a place in the window. */
-  const pointOf = ({ x, y }: Point): Point => {
-    const { left, top, width, height } = surface.current?.getBoundingClientRect() ?? new DOMRect(0, 0, 1, 1);
-    return { x: (x - left) / width, y: (y - top) / height };
-  };
+  const frameOf = () => surface.current?.getBoundingClientRect() ?? new DOMRect(0, 0, 1, 1);
+  const pointIn = ({ left, top, width, height }: DOMRect, { x, y }: Point): Point => ({
+    x: (x - left) / width,
+    y: (y - top) / height,
+  });
 
   function press(event: PointerEvent<HTMLCanvasElement>): void {
     if (event.button !== 0) return;
     event.stopPropagation();
-    const point = pointOf({ x: event.clientX, y: event.clientY });
+    const frame = frameOf();
+    const point = pointIn(frame, { x: event.clientX, y: event.clientY });
+    const mode: MaskMode = (tool === 'eraser') !== event.altKey ? 'remove' : 'add';
     if (tool === 'polygon') {
-      if (corners.length > 2 && isNearFirst(event)) closePolygon();
+      if (corners.length > 2 && isNearFirst(event, frame)) closePolygon(mode);
       else setCorners([...corners, point]);
       return;
     }
     event.currentTarget.setPointerCapture(event.pointerId);
-    stroke.current = [point];
-    drawPiece([point]);
+    // With Shift, a straight line from the end of the last stroke.
+    const start = isPainting && event.shiftKey && lastEnd.current ? [lastEnd.current, point] : [point];
+    drag.current = { mode, points: start, frame };
+    if (isPainting) drawPiece(start, mode);
   }
 
   function move(event: PointerEvent<HTMLCanvasElement>): void {
-    const points = coalescedPointerPoints(event).map(pointOf);
-    setTip(points.at(-1) ?? null);
-    const before = stroke.current?.at(-1);
-    if (!stroke.current || !before) return;
-    stroke.current.push(...points);
+    const { current: dragged } = drag;
+    const frame = dragged?.frame ?? frameOf();
+    const points = coalescedPointerPoints(event).map((point) => pointIn(frame, point));
+    const last = points.at(-1);
+    if (!last) return;
+    if (tool === 'polygon') setHovered(last);
+    else if (isPainting) moveTip(last);
+    if (!dragged) return;
+    const before = dragged.points.at(-1) ?? last;
+    dragged.points.push(...points);
     // Only the new piece: the whole stroke takes longer with every move.
-    drawPiece([before, ...points]);
+    if (isPainting) drawPiece([before, ...points], dragged.mode);
+    else if (tool === 'object') setBox([dragged.points[0] ?? last, last]);
   }
 
-  function release(): void {
-    const points = stroke.current;
-    stroke.current = null;
-    if (points) onDraw({ kind: 'stroke', mode, points, width: brush });
+  function release(event: PointerEvent<HTMLCanvasElement>): void {
+    const { current: dragged } = drag;
+    drag.current = null;
+    setBox(null);
+    const [start, end] = [dragged?.points[0], dragged?.points.at(-1)];
+    if (!dragged || !start || !end) return;
+    const { mode, points, frame } = dragged;
+    if (isPainting) {
+      lastEnd.current = end;
+      onDraw({ kind: 'stroke', mode, points, width: brush });
+    } else if (event.type !== 'pointercancel') onPoint?.(promptOf(start, end, frame), mode);
   }
 
-  function drawPiece(points: readonly Point[]): void {
+  function drawPiece(points: readonly Point[], mode: MaskMode): void {
     const pen = surface.current?.getContext('2d');
-    if (pen) drawShape(pen, { kind: 'stroke', mode, points, width: brush }, COLOR);
+    if (pen) drawShape(pen, { kind: 'stroke', mode, points, width: brush }, color);
   }
 
-  function isNearFirst({ clientX, clientY }: PointerEvent): boolean {
-    const { left, top, width, height } = surface.current?.getBoundingClientRect() ?? new DOMRect();
+  /** Without React, which would compare the whole editor with every move. */
+  function moveTip(point: Point | null): void {
+    const element = tip.current;
+    if (!element) return;
+    element.hidden = point === null;
+    if (point) element.style.transform = `translate(${point.x * size.width}px, ${point.y * size.height}px)`;
+  }
+
+  function isNearFirst({ clientX, clientY }: PointerEvent, { left, top, width, height }: DOMRect): boolean {
     const [first] = corners;
     if (!first) return false;
     return Math.hypot(left + first.x * width - clientX, top + first.y * height - clientY) < CLOSING_DISTANCE;
   }
 
-  function closePolygon(): void {
-    if (corners.length > 2) onDraw({ kind: 'polygon', mode: 'add', points: corners });
+  function closePolygon(mode: MaskMode): void {
+    if (corners.length > 2) onDraw({ kind: 'polygon', mode, points: corners });
     setCorners([]);
   }
 
   function pressKey(event: KeyboardEvent): void {
-    if (event.key === 'Enter') closePolygon();
-    else if (event.key === 'Escape' && corners.length) setCorners([]);
+    if (!corners.length) return;
+    if (event.key === 'Enter') closePolygon(event.altKey ? 'remove' : 'add');
+    else if (event.key === 'Escape') setCorners([]);
     else if (event.key === 'Backspace') setCorners(corners.slice(0, -1));
     else return;
     event.preventDefault();
     event.stopPropagation();
   }
 
-  const lines = [...corners, ...(tip && corners.length ? [tip] : [])];
+  const lines = [...corners, ...(hovered && corners.length ? [hovered] : [])];
   return (
     <>
       <canvas
@@ -118,33 +156,81 @@ export function MaskLayer({ size, shapes, tool, brush, onDraw }: MaskLayerProps)
         onPointerMove={move}
         onPointerUp={release}
         onPointerCancel={release}
-        onPointerLeave={() => setTip(null)}
+        onPointerLeave={() => {
+          setHovered(null);
+          moveTip(null);
+        }}
         onDoubleClick={(event) => {
           event.stopPropagation();
-          closePolygon();
+          closePolygon(event.altKey ? 'remove' : 'add');
         }}
         onKeyDown={pressKey}
       />
-      {lines.length > 0 && (
+      {(lines.length > 0 || box) && (
         <svg className={styles.corners} viewBox={`0 0 ${size.width} ${size.height}`} aria-hidden>
           <polyline points={lines.map(({ x, y }) => `${x * size.width},${y * size.height}`).join(' ')} />
           {corners.map(({ x, y }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a corner has nothing else
             <circle key={index} cx={x * size.width} cy={y * size.height} data-first={index === 0 || undefined} />
           ))}
+          {box && <rect {...rectOf(box, size)} />}
         </svg>
       )}
-      {tip && tool !== 'polygon' && (
+      {isPainting && (
         <span
+          ref={tip}
           className={styles.tip}
-          style={{
-            left: tip.x * size.width,
-            top: tip.y * size.height,
-            width: brush * longSide,
-            height: brush * longSide,
-          }}
+          hidden
+          style={{ width: brush * longSide, height: brush * longSide, margin: (-brush * longSide) / 2 }}
         />
       )}
     </>
   );
+}
+
+/** Draws the mask anew, unless only one shape was added to what the canvas shows. */
+function useShownShapes(
+  surface: { current: HTMLCanvasElement | null },
+  shapes: readonly MaskShape[],
+  color: string,
+): void {
+  const shown = useRef<{ shapes: readonly MaskShape[]; color: string; width: number; height: number } | null>(null);
+  useEffect(() => {
+    const pen = surface.current?.getContext('2d');
+    if (!pen) return;
+    const { width, height } = pen.canvas;
+    const before = shown.current;
+    const isSame = before?.color === color && before.width === width && before.height === height;
+    if (isSame && before.shapes === shapes) return;
+    const last = shapes.at(-1);
+    const isOneMore =
+      isSame && last && shapes.length === before.shapes.length + 1 && shapes.at(-2) === before.shapes.at(-1);
+    if (isOneMore) drawShape(pen, last, color);
+    else drawMask(pen, shapes, color);
+    shown.current = { shapes, color, width, height };
+  });
+}
+
+function promptOf(start: Point, end: Point, { width, height }: DOMRect): SubjectPrompt {
+  const isClick = Math.hypot((end.x - start.x) * width, (end.y - start.y) * height) < SMALLEST_BOX;
+  if (isClick) return { points: [{ kind: 'positive', xRatio: start.x, yRatio: start.y }] };
+  const within = (value: number) => Math.min(1, Math.max(0, value));
+  return {
+    points: [],
+    box: {
+      x1Ratio: within(Math.min(start.x, end.x)),
+      y1Ratio: within(Math.min(start.y, end.y)),
+      x2Ratio: within(Math.max(start.x, end.x)),
+      y2Ratio: within(Math.max(start.y, end.y)),
+    },
+  };
+}
+
+function rectOf([one, other]: readonly [Point, Point], { width, height }: Size) {
+  return {
+    x: Math.min(one.x, other.x) * width,
+    y: Math.min(one.y, other.y) * height,
+    width: Math.abs(one.x - other.x) * width,
+    height: Math.abs(one.y - other.y) * height,
+  };
 }

@@ -1,4 +1,4 @@
-import { Brush, Contrast, Eraser, Redo2, SquareDashed, Trash2, Undo2 } from 'lucide-react';
+import { Brush, Contrast, Eraser, Magnet, MousePointerClick, PenTool, Redo2, Trash2, Undo2 } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, Slider } from '../../../ui/index.ts';
@@ -7,23 +7,27 @@ import type { MaskTool } from './MaskLayer.tsx';
 import type { MaskEdit } from './useMask.ts';
 
 const TOOLS = [
+  { tool: 'object', icon: MousePointerClick, text: 'mask.object', shortcut: 'W' },
   { tool: 'brush', icon: Brush, text: 'mask.brush', shortcut: 'B' },
   { tool: 'eraser', icon: Eraser, text: 'mask.eraser', shortcut: 'E' },
-  { tool: 'polygon', icon: SquareDashed, text: 'mask.polygon', shortcut: 'P' },
+  { tool: 'polygon', icon: PenTool, text: 'mask.polygon', shortcut: 'P' },
 ] as const;
 
-const ALL = TOOLS.map(({ tool }) => tool);
+const BY_HAND: readonly MaskTool[] = ['brush', 'eraser', 'polygon'];
 
 interface MaskToolsProps {
   mask: MaskEdit;
   tools?: readonly MaskTool[] | undefined;
+  /** Moves the edge of the selection to the edges in the picture. */
+  onSnap?: (() => void) | undefined;
+  isSnapping?: boolean | undefined;
 }
 
 /** Thousandths of the picture's longer side. */
 const BRUSH = { min: 4, max: 200 };
 
 /** The buttons for a mask, for `PictureViewer.tools` or a bar of its own. Their keys work while they are shown. */
-export function MaskTools({ mask, tools = ALL }: MaskToolsProps) {
+export function MaskTools({ mask, tools = BY_HAND, onSnap, isSnapping = false }: MaskToolsProps) {
   const { t } = useTranslation('aiTools');
   useMaskKeys(mask, tools);
   return (
@@ -45,11 +49,21 @@ export function MaskTools({ mask, tools = ALL }: MaskToolsProps) {
         size="sm"
         {...BRUSH}
         value={mask.brush * 1000}
-        disabled={mask.tool === 'polygon'}
+        disabled={mask.tool === 'polygon' || mask.tool === 'object'}
         label={null}
         thumbLabel={t('mask.brushSize')}
         onChange={(size) => mask.setBrush(size / 1000)}
       />
+      {onSnap && (
+        <IconButton
+          icon={Magnet}
+          size="sm"
+          tipSide="top"
+          label={t('mask.snap')}
+          disabled={mask.isEmpty || isSnapping}
+          onClick={onSnap}
+        />
+      )}
       <IconButton
         icon={Contrast}
         size="sm"

@@ -3,13 +3,17 @@
  * picture, so the same mask can be drawn small on the screen and in full size for a request.
  */
 import type { Point, Size } from '../../../../shared/board/model.ts';
+import type { AlphaMask } from '../../../../shared/vision/masks.ts';
 
 export type MaskShape =
   /** `width` is a share of the picture's longer side. */
   | { kind: 'stroke'; mode: MaskMode; points: readonly Point[]; width: number }
   | { kind: 'polygon'; mode: MaskMode; points: readonly Point[] }
-  /** A ready-made selection, for example of an object that was recognized. Opaque where it selects. */
-  | { kind: 'picture'; mode: MaskMode; picture: ImageBitmap }
+  /**
+   * A ready-made selection, for example of an object that was recognized. Opaque where it selects. `isWhole` means that it
+   * takes the place of everything before it.
+   */
+  | { kind: 'picture'; mode: MaskMode; picture: ImageBitmap; isWhole?: true }
   | { kind: 'invert' }
   | { kind: 'clear' };
 
@@ -35,6 +39,7 @@ export function drawShape(pen: Pen, shape: MaskShape, color = '#ffffff'): void {
     pen.globalCompositeOperation = 'xor';
     pen.fillRect(0, 0, width, height);
   } else {
+    if (shape.kind === 'picture' && shape.isWhole) pen.clearRect(0, 0, width, height);
     pen.globalCompositeOperation = shape.mode === 'add' ? 'source-over' : 'destination-out';
     if (shape.kind === 'picture') drawSelection(pen, shape.picture, color);
     else drawPath(pen, shape);
@@ -91,10 +96,38 @@ export async function maskFile(shapes: readonly MaskShape[], size: Size): Promis
   return surface.convertToBlob({ type: 'image/png' });
 }
 
-/** Reads a small copy, which is enough to find out whether anything is selected. */
+const emptiness = new WeakMap<readonly MaskShape[], boolean>();
+
 export function isMaskEmpty(shapes: readonly MaskShape[]): boolean {
-  if (!shapes.some((shape) => shape.kind === 'invert' || ('mode' in shape && shape.mode === 'add'))) return true;
-  const side = 256;
-  const pixels = maskSurface(shapes, { width: side, height: side }).getContext('2d')?.getImageData(0, 0, side, side);
-  return !pixels?.data.some((value, index) => index % 4 === 3 && value > 0);
+  const known = emptiness.get(shapes) ?? findEmptiness(shapes);
+  emptiness.set(shapes, known);
+  return known;
+}
+
+/** Reads a small copy, which is enough to find out whether anything is selected. */
+function findEmptiness(shapes: readonly MaskShape[]): boolean {
+  const adds = (shape: MaskShape | undefined) =>
+    shape !== undefined && (shape.kind === 'invert' || ('mode' in shape && shape.mode === 'add'));
+  if (!shapes.some(adds)) return true;
+  // Something was just painted, so there is no need to read any pixels between two strokes.
+  const last = shapes.at(-1);
+  if (last?.kind === 'stroke' && adds(last)) return false;
+  return !alphaOf(shapes, { width: 256, height: 256 }).alpha.some((value) => value > 0);
+}
+
+export function alphaOf(shapes: readonly MaskShape[], size: Size): AlphaMask {
+  const pixels = maskSurface(shapes, size).getContext('2d')?.getImageData(0, 0, size.width, size.height).data;
+  const alpha = new Uint8Array(size.width * size.height);
+  for (let at = 0; at < alpha.length; at += 1) alpha[at] = pixels?.[at * 4 + 3] ?? 0;
+  return { ...size, alpha };
+}
+
+export async function shapeOfAlpha(
+  { width, height, alpha }: AlphaMask,
+  mode: MaskMode = 'add',
+): Promise<Extract<MaskShape, { kind: 'picture' }>> {
+  const pixels = new ImageData(width, height);
+  pixels.data.fill(255);
+  for (let at = 0; at < alpha.length; at += 1) pixels.data[at * 4 + 3] = alpha[at] ?? 0;
+  return { kind: 'picture', mode, picture: await createImageBitmap(pixels) };
 }

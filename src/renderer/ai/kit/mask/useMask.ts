@@ -19,14 +19,17 @@ export interface MaskEdit {
   redo: () => void;
 }
 
-const BRUSH = { least: 0.004, most: 0.2, start: 0.048 };
+/** Shares of the picture's longer side. */
+const BRUSH = { least: 0.004, most: 0.2 };
+export const START_BRUSH = 0.048;
+export const limitBrush = (brush: number) => Math.min(BRUSH.most, Math.max(BRUSH.least, brush));
 
 /** The state of a `MaskEditor`. The selection starts anew with another picture. */
 export function useMask(assetId?: string): MaskEdit {
   const [drawn, setDrawn] = useState({ assetId, history: EMPTY_MASK });
   const history = drawn.assetId === assetId ? drawn.history : EMPTY_MASK;
   const [tool, setTool] = useState<MaskTool>('brush');
-  const [brush, setBrush] = useState(BRUSH.start);
+  const [brush, setBrush] = useState(START_BRUSH);
   const { shapes, undone } = history;
   const isEmpty = useMemo(() => isMaskEmpty(shapes), [shapes]);
   return useMemo(() => {
@@ -43,7 +46,7 @@ export function useMask(assetId?: string): MaskEdit {
       canUndo: shapes.length > 0,
       canRedo: undone.length > 0,
       setTool,
-      setBrush: (next) => setBrush(Math.min(BRUSH.most, Math.max(BRUSH.least, next))),
+      setBrush: (next) => setBrush(limitBrush(next)),
       draw: (shape) => change((before) => withShape(before, shape)),
       undo: () => change(undoShape),
       redo: () => change(redoShape),

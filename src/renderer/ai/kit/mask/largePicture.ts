@@ -1,0 +1,9 @@
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+
+/** Sharp enough to find the edges in it, and much smaller than a photograph of 24 megapixels. */
+export async function readLargePicture(assets: ReadableAssets, assetId: string): Promise<Blob> {
+  const address = await assets.loadAsset(assetId, 2048);
+  if (!address) throw codedError('picture_missing');
+  return (await fetch(address)).blob();
+}

@@ -1,0 +1,84 @@
+/** Selects whole objects in a picture with a click or a box. The model is loaded when somebody wants to use it. */
+import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { SubjectPrompt } from '../../../../shared/vision/masks.ts';
+import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import type { SubjectPicker } from '../../vision/subjectPicker.ts';
+import { readLargePicture } from './largePicture.ts';
+import { type MaskMode, type MaskShape, shapeOfAlpha } from './maskShapes.ts';
+
+export interface ObjectPicker {
+  status: 'loading' | 'ready' | 'selecting' | 'unavailable';
+  /** Of the model that is being downloaded. */
+  percent: number | null;
+  /** True if there is no real model, and objects are only found by their color. */
+  isStandIn: boolean;
+  /** Returns null if nothing was found there. */
+  pick: (prompt: SubjectPrompt, mode: MaskMode) => Promise<MaskShape | null>;
+}
+
+const LOADING = { status: 'loading', percent: null, isStandIn: false } as const;
+
+/** Null while it isn't wanted, so that nobody downloads a model without using it. */
+export function useObjectPicker(
+  assets: ReadableAssets,
+  assetId: string | null,
+  isWanted: boolean,
+): ObjectPicker | null {
+  const [state, setState] = useState<Omit<ObjectPicker, 'pick'>>(LOADING);
+  const picker = useRef<SubjectPicker | null>(null);
+  const running = useRef<AbortController | null>(null);
+  // Once it is there, it stays for the next click, also if another tool is used in between.
+  const [wantedId, setWantedId] = useState<string | null>(null);
+  if (isWanted && wantedId !== assetId) setWantedId(assetId);
+
+  useEffect(() => {
+    if (!wantedId) return;
+    const closing = new AbortController();
+    const { signal } = closing;
+    const open = async () => {
+      setState(LOADING);
+      const { openSubjectPicker } = await import('../../vision/subjectPicker.ts');
+      const opened = await openSubjectPicker(await readLargePicture(assets, wantedId), {
+        signal,
+        onModelProgress: ({ loaded, total }) =>
+          setState({ ...LOADING, percent: total ? Math.round((loaded / total) * 100) : null }),
+      });
+      if (signal.aborted) return opened.close();
+      picker.current = opened;
+      setState({ status: 'ready', percent: null, isStandIn: opened.isStandIn });
+    };
+    open().catch((error) => {
+      if (signal.aborted) return;
+      console.warn('[ai] objects cannot be selected:', messageOf(error));
+      setState({ ...LOADING, status: 'unavailable' });
+    });
+    return () => {
+      closing.abort();
+      picker.current?.close();
+      picker.current = null;
+    };
+  }, [assets, wantedId]);
+
+  if (!isWanted) return null;
+  return {
+    ...state,
+    async pick(prompt, mode) {
+      const { current: opened } = picker;
+      if (!opened) return null;
+      running.current?.abort();
+      const run = new AbortController();
+      running.current = run;
+      setState((before) => ({ ...before, status: 'selecting' }));
+      try {
+        const found = await opened.select(prompt, { signal: run.signal });
+        return found && !run.signal.aborted ? await shapeOfAlpha(found, mode) : null;
+      } catch (error) {
+        if (!run.signal.aborted) console.warn('[ai] nothing could be selected:', messageOf(error));
+        return null;
+      } finally {
+        if (running.current === run) setState((before) => ({ ...before, status: 'ready' }));
+      }
+    },
+  };
+}
