@@ -1,0 +1,59 @@
+/** Which part of the document the canvas shows. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
+
+/** `x` and `y` are where the corner of the document is on the canvas, in CSS pixels. */
+export interface View extends Point {
+  zoom: number;
+}
+
+const MIN_ZOOM = 0.01;
+const MAX_ZOOM = 32;
+export const ZOOM_STEP = 1.25;
+const MARGIN = 24;
+/** How much of the document stays in view when it is pushed aside. */
+const KEPT = 40;
+
+export function fittedView({ width, height }: Size, room: Size): View {
+  const space = { width: Math.max(1, room.width - 2 * MARGIN), height: Math.max(1, room.height - 2 * MARGIN) };
+  const zoom = clampZoom(Math.min(1, space.width / width, space.height / height));
+  return { x: Math.round((room.width - width * zoom) / 2), y: Math.round((room.height - height * zoom) / 2), zoom };
+}
+
+export function clampZoom(zoom: number): number {
+  return Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom));
+}
+
+/** The point of the document under `anchor` stays where it is. */
+export function zoomedTo(view: View, zoom: number, anchor: Point): View {
+  const next = clampZoom(zoom);
+  const factor = next / view.zoom;
+  return { x: anchor.x - (anchor.x - view.x) * factor, y: anchor.y - (anchor.y - view.y) * factor, zoom: next };
+}
+
+export function keptInRoom({ x, y, zoom }: View, { width, height }: Size, room: Size): View {
+  const within = (start: number, length: number, space: number) =>
+    Math.min(space - KEPT, Math.max(KEPT - length * zoom, start));
+  return { x: within(x, width, room.width), y: within(y, height, room.height), zoom };
+}
+
+export function toDocument({ x, y, zoom }: View, point: Point): Point {
+  return { x: (point.x - x) / zoom, y: (point.y - y) / zoom };
+}
+
+export function toCanvas({ x, y, zoom }: View, point: Point): Point {
+  return { x: point.x * zoom + x, y: point.y * zoom + y };
+}
+
+/** Whole pixels around a rectangle of the document, within its frame. Null if nothing is left. */
+export function wholePixels({ x, y, width, height }: Rect, frame: Size): Rect | null {
+  const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))];
+  const [right, bottom] = [Math.min(frame.width, Math.ceil(x + width)), Math.min(frame.height, Math.ceil(y + height))];
+  return right > left && bottom > top ? { x: left, y: top, width: right - left, height: bottom - top } : null;
+}
+
+export function overlapOf(a: Rect, b: Rect): Rect | null {
+  const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)];
+  const [right, bottom] = [Math.min(a.x + a.width, b.x + b.width), Math.min(a.y + a.height, b.y + b.height)];
+  return right > x && bottom > y ? { x, y, width: right - x, height: bottom - y } : null;
+}

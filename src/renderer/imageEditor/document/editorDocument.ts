@@ -1,0 +1,145 @@
+/**
+ * An open document: its layers, their pixels, the selection, and undo. Everything that changes it goes through here. All
+ * coordinates are pixels of the document.
+ */
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import { findLayer, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
+import { createHistory, type HistoryEntry } from './history.ts';
+import { createPainting, type Painting } from './painting.ts';
+import type { Selection } from './selection.ts';
+import { type Canvas, createSurfaceStore, type SurfaceField, type SurfaceStore } from './surfaces.ts';
+
+export interface EditorState {
+  doc: ImageDocument;
+  selection: Selection | null;
+  canUndo: boolean;
+  canRedo: boolean;
+  /** Rises with every finished change, also of pixels. */
+  revision: number;
+}
+
+export type SurfaceTriple = readonly [layerId: string, field: SurfaceField, canvas: Canvas];
+
+export interface ChangeOptions {
+  /** Changes with the same key that follow each other quickly become one step, for example those of a slider. */
+  mergeKey?: string;
+  /** Left out, the selection stays. */
+  selection?: Selection | null;
+  /** Canvases that are new, or replace others. `undefined` removes one. */
+  surfaces?: readonly (readonly [layerId: string, field: SurfaceField, canvas: Canvas | undefined])[];
+}
+
+/** `layerId` is null when layers were added, moved or changed in other ways than by painting. */
+export interface PixelChange {
+  layerId: string | null;
+  field: SurfaceField;
+  /** Null means everywhere. */
+  area: Rect | null;
+}
+
+export interface EditorDocument {
+  readonly state: StoreApi<EditorState>;
+  readonly surfaces: SurfaceStore;
+  /** One undo step. Nothing happens if `change` returns the same document. */
+  change(change: (doc: ImageDocument) => ImageDocument, options?: ChangeOptions): void;
+  /** One undo step. */
+  select(selection: Selection | null): void;
+  /** Null for a layer without pixels of its own, such as a text, and for a mask that does not exist. */
+  startPainting(layerId: string, field?: SurfaceField): Painting | null;
+  undo(): void;
+  redo(): void;
+  /** Replaces fields that are no edit, such as references to saved pixels, in this and in all undo steps. */
+  annotate(change: (doc: ImageDocument) => ImageDocument): void;
+  /** Also called while a stroke is painted. Returns the function that ends it. */
+  onPixels(listener: (change: PixelChange) => void): () => void;
+}
+
+const EVERYWHERE: PixelChange = { layerId: null, field: 'canvas', area: null };
+
+export function createEditorDocument(doc: ImageDocument, canvases: Iterable<SurfaceTriple> = []): EditorDocument {
+  const surfaces = createSurfaceStore();
+  for (const [layerId, field, canvas] of canvases) surfaces.assign(layerId, field, canvas);
+  const history = createHistory();
+  const listeners = new Set<(change: PixelChange) => void>();
+  const state = createStore<EditorState>(() => ({
+    doc,
+    selection: null,
+    canUndo: false,
+    canRedo: false,
+    revision: 0,
+  }));
+  let painting: Painting | null = null;
+
+  const notify = (change: PixelChange) => {
+    for (const listener of listeners) listener(change);
+  };
+
+  function show(next: Pick<EditorState, 'doc' | 'selection'>): void {
+    const { canUndo, canRedo } = history;
+    state.setState(({ revision }) => ({ ...next, canUndo: canUndo(), canRedo: canRedo(), revision: revision + 1 }));
+  }
+
+  function add(entry: HistoryEntry, mergeKey?: string): void {
+    history.add(entry, mergeKey);
+    show({ doc: entry.docAfter, selection: entry.selectionAfter });
+  }
+
+  function step(direction: 'undo' | 'redo'): void {
+    // Undo during a stroke would put pixels back that the stroke then records as its own.
+    if (painting) return;
+    const next = history.step(direction, surfaces);
+    if (!next) return;
+    show(next);
+    notify(EVERYWHERE);
+  }
+
+  return {
+    state,
+    surfaces,
+    change(change, { mergeKey, selection, surfaces: replaced = [] } = {}) {
+      const { doc: docBefore, selection: selectionBefore } = state.getState();
+      const docAfter = change(docBefore);
+      const selectionAfter = selection === undefined ? selectionBefore : selection;
+      if (docAfter === docBefore && selectionAfter === selectionBefore && replaced.length === 0) return;
+      const swaps = replaced.map(([layerId, field, after]) => {
+        const before = surfaces.get(layerId)?.[field];
+        surfaces.assign(layerId, field, after);
+        return { layerId, field, before, after };
+      });
+      add({ patches: [], swaps, docBefore, docAfter, selectionBefore, selectionAfter }, mergeKey);
+      if (docAfter !== docBefore || swaps.length > 0) notify(EVERYWHERE);
+    },
+    select(selection) {
+      this.change((same) => same, { selection });
+    },
+    startPainting(layerId, field = 'canvas') {
+      painting?.commit();
+      const { doc: current, selection } = state.getState();
+      const layer = findLayer(current.layers, layerId);
+      if (!layer || (field === 'canvas' ? layer.type !== 'raster' : !layer.mask)) return null;
+      const started = createPainting(
+        { doc: current, layer, field, selection, surfaces },
+        {
+          onPixels: notify,
+          onEnd(entry) {
+            painting = null;
+            if (entry) add(entry);
+          },
+        },
+      );
+      painting = started;
+      return started;
+    },
+    undo: () => step('undo'),
+    redo: () => step('redo'),
+    annotate(change) {
+      history.annotate(change);
+      state.setState(({ doc: current }) => ({ doc: change(current) }));
+    },
+    onPixels(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}

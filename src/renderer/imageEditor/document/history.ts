@@ -1,0 +1,140 @@
+/** Undo steps. A brush stroke keeps only the pixels that it has changed, so that its size doesn't depend on the document. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
+import type { Selection } from './selection.ts';
+import { type Canvas, penOf, type SurfaceField, type SurfaceStore } from './surfaces.ts';
+
+/** Pixels that were changed in place. */
+export interface SurfacePatch {
+  layerId: string;
+  field: SurfaceField;
+  canvas: Canvas;
+  rect: Rect;
+  before: ImageData;
+  after: ImageData;
+}
+
+/** A canvas that was replaced by another one. */
+export interface SurfaceSwap {
+  layerId: string;
+  field: SurfaceField;
+  before: Canvas | undefined;
+  after: Canvas | undefined;
+}
+
+export interface HistoryEntry {
+  patches: readonly SurfacePatch[];
+  swaps: readonly SurfaceSwap[];
+  docBefore: ImageDocument;
+  docAfter: ImageDocument;
+  selectionBefore: Selection | null;
+  selectionAfter: Selection | null;
+}
+
+export function applyHistoryEntry(
+  entry: HistoryEntry,
+  direction: 'undo' | 'redo',
+  store: SurfaceStore,
+  setDoc: (doc: ImageDocument) => void,
+  setSelection: (selection: Selection | null) => void,
+): void {
+  const isUndo = direction === 'undo';
+  const put = ({ layerId, field, canvas, rect, before, after }: SurfacePatch) => {
+    penOf(canvas).putImageData(isUndo ? before : after, rect.x, rect.y);
+    store.touch(layerId, field);
+  };
+  const swap = ({ layerId, field, before, after }: SurfaceSwap) =>
+    store.assign(layerId, field, isUndo ? before : after);
+  if (isUndo) {
+    entry.patches.toReversed().forEach(put);
+    entry.swaps.toReversed().forEach(swap);
+  } else {
+    entry.swaps.forEach(swap);
+    entry.patches.forEach(put);
+  }
+  setDoc(isUndo ? entry.docBefore : entry.docAfter);
+  setSelection(isUndo ? entry.selectionBefore : entry.selectionAfter);
+}
+
+export type History = ReturnType<typeof createHistory>;
+
+interface HistoryOptions {
+  maxEntries?: number;
+  /** Of the kept pixels. The last step stays whatever its size. */
+  maxBytes?: number;
+  now?: () => number;
+}
+
+const MERGE_MS = 1000;
+
+export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Date.now }: HistoryOptions = {}) {
+  let done: HistoryEntry[] = [];
+  let undone: HistoryEntry[] = [];
+  let last: { key: string; at: number } | null = null;
+
+  function dropOldest(): void {
+    let bytes = 0;
+    const first = done.findLastIndex((entry) => {
+      bytes += sizeOf(entry);
+      return bytes > maxBytes;
+    });
+    done = done.slice(Math.max(0, done.length - maxEntries, Math.min(first + 1, done.length - 1)));
+  }
+
+  return {
+    canUndo: () => done.length > 0,
+    canRedo: () => undone.length > 0,
+    add(entry: HistoryEntry, mergeKey?: string): void {
+      const before = done.at(-1);
+      const isSame = mergeKey !== undefined && last?.key === mergeKey && now() - last.at < MERGE_MS;
+      if (before && isSame && undone.length === 0) {
+        const { docAfter, selectionAfter } = entry;
+        const [patches, swaps] = [
+          [...before.patches, ...entry.patches],
+          [...before.swaps, ...entry.swaps],
+        ];
+        done[done.length - 1] = { ...before, patches, swaps, docAfter, selectionAfter };
+      } else done.push(entry);
+      undone = [];
+      last = mergeKey === undefined ? null : { key: mergeKey, at: now() };
+      dropOldest();
+    },
+    /** Returns null if there is no such step. */
+    step(direction: 'undo' | 'redo', surfaces: SurfaceStore) {
+      const [from, to] = direction === 'undo' ? [done, undone] : [undone, done];
+      const entry = from.pop();
+      if (!entry) return null;
+      to.push(entry);
+      last = null;
+      let doc = entry.docAfter;
+      let selection = entry.selectionAfter;
+      applyHistoryEntry(
+        entry,
+        direction,
+        surfaces,
+        (next) => {
+          doc = next;
+        },
+        (next) => {
+          selection = next;
+        },
+      );
+      return { doc, selection };
+    },
+    annotate(change: (doc: ImageDocument) => ImageDocument): void {
+      const annotated = (entry: HistoryEntry) => ({
+        ...entry,
+        docBefore: change(entry.docBefore),
+        docAfter: change(entry.docAfter),
+      });
+      done = done.map(annotated);
+      undone = undone.map(annotated);
+    },
+  };
+}
+
+/** The pixels that only the history still holds. */
+function sizeOf({ patches, swaps }: HistoryEntry): number {
+  const patched = patches.reduce((sum, { before }) => sum + 2 * before.data.length, 0);
+  return swaps.reduce((sum, { before }) => sum + (before ? before.width * before.height * 4 : 0), patched);
+}

@@ -1,0 +1,184 @@
+/**
+ * A brush stroke, or another change of the pixels of one layer. The surface is cut into squares, and the pixels of a square are
+ * kept for undo when the stroke first touches it.
+ */
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { type ImageDocument, type ImageLayer, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
+import type { PixelChange } from './editorDocument.ts';
+import type { HistoryEntry, SurfacePatch, SurfaceSwap } from './history.ts';
+import { type Selection, selectionOutlinePath } from './selection.ts';
+import { type Canvas, createCanvas, type Pen, penOf, type SurfaceField, type SurfaceStore } from './surfaces.ts';
+
+export interface Painting {
+  /**
+   * Draws in pixels of the document. `area` is everything that `draw` may touch. The layer grows where it is too small; nothing
+   * is drawn outside the selection.
+   */
+  draw(area: Rect, draw: (pen: Pen) => void): void;
+  /** Puts back the pixels from before the stroke, for tools that draw their whole stroke again. */
+  restore(area: Rect): void;
+  /** Ends the stroke as one undo step. */
+  commit(): void;
+  /** Ends the stroke and removes it. */
+  cancel(): void;
+}
+
+interface Painted {
+  doc: ImageDocument;
+  layer: ImageLayer;
+  field: SurfaceField;
+  selection: Selection | null;
+  surfaces: SurfaceStore;
+}
+
+interface Callbacks {
+  onPixels: (change: PixelChange) => void;
+  /** Null if nothing has changed. */
+  onEnd: (entry: HistoryEntry | null) => void;
+}
+
+const SQUARE = 256;
+
+export function createPainting(painted: Painted, { onPixels, onEnd }: Callbacks): Painting {
+  const { layer, field, selection, surfaces } = painted;
+  const clip = selection && new Path2D(selectionOutlinePath(selection));
+  const kept = new Map<string, { rect: Rect; before: ImageData }>();
+  let surface: { box: Rect; canvas: Canvas; doc: ImageDocument; swap: SurfaceSwap | null } | null = null;
+  let isOver = false;
+
+  /** A new layer gets its pixels with the first stroke. */
+  function open() {
+    surface ??= growSurface(painted);
+    return surface;
+  }
+
+  function keep({ canvas }: { canvas: Canvas }, { x, y, width, height }: Rect): void {
+    for (let top = Math.floor(y / SQUARE) * SQUARE; top < y + height; top += SQUARE) {
+      for (let left = Math.floor(x / SQUARE) * SQUARE; left < x + width; left += SQUARE) {
+        const key = `${left}:${top}`;
+        if (kept.has(key)) continue;
+        const rect = {
+          x: left,
+          y: top,
+          width: Math.min(SQUARE, canvas.width - left),
+          height: Math.min(SQUARE, canvas.height - top),
+        };
+        kept.set(key, { rect, before: penOf(canvas).getImageData(left, top, rect.width, rect.height) });
+      }
+    }
+  }
+
+  return {
+    draw(area, draw) {
+      if (isOver) return;
+      const { box, canvas } = open();
+      const inside = pixelsWithin(area, box);
+      if (!inside) return;
+      keep({ canvas }, inside);
+      const pen = penOf(canvas);
+      pen.save();
+      pen.beginPath();
+      pen.rect(inside.x, inside.y, inside.width, inside.height);
+      pen.clip();
+      pen.translate(-box.x, -box.y);
+      if (clip) pen.clip(clip);
+      draw(pen);
+      pen.restore();
+      onPixels({ layerId: layer.id, field, area: { ...inside, x: inside.x + box.x, y: inside.y + box.y } });
+    },
+    restore(area) {
+      if (!surface || isOver) return;
+      const { box, canvas } = surface;
+      const inside = pixelsWithin(area, box);
+      if (!inside) return;
+      for (const { rect, before } of kept.values()) {
+        const [left, top] = [Math.max(rect.x, inside.x), Math.max(rect.y, inside.y)];
+        const width = Math.min(rect.x + rect.width, inside.x + inside.width) - left;
+        const height = Math.min(rect.y + rect.height, inside.y + inside.height) - top;
+        if (width <= 0 || height <= 0) continue;
+        penOf(canvas).putImageData(before, rect.x, rect.y, left - rect.x, top - rect.y, width, height);
+      }
+      onPixels({ layerId: layer.id, field, area: { ...inside, x: inside.x + box.x, y: inside.y + box.y } });
+    },
+    commit() {
+      if (isOver) return;
+      isOver = true;
+      if (!surface || (kept.size === 0 && !surface.swap)) return onEnd(null);
+      const { canvas, doc, swap } = surface;
+      const patches: SurfacePatch[] = [...kept.values()].map(({ rect, before }) => {
+        const after = penOf(canvas).getImageData(rect.x, rect.y, rect.width, rect.height);
+        return { layerId: layer.id, field, canvas, rect, before, after };
+      });
+      surfaces.touch(layer.id, field);
+      onEnd({
+        patches,
+        swaps: swap ? [swap] : [],
+        docBefore: painted.doc,
+        docAfter: doc,
+        selectionBefore: selection,
+        selectionAfter: selection,
+      });
+    },
+    cancel() {
+      if (isOver) return;
+      isOver = true;
+      if (surface) {
+        for (const { rect, before } of kept.values()) penOf(surface.canvas).putImageData(before, rect.x, rect.y);
+        if (surface.swap) surfaces.assign(layer.id, field, surface.swap.before);
+        surfaces.touch(layer.id, field);
+        onPixels({ layerId: layer.id, field, area: null });
+      }
+      onEnd(null);
+    },
+  };
+}
+
+/** The area in pixels of the surface, or null if it is outside. */
+function pixelsWithin(area: Rect, box: Rect): Rect | null {
+  const left = Math.max(0, Math.floor(area.x - box.x));
+  const top = Math.max(0, Math.floor(area.y - box.y));
+  const right = Math.min(box.width, Math.ceil(area.x - box.x + area.width));
+  const bottom = Math.min(box.height, Math.ceil(area.y - box.y + area.height));
+  return right > left && bottom > top ? { x: left, y: top, width: right - left, height: bottom - top } : null;
+}
+
+/** Makes the surface cover the whole document, so that one can paint everywhere. */
+function growSurface({ doc, layer, field, surfaces }: Painted) {
+  const frame = { x: 0, y: 0, width: doc.width, height: doc.height };
+  const before = surfaces.get(layer.id)?.[field];
+  const known = before ? boxOf(layer, field) : null;
+  const box = roundOut(unionOf(known ? [known, frame] : [frame]) ?? frame);
+  const isLarge = before && known && box.width === before.width && box.height === before.height;
+  if (isLarge && known.x === box.x && known.y === box.y) return { box, canvas: before, doc, swap: null };
+
+  const canvas = createCanvas(box.width, box.height);
+  const pen = penOf(canvas);
+  if (field === 'maskCanvas') {
+    pen.fillStyle = layer.mask?.fill === 0 ? 'black' : 'white';
+    pen.fillRect(0, 0, box.width, box.height);
+  }
+  if (before && known) pen.drawImage(before, known.x - box.x, known.y - box.y, known.width, known.height);
+  surfaces.assign(layer.id, field, canvas);
+  const layers = mapLayers(doc.layers, (each) => {
+    if (each.id !== layer.id) return each;
+    if (field === 'canvas') return each.type === 'raster' ? { ...each, ...box } : each;
+    return each.mask ? { ...each, mask: { ...each.mask, ...box } } : each;
+  });
+  const swap: SurfaceSwap = { layerId: layer.id, field, before, after: canvas };
+  return { box, canvas, doc: { ...doc, layers }, swap };
+}
+
+function boxOf(layer: ImageLayer, field: SurfaceField): Rect | null {
+  const {
+    x = 0,
+    y = 0,
+    width = 0,
+    height = 0,
+  } = field === 'maskCanvas' ? (layer.mask ?? {}) : (layer as Partial<Rect>);
+  return width > 0 && height > 0 ? { x, y, width, height } : null;
+}
+
+function roundOut({ x, y, width, height }: Rect): Rect {
+  const [left, top] = [Math.floor(x), Math.floor(y)];
+  return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
+}

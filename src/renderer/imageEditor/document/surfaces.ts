@@ -1,0 +1,79 @@
+/**
+ * The pixels of the layers of an open document. A tool never writes to these canvases by itself: `EditorDocument.startPainting`
+ * records what undo needs.
+ */
+
+export type Canvas = OffscreenCanvas;
+export type Pen = OffscreenCanvasRenderingContext2D;
+export type CanvasFactory = (width: number, height: number) => Canvas;
+/** "maskCanvas" is a gray picture, in which white shows the layer. It may be smaller or larger than the box of the mask. */
+export type SurfaceField = 'canvas' | 'maskCanvas';
+
+export interface Surfaces {
+  canvas?: Canvas;
+  maskCanvas?: Canvas;
+  /** Rise with each change of the pixels. */
+  version: number;
+  maskVersion: number;
+  /** The mask as alpha, for the size in its key. */
+  maskAlpha?: Canvas;
+  maskAlphaKey?: string;
+}
+
+export interface SurfaceStore {
+  readonly surfaces: ReadonlyMap<string, Surfaces>;
+  get(layerId: string): Surfaces | undefined;
+  assign(layerId: string, field: SurfaceField, canvas: Canvas | undefined): void;
+  /** After a change of the pixels in place. */
+  touch(layerId: string, field: SurfaceField): void;
+  setPixels(layerId: string, canvas: Canvas): void;
+  setMask(layerId: string, canvas: Canvas): void;
+  clear(): void;
+  onReplace: (layerId: string, field: SurfaceField) => void;
+}
+
+export function createSurfaceStore(): SurfaceStore {
+  const surfaces = new Map<string, Surfaces>();
+
+  function raise(entry: Surfaces, field: SurfaceField): void {
+    if (field === 'canvas') {
+      entry.version += 1;
+      return;
+    }
+    entry.maskVersion += 1;
+    delete entry.maskAlpha;
+    delete entry.maskAlphaKey;
+  }
+
+  const store: SurfaceStore = {
+    surfaces,
+    get: (layerId) => surfaces.get(layerId),
+    assign(layerId, field, canvas) {
+      const entry = surfaces.get(layerId) ?? { version: 0, maskVersion: 0 };
+      surfaces.set(layerId, entry);
+      if (canvas) entry[field] = canvas;
+      else delete entry[field];
+      raise(entry, field);
+      store.onReplace(layerId, field);
+    },
+    touch(layerId, field) {
+      const entry = surfaces.get(layerId);
+      if (entry) raise(entry, field);
+    },
+    setPixels: (layerId, canvas) => store.assign(layerId, 'canvas', canvas),
+    setMask: (layerId, canvas) => store.assign(layerId, 'maskCanvas', canvas),
+    clear: () => surfaces.clear(),
+    onReplace: () => {},
+  };
+  return store;
+}
+
+export const createCanvas: CanvasFactory = (width, height) =>
+  new OffscreenCanvas(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
+
+export function penOf(canvas: Canvas): Pen {
+  // Without `willReadFrequently`, undo would wait for the graphics card at each stroke.
+  const pen = canvas.getContext('2d', { willReadFrequently: true });
+  if (!pen) throw new Error('This window cannot draw');
+  return pen;
+}

@@ -1,0 +1,91 @@
+/** Makes selections, and joins them. What needs all pixels is done in a worker. */
+import { holds, type Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
+import type { AlphaMask } from '../../../shared/vision/masks.ts';
+import { createWorkerClient } from '../../platform/workers/workerClient.ts';
+import { type Selection, selectionOutlinePath } from '../document/selection.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
+import type { FloodOptions } from './pixelMask.ts';
+import type { Combination, SelectionTasks, SentSelection } from './selectionWorker.ts';
+
+const worker = createWorkerClient<SelectionTasks>(
+  () => new Worker(new URL('./selectionWorker.ts', import.meta.url), { type: 'module' }),
+);
+
+/** The picture covers the document. It is moved to the worker. */
+export async function selectColor(picture: ImageBitmap, at: Point, options: FloodOptions): Promise<Selection | null> {
+  return received(await worker.run('flood', { picture, at, ...options }, { transfer: [picture] }));
+}
+
+export async function selectAlpha(frame: Size, alpha: AlphaMask): Promise<Selection | null> {
+  return received(await worker.run('fromAlpha', { frame: sizeOf(frame), alpha }));
+}
+
+export async function combineSelections(
+  frame: Size,
+  first: Selection | null,
+  second: Selection | null,
+  by: Combination,
+): Promise<Selection | null> {
+  if (by === 'new') return second;
+  if (!first) return by === 'add' ? second : null;
+  if (!second) return by === 'intersect' ? null : first;
+  const outlines = { first: selectionOutlinePath(first), second: selectionOutlinePath(second) };
+  return received(await worker.run('combine', { frame: sizeOf(frame), by, ...outlines }));
+}
+
+export async function invertSelection(frame: Size, selection: Selection | null): Promise<Selection | null> {
+  return combineSelections(frame, wholeFrame(frame), selection, 'subtract');
+}
+
+export async function resizeSelection(frame: Size, selection: Selection, by: number): Promise<Selection | null> {
+  return received(
+    await worker.run('resize', { frame: sizeOf(frame), outline: selectionOutlinePath(selection), by }),
+  );
+}
+
+export function wholeFrame({ width, height }: Size): Selection {
+  return { kind: 'rect', x: 0, y: 0, width, height };
+}
+
+export function boundsOfSelection(selection: Selection): Rect {
+  if (selection.kind !== 'polygon') {
+    const { x, y, width, height } = selection;
+    return { x, y, width, height };
+  }
+  const xs = selection.points.map(({ x }) => x);
+  const ys = selection.points.map(({ y }) => y);
+  const [x, y] = [Math.min(...xs), Math.min(...ys)];
+  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
+}
+
+const probe = createProbe();
+
+export function isSelected(selection: Selection, point: Point): boolean {
+  return (
+    holds(boundsOfSelection(selection), point) &&
+    probe().isPointInPath(new Path2D(selectionOutlinePath(selection)), point.x, point.y)
+  );
+}
+
+function createProbe() {
+  let pen: OffscreenCanvasRenderingContext2D | null = null;
+  return () => {
+    pen ??= penOf(createCanvas(1, 1));
+    return pen;
+  };
+}
+
+function received(sent: SentSelection | null): Selection | null {
+  if (!sent) return null;
+  const { mask: bitmap, ...selection } = sent;
+  const mask = createCanvas(bitmap.width, bitmap.height);
+  penOf(mask).drawImage(bitmap, 0, 0);
+  bitmap.close();
+  return { kind: 'pixels', ...selection, mask };
+}
+
+/** Documents carry more than their size. */
+function sizeOf({ width, height }: Size): Size {
+  return { width, height };
+}
