@@ -61,8 +61,6 @@ export function getMaterialVisualizerCacheRoot(): string {
   return localFileStorageService.join(PATHS.USER_DATA_DIR(), 'app-cache', 'material-visualizer');
 }
 
-export type CacheBudget = ReturnType<typeof createCacheBudget>;
-
 export function createCacheBudget({
   getCacheRoot = getMaterialVisualizerCacheRoot,
   store = materialVisualizerLocalCacheStore,
