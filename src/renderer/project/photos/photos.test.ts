@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { photoDateOf } from './photoDate.ts';
+import { photoDropEdits } from './photoDropEdits.ts';
+
+const photo = (index: number) => ({
+  id: `00000000-0000-4000-8000-00000000000${index}`,
+  assetId: 'a'.repeat(64),
+  mimeType: 'image/jpeg',
+  photoDate: '20261116',
+});
+
+it('puts photos into the frame of their day, beside those that are in it', () => {
+  const nodesOf = (edits: ReturnType<typeof photoDropEdits>) =>
+    edits.flatMap((edit) => (edit.type === 'nodes.add' ? edit.nodes : []));
+  const [frame, first] = nodesOf(photoDropEdits([], [photo(1)])) as [BoardNode, BoardNode];
+  expect(first).toMatchObject({ parentId: frame.id, position: { x: 40, y: 40 } });
+  // Somebody has moved the frame, and the photo with it.
+  const moved = { ...frame, position: { x: 5000, y: -300 } };
+  expect(nodesOf(photoDropEdits([moved, first], [photo(1), photo(2)]))).toMatchObject([
+    { id: `photo-${photo(2).id}`, parentId: frame.id, position: { x: 384, y: 40 } },
+  ]);
+});
+
+it.each([
+  ['the camera wrote, not an editor', '2026:11:20 08:00:00\0 2026:11:15 23:30:00\0', '20261115'],
+  ['of the last change, without a date of the camera', 'GPS 2026:11:01\0', '20261218'],
+])('takes the day that %s', async (_case, content, date) => {
+  const file = new File([content], 'hall.jpg', { lastModified: Date.parse('2026-12-17T16:00Z') });
+  expect(await photoDateOf(file)).toBe(date);
+});
