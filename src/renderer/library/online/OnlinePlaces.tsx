@@ -1,10 +1,10 @@
 import { Armchair, Clock, Folder, Images, LayoutGrid, Star } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { FolderGroup, GroupedFolder } from '../../../shared/library/online/folderGroups.ts';
 import { type TextKey, textOf } from '../../locales/index.ts';
 import styles from '../../ui/placePanel.module.css';
 import { PlaceRow } from '../../ui/placeRows.tsx';
-import type { FolderGroup, GroupedFolder } from './folderGroups.ts';
 import { catalog, type OnlinePlace } from './onlineStore.ts';
 
 const ICONS = { furniture: Armchair, references: Images } as const;

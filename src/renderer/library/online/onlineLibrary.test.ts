@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { beforeAll, describe, expect, it } from 'vitest';
+import { groupFolders, withoutFurniture } from '../../../shared/library/online/folderGroups.ts';
 import { i18n, startTexts, textOf } from '../../locales/index.ts';
 import { designReferenceLines, filterDesignReferences } from './designReferences.ts';
-import { groupFolders, withoutFurniture } from './folderGroups.ts';
 import { materialDisplayName, sizeAndFinishLabels } from './materialLabels.ts';
 import { findLegacyFavorites, markLegacyFavoritesHandled, noteUsedItems, readRecentItems } from './usedItems.ts';
 

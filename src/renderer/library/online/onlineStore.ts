@@ -3,6 +3,12 @@ import { createStore } from 'zustand/vanilla';
 import type { OnlineLibraryCalls } from '../../../shared/channels/onlineLibrary.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import {
+  type FolderGroup,
+  type FolderGroupId,
+  type FolderKind,
+  groupFolders,
+} from '../../../shared/library/online/folderGroups.ts';
+import {
   type ListOnlineItems,
   MAX_FILTER_IDS,
   MAX_LIBRARY_PAGE_SIZE,
@@ -10,7 +16,6 @@ import {
 } from '../../../shared/library/online/onlineRecords.ts';
 import { currentAccount, invokeMain } from '../../bridge/index.ts';
 import { createPagedList } from '../window/itemList.ts';
-import { type FolderGroup, type FolderGroupId, type FolderKind, groupFolders } from './folderGroups.ts';
 import { onlineFavorites } from './onlineFavorites.ts';
 import { readRecentItems } from './usedItems.ts';
 

@@ -1,5 +1,5 @@
 /** Sorts the folders of the catalog into groups. They come with one name each; the known ones have words in every language. */
-import type { OnlineItemCounts, OnlineLibraryFolder } from '../../../shared/library/online/onlineRecords.ts';
+import type { OnlineItemCounts, OnlineLibraryFolder } from './onlineRecords.ts';
 
 /** By group and kind: the names that a folder may have. */
 const GROUPS = {
