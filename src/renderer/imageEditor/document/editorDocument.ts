@@ -6,7 +6,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { findLayer, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { createHistory, type HistoryEntry } from './history.ts';
-import { createPainting, type Painting } from './painting.ts';
+import { createPainting, type Painting, type PaintingOptions } from './painting.ts';
 import type { Selection } from './selection.ts';
 import { type Canvas, createSurfaceStore, type SurfaceField, type SurfaceStore } from './surfaces.ts';
 
@@ -46,13 +46,23 @@ export interface EditorDocument {
   /** One undo step. */
   select(selection: Selection | null): void;
   /** Null for a layer without pixels of its own, such as a text, and for a mask that does not exist. */
-  startPainting(layerId: string, field?: SurfaceField): Painting | null;
+  startPainting(layerId: string, field?: SurfaceField, options?: PaintingOptions): Painting | null;
   undo(): void;
   redo(): void;
   /** Replaces fields that are no edit, such as references to saved pixels, in this and in all undo steps. */
   annotate(change: (doc: ImageDocument) => ImageDocument): void;
   /** Also called while a stroke is painted. Returns the function that ends it. */
   onPixels(listener: (change: PixelChange) => void): () => void;
+}
+
+/** Null if an undo step has changed more than pixels in place. */
+function paintedAreas({ patches, swaps, docBefore, docAfter }: HistoryEntry): PixelChange[] | null {
+  if (swaps.length > 0 || docBefore.layers !== docAfter.layers) return null;
+  return patches.flatMap(({ layerId, field, rect }) => {
+    const layer = findLayer(docAfter.layers, layerId);
+    const { x = 0, y = 0 } = (field === 'maskCanvas' ? layer?.mask : (layer as Partial<Rect> | undefined)) ?? {};
+    return { layerId, field, area: { ...rect, x: rect.x + x, y: rect.y + y } };
+  });
 }
 
 const EVERYWHERE: PixelChange = { layerId: null, field: 'canvas', area: null };
@@ -91,7 +101,8 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     const next = history.step(direction, surfaces);
     if (!next) return;
     show(next);
-    notify(EVERYWHERE);
+    const areas = paintedAreas(next.entry);
+    for (const change of areas ?? [EVERYWHERE]) notify(change);
   }
 
   return {
@@ -113,15 +124,19 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     select(selection) {
       this.change((same) => same, { selection });
     },
-    startPainting(layerId, field = 'canvas') {
+    startPainting(layerId, field = 'canvas', options = {}) {
       painting?.commit();
       const { doc: current, selection } = state.getState();
       const layer = findLayer(current.layers, layerId);
       if (!layer || (field === 'canvas' ? layer.type !== 'raster' : !layer.mask)) return null;
       const started = createPainting(
-        { doc: current, layer, field, selection, surfaces },
+        { doc: current, layer, field, selection, surfaces, ...options },
         {
           onPixels: notify,
+          onGrow(grown) {
+            state.setState({ doc: grown });
+            notify(EVERYWHERE);
+          },
           onEnd(entry) {
             painting = null;
             if (entry) add(entry);

@@ -119,7 +119,7 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
           selection = next;
         },
       );
-      return { doc, selection };
+      return { doc, selection, entry };
     },
     annotate(change: (doc: ImageDocument) => ImageDocument): void {
       const annotated = (entry: HistoryEntry) => ({

@@ -17,13 +17,18 @@ export interface Painting {
   draw(area: Rect, draw: (pen: Pen) => void): void;
   /** Puts back the pixels from before the stroke, for tools that draw their whole stroke again. */
   restore(area: Rect): void;
-  /** Ends the stroke as one undo step. */
-  commit(): void;
+  /** Ends the stroke as one undo step, which may also change the selection. */
+  commit(change?: { selection: Selection | null }): void;
   /** Ends the stroke and removes it. */
   cancel(): void;
 }
 
-interface Painted {
+export interface PaintingOptions {
+  /** False lets a tool draw outside the selection. */
+  isClipped?: boolean;
+}
+
+interface Painted extends PaintingOptions {
   doc: ImageDocument;
   layer: ImageLayer;
   field: SurfaceField;
@@ -33,22 +38,26 @@ interface Painted {
 
 interface Callbacks {
   onPixels: (change: PixelChange) => void;
+  /** The layer has got another box. */
+  onGrow: (doc: ImageDocument) => void;
   /** Null if nothing has changed. */
   onEnd: (entry: HistoryEntry | null) => void;
 }
 
 const SQUARE = 256;
 
-export function createPainting(painted: Painted, { onPixels, onEnd }: Callbacks): Painting {
+export function createPainting(painted: Painted, { onPixels, onGrow, onEnd }: Callbacks): Painting {
   const { layer, field, selection, surfaces } = painted;
-  const clip = selection && new Path2D(selectionOutlinePath(selection));
+  const clip = selection && painted.isClipped !== false && new Path2D(selectionOutlinePath(selection));
   const kept = new Map<string, { rect: Rect; before: ImageData }>();
   let surface: { box: Rect; canvas: Canvas; doc: ImageDocument; swap: SurfaceSwap | null } | null = null;
   let isOver = false;
 
   /** A new layer gets its pixels with the first stroke. */
   function open() {
-    surface ??= growSurface(painted);
+    if (surface) return surface;
+    surface = growSurface(painted);
+    if (surface.swap) onGrow(surface.doc);
     return surface;
   }
 
@@ -68,6 +77,11 @@ export function createPainting(painted: Painted, { onPixels, onEnd }: Callbacks)
     }
   }
 
+  function notify(inside: Rect, box: Rect): void {
+    surfaces.touch(layer.id, field, inside);
+    onPixels({ layerId: layer.id, field, area: { ...inside, x: inside.x + box.x, y: inside.y + box.y } });
+  }
+
   return {
     draw(area, draw) {
       if (isOver) return;
@@ -84,7 +98,7 @@ export function createPainting(painted: Painted, { onPixels, onEnd }: Callbacks)
       if (clip) pen.clip(clip);
       draw(pen);
       pen.restore();
-      onPixels({ layerId: layer.id, field, area: { ...inside, x: inside.x + box.x, y: inside.y + box.y } });
+      notify(inside, box);
     },
     restore(area) {
       if (!surface || isOver) return;
@@ -98,9 +112,9 @@ export function createPainting(painted: Painted, { onPixels, onEnd }: Callbacks)
         if (width <= 0 || height <= 0) continue;
         penOf(canvas).putImageData(before, rect.x, rect.y, left - rect.x, top - rect.y, width, height);
       }
-      onPixels({ layerId: layer.id, field, area: { ...inside, x: inside.x + box.x, y: inside.y + box.y } });
+      notify(inside, box);
     },
-    commit() {
+    commit({ selection: selectionAfter } = { selection }) {
       if (isOver) return;
       isOver = true;
       if (!surface || (kept.size === 0 && !surface.swap)) return onEnd(null);
@@ -110,13 +124,15 @@ export function createPainting(painted: Painted, { onPixels, onEnd }: Callbacks)
         return { layerId: layer.id, field, canvas, rect, before, after };
       });
       surfaces.touch(layer.id, field);
+      // The pixels are known already; only their version is new.
+      onPixels({ layerId: layer.id, field, area: { x: 0, y: 0, width: 0, height: 0 } });
       onEnd({
         patches,
         swaps: swap ? [swap] : [],
         docBefore: painted.doc,
         docAfter: doc,
         selectionBefore: selection,
-        selectionAfter: selection,
+        selectionAfter,
       });
     },
     cancel() {
@@ -124,8 +140,10 @@ export function createPainting(painted: Painted, { onPixels, onEnd }: Callbacks)
       isOver = true;
       if (surface) {
         for (const { rect, before } of kept.values()) penOf(surface.canvas).putImageData(before, rect.x, rect.y);
-        if (surface.swap) surfaces.assign(layer.id, field, surface.swap.before);
-        surfaces.touch(layer.id, field);
+        if (surface.swap) {
+          surfaces.assign(layer.id, field, surface.swap.before);
+          onGrow(painted.doc);
+        } else surfaces.touch(layer.id, field);
         onPixels({ layerId: layer.id, field, area: null });
       }
       onEnd(null);

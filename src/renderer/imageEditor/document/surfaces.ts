@@ -2,6 +2,7 @@
  * The pixels of the layers of an open document. A tool never writes to these canvases by itself: `EditorDocument.startPainting`
  * records what undo needs.
  */
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 
 export type Canvas = OffscreenCanvas;
 export type Pen = OffscreenCanvasRenderingContext2D;
@@ -18,14 +19,16 @@ export interface Surfaces {
   /** The mask as alpha, for the size in its key. */
   maskAlpha?: Canvas;
   maskAlphaKey?: string;
+  /** The part of the mask that was painted since `maskAlpha` was made. */
+  maskStale?: Rect;
 }
 
 export interface SurfaceStore {
   readonly surfaces: ReadonlyMap<string, Surfaces>;
   get(layerId: string): Surfaces | undefined;
   assign(layerId: string, field: SurfaceField, canvas: Canvas | undefined): void;
-  /** After a change of the pixels in place. */
-  touch(layerId: string, field: SurfaceField): void;
+  /** After a change of the pixels in place. During a stroke, `area` is the changed part of the canvas. */
+  touch(layerId: string, field: SurfaceField, area?: Rect): void;
   setPixels(layerId: string, canvas: Canvas): void;
   setMask(layerId: string, canvas: Canvas): void;
   clear(): void;
@@ -43,6 +46,7 @@ export function createSurfaceStore(): SurfaceStore {
     entry.maskVersion += 1;
     delete entry.maskAlpha;
     delete entry.maskAlphaKey;
+    delete entry.maskStale;
   }
 
   const store: SurfaceStore = {
@@ -56,9 +60,12 @@ export function createSurfaceStore(): SurfaceStore {
       raise(entry, field);
       store.onReplace(layerId, field);
     },
-    touch(layerId, field) {
+    touch(layerId, field, area) {
       const entry = surfaces.get(layerId);
-      if (entry) raise(entry, field);
+      if (!entry) return;
+      if (!area) raise(entry, field);
+      else if (field === 'maskCanvas')
+        entry.maskStale = unionOf(entry.maskStale ? [entry.maskStale, area] : [area]) ?? area;
     },
     setPixels: (layerId, canvas) => store.assign(layerId, 'canvas', canvas),
     setMask: (layerId, canvas) => store.assign(layerId, 'maskCanvas', canvas),

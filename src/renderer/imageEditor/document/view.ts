@@ -1,0 +1,142 @@
+/**
+ * Shows a document on a canvas. Only what has changed is drawn again, from copies of the layers that are not much larger than on the
+ * screen: drawing ten layers of 24 megapixels at each brush stroke would take seconds.
+ */
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { findLayer, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
+import type { AdjustmentCache } from './compositing/adjustmentLayers.ts';
+import { type CanvasPool, type CompositingContext, createCanvasPool } from './compositing/context.ts';
+import { renderLayers } from './compositing/renderLayers.ts';
+import type { EditorDocument } from './editorDocument.ts';
+import { createReducedLayers } from './reducedLayers.ts';
+import { type Canvas, createCanvas, penOf } from './surfaces.ts';
+
+export interface Viewport {
+  /** The point of the document at the upper left corner of the canvas. */
+  x: number;
+  y: number;
+  /** Pixels of the canvas for each pixel of the document. */
+  zoom: number;
+}
+
+/** For tools that show a change before it is made. */
+export interface ViewOptions {
+  /** Layers that are not drawn. */
+  hidden?: ReadonlySet<string>;
+  /** Where layers and groups are meanwhile, as a change of their place in pixels of the document. */
+  transforms?: ReadonlyMap<string, DOMMatrix>;
+}
+
+export interface DocumentView {
+  /** Draws what has changed since the last call. The canvas must not be drawn on by anybody else. */
+  draw(canvas: HTMLCanvasElement | Canvas, viewport: Viewport, options?: ViewOptions): void;
+  /** Called when the view should be drawn again. Returns the function that ends it. */
+  onChange(listener: () => void): () => void;
+  close(): void;
+}
+
+/** Strokes are drawn in areas of this size, so that their canvases can be used again. */
+const STEP = 256;
+
+export function createDocumentView({ state, surfaces, onPixels }: EditorDocument): DocumentView {
+  const reduced = createReducedLayers(surfaces);
+  const listeners = new Set<() => void>();
+  const pools = new Map<string, CanvasPool>();
+  let cache: AdjustmentCache = new Map();
+  /** In pixels of the document. */
+  let stale: Rect | 'all' = 'all';
+  let shown = '';
+  let hadOptions = false;
+
+  const stop = onPixels(({ layerId, field, area }) => {
+    if (area === null) stale = 'all';
+    else {
+      const box = layerId && field === 'canvas' ? boxOf(state.getState().doc, layerId) : null;
+      if (layerId && box) reduced.refresh(layerId, { ...area, x: area.x - box.x, y: area.y - box.y });
+      if (area.width === 0) return;
+      if (stale !== 'all') stale = unionOf(stale.width > 0 ? [stale, area] : [area]) ?? area;
+    }
+    for (const listener of listeners) listener();
+  });
+
+  function render(
+    canvas: HTMLCanvasElement | Canvas,
+    { x, y, zoom }: Viewport,
+    area: Rect,
+    options: Pick<CompositingContext, 'hidden' | 'transforms' | 'cache'>,
+  ): void {
+    const { width, height } = area;
+    const key = `${width}x${height}`;
+    const pool = pools.get(key) ?? createCanvasPool({ width, height }, createCanvas);
+    pools.set(key, pool);
+    const drawn = pool.take();
+    const { doc } = state.getState();
+    const [left, top] = [Math.round(x * zoom) + area.x, Math.round(y * zoom) + area.y];
+    renderLayers(penOf(drawn), doc.layers, {
+      ...{ width, height, scale: zoom, left, top, surfaces, pool, createCanvas },
+      reduced: reduced.pick,
+      ...options,
+    });
+    const pen = canvas.getContext('2d') as CanvasRenderingContext2D | null;
+    if (!pen) return;
+    pen.save();
+    pen.beginPath();
+    // Layers may be larger than the document.
+    pen.rect(-Math.round(x * zoom), -Math.round(y * zoom), Math.round(doc.width * zoom), Math.round(doc.height * zoom));
+    pen.clip();
+    pen.clearRect(area.x, area.y, width, height);
+    pen.drawImage(drawn, area.x, area.y);
+    pen.restore();
+    pool.give(drawn);
+  }
+
+  return {
+    draw(canvas, viewport, { hidden, transforms } = {}) {
+      const { width, height } = canvas;
+      const { doc } = state.getState();
+      const key = `${width}x${height}:${JSON.stringify(viewport)}:${doc.width}x${doc.height}`;
+      if (key !== shown) {
+        stale = 'all';
+        if (!shown.startsWith(`${width}x${height}:`)) pools.clear();
+        (canvas.getContext('2d') as CanvasRenderingContext2D | null)?.clearRect(0, 0, width, height);
+      }
+      const hasOptions = Boolean(hidden?.size || transforms?.size);
+      if (hasOptions || hadOptions) stale = 'all';
+      hadOptions = hasOptions;
+      const area = stale === 'all' ? { x: 0, y: 0, width, height } : onCanvas(stale, viewport, { width, height });
+      const keepsColors = stale === 'all' && !hasOptions;
+      shown = key;
+      stale = { x: 0, y: 0, width: 0, height: 0 };
+      if (area && width > 0 && height > 0) {
+        render(canvas, viewport, area, { hidden, transforms, ...(keepsColors && { cache }) });
+      }
+    },
+    onChange(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    close() {
+      stop();
+      listeners.clear();
+      pools.clear();
+      reduced.clear();
+      cache = new Map();
+    },
+  };
+}
+
+/** The stale part of the document in canvas pixels, rounded out to whole steps. */
+function onCanvas(stale: Rect, { x, y, zoom }: Viewport, canvas: { width: number; height: number }): Rect | null {
+  if (stale.width <= 0) return null;
+  const snap = (value: number, round: (value: number) => number) => round(value / STEP) * STEP;
+  const left = Math.max(0, snap((stale.x - x) * zoom - 2, Math.floor));
+  const top = Math.max(0, snap((stale.y - y) * zoom - 2, Math.floor));
+  const right = Math.min(canvas.width, snap((stale.x + stale.width - x) * zoom + 2, Math.ceil));
+  const bottom = Math.min(canvas.height, snap((stale.y + stale.height - y) * zoom + 2, Math.ceil));
+  return right > left && bottom > top ? { x: left, y: top, width: right - left, height: bottom - top } : null;
+}
+
+function boxOf(doc: ImageDocument, layerId: string): Rect | null {
+  const layer = findLayer(doc.layers, layerId);
+  return layer?.type === 'raster' ? layer : null;
+}
