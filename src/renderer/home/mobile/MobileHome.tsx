@@ -39,7 +39,8 @@ export function MobileHome() {
     const items = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language });
     return listSections(items.map(rowOf));
   }, [folders, i18n.language]);
-  const spaces = spaceEntries(organizations, { personal: true, teams: true });
+  const memberships = organizations.map(({ organizationId, name }) => ({ organizationId, organizationName: name }));
+  const spaces = spaceEntries(memberships, { personal: true, teams: true });
   // A team that the account has left has no projects here any more.
   const space = spaces.find(({ key }) => key === chosenSpace) ?? null;
   const shown = space ? sections.filter(({ key }) => key === space.key) : sections;
