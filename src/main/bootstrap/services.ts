@@ -21,12 +21,16 @@ import { createDrawingDocumentService } from '../services/drawing/drawingDocumen
 import { flushDrawingDocuments } from '../services/drawing/drawingDocuments.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
+import { bindAssetStorePorts } from '../services/file/assets/assetStorePorts.ts';
 import { awaitUploadsIn } from '../services/file/assets/upload/assetBackgroundUploads.ts';
 import { measureAssetUploadPhase } from '../services/file/assets/upload/assetUploadPhaseTiming.ts';
 import { createFileService } from '../services/file/fileService.ts';
 import { fileLibraryClosing } from '../services/file/library/index.ts';
 import { galleryService } from '../services/gallery/galleryService.ts';
 import { historyService } from '../services/history/historyService.ts';
+import { imageDocStoreService } from '../services/imageEditor/imageDocStoreService.ts';
+import { imageEditorDevTiming } from '../services/imageEditor/imageEditorDevTiming.ts';
+import { imageEditorDraftService } from '../services/imageEditor/imageEditorDraftService.ts';
 import { layerStackService } from '../services/layers/layerStackService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
 import { createOnlineLibraryService } from '../services/library/online/onlineLibraryService.ts';
@@ -88,6 +92,7 @@ export function createProgramServices({
 }: ProgramServicesOptions) {
   bindAuthPlatform(desktop);
   configureSessionIdentityProvider(() => authSessionProvider.captureAccountScope().userId);
+  bindAssetStorePorts({ imageEditorTiming: imageEditorDevTiming });
   bindAssetUploadHooks({ awaitUploadsIn, measureAssetUploadPhase });
   const { observeDurableBoardSnapshot, registerDurableCollaborationAuthority } = durableBoardObservers;
   const liveBoards = createLiveBoards({
@@ -187,6 +192,9 @@ export function createProgramServices({
         drawingDocumentService: createDrawingDocumentService(desktop),
         aiService: createAiService(desktop),
         layerStackService,
+        imageDocStoreService,
+        imageEditorDraftService,
+        imageEditorDevTiming,
         supportInquiryService: { register: registerSupportInquiryHandlers },
       }),
     startBackgroundSchedulers: () => startBackgroundSchedulers(fileService),

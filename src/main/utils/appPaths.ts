@@ -30,6 +30,8 @@ export const PATHS = Object.freeze({
   FILE_PREVIEW_DIR: () => userData('file-library-previews'),
   /** Working copies of office files that are open in other programs. */
   OFFICE_EDIT_DIR: () => userData('office-edit'),
+  /** Working copies of open image documents. */
+  IMAGE_EDITOR_DRAFT_DIR: () => userData('image-editor-drafts'),
   /** Notes about files that are being written in other folders. */
   UNFINISHED_FILES_DIR: () => userData('unfinished-files'),
   TEMP_DIR: () => userData('temp'),

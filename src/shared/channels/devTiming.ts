@@ -1,5 +1,14 @@
-import type { Unbuilt } from './form.ts';
+import type { Call } from './form.ts';
+
+export interface DevTimingRecord {
+  /** What is opened. */
+  kind?: string;
+  /** "start" when the opening begins; the closing record has the steps. */
+  event?: string;
+  [step: string]: unknown;
+}
 
 export interface DevTimingCalls {
-  'dev-timing:append': Unbuilt;
+  /** Only in development. */
+  'dev-timing:append': Call<DevTimingRecord, true>;
 }
