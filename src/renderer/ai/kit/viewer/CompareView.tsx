@@ -79,7 +79,7 @@ export function CompareView({ before, after, mode: firstMode = 'divided', childr
     >
       {mode === 'divided' && before && <img src={before.address} alt={labels.before} draggable={false} />}
       <img
-        className={mode === 'divided' ? styles.clipped : undefined}
+        className={`${styles.result} ${mode === 'divided' ? styles.clipped : ''}`}
         style={{ '--share': share } as CSSProperties}
         src={after.address}
         alt={labels.after}
