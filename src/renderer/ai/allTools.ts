@@ -11,11 +11,13 @@ import {
   ImageMinus,
   Layers2,
   Mountain,
+  PaintRoller,
   Palette,
   Proportions,
   Scaling,
   SlidersHorizontal,
   Sparkles,
+  SquareDashedMousePointer,
   SwatchBook,
 } from 'lucide-react';
 import { lazy } from 'react';
@@ -26,6 +28,8 @@ import { askForSettings } from '../board/toolbar/actionSettings.ts';
 import { openWithPicture } from './board/openWithPicture.ts';
 import { runTool } from './board/runTool.ts';
 import { openToolWith } from './kit/page/openToolWith.ts';
+import { REGION_TOOL } from './regions/regionSettings.ts';
+import { restoreRegionEdit, submitRegionEdit } from './regions/request/submitRegionEdit.ts';
 import { restoreCreate, submitCreate } from './tools/create.ts';
 import { submitCutOut } from './tools/cutOut.ts';
 import { restoreErase, submitErase } from './tools/erase.ts';
@@ -37,6 +41,7 @@ import { restoreTiles, submitTiles } from './tools/tiles.ts';
 import type { Restore } from './tools/tool.ts';
 import { restoreUpscale, submitUpscale } from './tools/upscale.ts';
 import { restoreVideo, submitVideo } from './tools/video.ts';
+import { restoreVisualizer, submitVisualizer } from './visualizer/submitVisualizer.ts';
 
 const UpscalePanel = lazy(async () => ({ default: (await import('./board/UpscalePanel.tsx')).UpscalePanel }));
 const ModelPanel = lazy(async () => ({ default: (await import('./models/ModelPanel.tsx')).ModelPanel }));
@@ -75,6 +80,30 @@ export const AI_TOOLS: readonly AiTool[] = [
     takesNoPicture: true,
     page: () => import('./pages/TextToImagePage.tsx'),
     dock: { order: 1, Panel: CreateDock },
+  },
+  {
+    id: REGION_TOOL,
+    label: 'tools:ai.detailEdit',
+    icon: SquareDashedMousePointer,
+    submit: submitRegionEdit,
+    historyTypes: ['IMG2IMG'],
+    historyFeatures: ['detail-edit'],
+    products: ['interiorEdit', 'archEdit'],
+    restore: restoreRegionEdit,
+    needsBoard: true,
+    page: () => import('./regions/RegionEditPage.tsx'),
+    toolbar: { group: 'change', run: openPageOf(REGION_TOOL) },
+  },
+  {
+    id: 'materialVisualizer',
+    label: 'tools:ai.materialVisualizer',
+    icon: PaintRoller,
+    submit: submitVisualizer,
+    historyTypes: ['MATERIAL_VISUALIZER'],
+    products: ['selectAndChange'],
+    restore: restoreVisualizer,
+    page: () => import('./visualizer/VisualizerPage.tsx'),
+    toolbar: { group: 'change', run: openPageOf('materialVisualizer') },
   },
   {
     id: 'stylise',

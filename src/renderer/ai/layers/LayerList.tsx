@@ -15,17 +15,17 @@ import {
   MAX_LAYER_NAME_LENGTH,
   numberLayers,
 } from '../../../shared/layers/layerStack.ts';
-import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { IconButton } from '../../ui/index.ts';
 import { SettingSlider } from '../kit/page/SettingFields.tsx';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
+import type { LayerPlace } from './composeView.ts';
 import styles from './Layers.module.css';
 import { changeLayer, changesKey, layerChanges, withChanges } from './layerChanges.ts';
 import type { LayerChange } from './layerRules.ts';
 
 interface LayerListProps {
-  canvas: BoardCanvasCore;
+  canvas: LayerPlace;
   node: BoardNode;
   stack: LayerStackSnapshot;
 }
@@ -70,7 +70,7 @@ export function LayerList({ canvas, node, stack }: LayerListProps) {
 }
 
 interface LayerRowProps {
-  canvas: BoardCanvasCore;
+  canvas: LayerPlace;
   layer: Layer;
   name: string;
   isVisible: boolean;

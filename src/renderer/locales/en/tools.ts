@@ -100,6 +100,7 @@ const tools: English<typeof korean> = {
     cutOut: 'Remove background',
     cutOutDetail: 'Keeps the main subject and makes everything around it transparent.',
     cutOutOnServer: 'The model couldn’t be downloaded, so the server removes the background.',
+    detailEdit: 'Edit areas',
     erase: 'Magic eraser',
     compare: 'Compare with original',
     again: 'Generate again',
@@ -118,6 +119,7 @@ const tools: English<typeof korean> = {
     model: 'Create 3D model',
     retouch: 'Adjust image',
     perspective: 'Correct perspective',
+    materialVisualizer: 'Material visualizer',
     video: 'Create video',
   },
   adjust: {

@@ -94,6 +94,7 @@ const tools = {
     cutOut: '배경 제거',
     cutOutDetail: '주요 대상만 남기고 주변을 투명하게 만들어요.',
     cutOutOnServer: '모델을 다운로드할 수 없어서 서버에서 배경을 제거해요.',
+    detailEdit: '영역 편집',
     erase: '매직 지우개',
     compare: '원본과 비교',
     again: '다시 생성',
@@ -112,6 +113,7 @@ const tools = {
     model: '3D 모델 만들기',
     retouch: '이미지 보정',
     perspective: '원근 보정',
+    materialVisualizer: '자재 시뮬레이션',
     video: '영상 만들기',
   },
   adjust: {

@@ -85,14 +85,23 @@ export function maskSurface(shapes: readonly MaskShape[], { width, height }: Siz
 }
 
 /** White where the selection is, black elsewhere: the form that the image models read. */
-export async function maskFile(shapes: readonly MaskShape[], size: Size): Promise<Blob> {
-  const surface = maskSurface(shapes, size);
+export function maskFile(shapes: readonly MaskShape[], size: Size): Promise<Blob> {
+  return joinedMaskFile([shapes], size);
+}
+
+/** White where any of the masks selects something. `mark` can draw more on it. */
+export async function joinedMaskFile(
+  masks: readonly (readonly MaskShape[])[],
+  size: Size,
+  mark?: (pen: OffscreenCanvasRenderingContext2D) => void,
+): Promise<Blob> {
+  const surface = new OffscreenCanvas(size.width, size.height);
   const pen = surface.getContext('2d');
-  if (pen) {
-    pen.globalCompositeOperation = 'destination-over';
-    pen.fillStyle = '#000000';
-    pen.fillRect(0, 0, size.width, size.height);
-  }
+  if (!pen) throw new Error('This window cannot draw');
+  pen.fillStyle = '#000000';
+  pen.fillRect(0, 0, size.width, size.height);
+  for (const shapes of masks) pen.drawImage(maskSurface(shapes, size), 0, 0);
+  mark?.(pen);
   return surface.convertToBlob({ type: 'image/png' });
 }
 

@@ -4,7 +4,12 @@ import type { MaskShape } from './maskShapes.ts';
 
 /** The selection of an earlier run, from its stored mask, which is white where something is selected. */
 export async function restoreMask(assets: ReadableAssets, maskAssetId: string): Promise<MaskShape> {
-  const stored = await createImageBitmap(await readPictureFile(assets, maskAssetId));
+  return shapeOfMaskFile(await readPictureFile(assets, maskAssetId));
+}
+
+/** From a picture that is white where something is selected. */
+export async function shapeOfMaskFile(file: Blob): Promise<MaskShape> {
+  const stored = await createImageBitmap(file);
   const { width, height } = stored;
   const pen = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true });
   if (!pen) throw codedError('canvas_unavailable');

@@ -5,25 +5,26 @@ import styles from './ToolPage.module.css';
 
 interface QualityChoiceProps {
   value: Quality;
+  engines?: readonly { tier: string; label: string }[];
   onChange: (quality: Quality) => void;
 }
 
 /** The image model, and how large the result will be. */
-export function QualityChoice({ value, onChange }: QualityChoiceProps) {
+export function QualityChoice({ value, engines = IMAGE_ENGINES, onChange }: QualityChoiceProps) {
   const { t } = useTranslation('aiTools');
   return (
     <div className={styles.quality}>
       <Select
         label={t('quality.engine')}
         allowDeselect={false}
-        data={IMAGE_ENGINES.map(({ tier, label }) => ({ value: tier, label }))}
+        data={engines.map(({ tier, label }) => ({ value: tier, label }))}
         value={value.tier}
-        onChange={(tier) => tier && onChange({ ...value, tier })}
+        onChange={(tier) => tier && onChange({ tier, size: value.size })}
       />
       <SegmentedControl
         aria-label={t('quality.size')}
         value={value.size}
-        onChange={(size) => onChange({ ...value, size })}
+        onChange={(size) => onChange({ tier: value.tier, size })}
         data={[...IMAGE_SIZES]}
       />
     </div>

@@ -33,6 +33,8 @@ export interface ToolSession extends ToolState {
   change: (changes: Partial<ToolState>) => void;
   /** Starts the tool and shows how it is going. `size` is the shape of the result, if it differs from the source. */
   run: (settings: RunSettings, options?: { size?: Size }) => Promise<void>;
+  /** For tools that start their runs themselves: the button of the page is busy until `start` ends. */
+  whileStarting: <Result>(start: () => Promise<Result>) => Promise<Result>;
 }
 
 /** A function is for settings with pictures of their own, such as a mask, which must be stored before the run. */
@@ -104,6 +106,14 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
         addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
       }
       setStarting(false);
+    },
+    async whileStarting(start) {
+      setStarting(true);
+      try {
+        return await start();
+      } finally {
+        setStarting(false);
+      }
     },
   };
 }

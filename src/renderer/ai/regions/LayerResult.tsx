@@ -1,0 +1,90 @@
+/** What an edit has become: the layers of its picture, before and after. */
+import { Check, Frame } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { layersOf } from '../../../shared/layers/layerStack.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { Button, Message, Progress, Skeleton } from '../../ui/index.ts';
+import { SettingSection } from '../kit/page/SettingFields.tsx';
+import type { ToolResult } from '../kit/page/ToolStage.tsx';
+import type { ToolSession } from '../kit/page/useTool.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
+import { usePicture } from '../kit/viewer/usePicture.ts';
+import { LayerList } from '../layers/LayerList.tsx';
+import { aiJobs } from '../run/jobs.ts';
+import { NO_AREAS } from './areas.ts';
+import styles from './Regions.module.css';
+import { findSourceNode } from './startRegionEdit.ts';
+import { areasKey, changeAreas } from './useAreas.ts';
+import { useNode } from './useNode.ts';
+
+export function LayerResult({ session, ...result }: ToolResult & { session: ToolSession }) {
+  const { t } = useTranslation(['regions', 'aiTools', 'layers']);
+  const { source, board } = session;
+  const node = useNode(board.session, source?.nodeId ?? null);
+  const layer = node && layersOf(node)?.layers.find(({ layerId }) => layerId === `layer_${result.jobId}`);
+  // The job is acknowledged when its layer is saved, or when there is nothing to make a layer of.
+  const isSettled = useStore(aiJobs.store, ({ jobs }) => !jobs.has(result.jobId ?? ''));
+  const isLayer = Boolean(layer) && node !== null;
+  const shownId = isLayer ? String(pictureOf(node).assetId) : isSettled ? result.assetId : null;
+  const assets = assetsOfBoard(result.boardId);
+  const after = usePicture(assets, shownId);
+  const before = usePicture(assetsOfBoard(result.source?.boardId), result.source?.assetId ?? null);
+
+  if (!shownId) {
+    return (
+      <div className={styles.working}>
+        <Progress label={t('layers:running')} percent={null} />
+      </div>
+    );
+  }
+  if (after === 'missing') return <Message title={t('aiTools:result.gone')} />;
+  if (!after || !before) return <Skeleton width="100%" height="100%" />;
+  const goOn = () => {
+    changeAreas(areasKey(source), () => NO_AREAS);
+    session.change({ shown: null, settings: { ...session.settings, areas: [] } });
+  };
+  return (
+    <div className={styles.result}>
+      <CompareView
+        before={before instanceof HTMLImageElement ? comparedPicture(before) : null}
+        after={comparedPicture(after)}
+      />
+      <div className={styles.actions}>
+        {result.boardId && (
+          <Button
+            icon={Frame}
+            size="sm"
+            variant="quiet"
+            onClick={() => openPage('board', { id: result.boardId ?? '' })}
+          >
+            {t('aiTools:result.showOnBoard')}
+          </Button>
+        )}
+        <Button size="sm" onClick={() => session.change({ shown: null })}>
+          {t('changeRequest')}
+        </Button>
+        <Button icon={Check} size="sm" variant="primary" onClick={goOn}>
+          {t('nextArea')}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+/** The edits so far. Each can be hidden, changed and deleted. */
+export function PictureLayers({ board, source }: { board: BoardSession; source: SourcePicture }) {
+  const { t } = useTranslation('layers');
+  const node = useNode(board, findSourceNode(board, source)?.id ?? null);
+  const stack = node && layersOf(node);
+  if (!node || !stack) return null;
+  return (
+    <SettingSection title={t('title')}>
+      <LayerList canvas={board} node={node} stack={stack} />
+    </SettingSection>
+  );
+}

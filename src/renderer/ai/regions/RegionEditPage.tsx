@@ -1,0 +1,145 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { addToast, TextArea } from '../../ui/index.ts';
+import { restoreMask } from '../kit/mask/restoreMask.ts';
+import { QualityChoice } from '../kit/page/QualityChoice.tsx';
+import { SettingSection } from '../kit/page/SettingFields.tsx';
+import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { useTool } from '../kit/page/useTool.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { failureText } from '../run/failures.ts';
+import { AreaFields, ReferenceField } from './AreaFields.tsx';
+import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
+import { type Area, listAreas, NO_AREAS } from './areas.ts';
+import { LayerResult, PictureLayers } from './LayerResult.tsx';
+import { RegionStage } from './RegionStage.tsx';
+import {
+  MOST_REFERENCES,
+  REGION_ENGINES,
+  REGION_TOOL,
+  type RegionSettings,
+  readRegionSettings,
+} from './regionSettings.ts';
+import { PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
+import { useAnalysis } from './useAnalysis.ts';
+import { areasKey, changeAreas, useAreas } from './useAreas.ts';
+import { useCurrentSource } from './useCurrentSource.ts';
+
+/** Changes parts of a picture. Each edit becomes a layer of it. */
+export default function RegionEditPage({ params }: PageProps) {
+  const { t } = useTranslation('regions');
+  const session = useTool(REGION_TOOL, params);
+  const { source, picture, shown } = session;
+  const board = session.board.session;
+  const settings = readRegionSettings(session.settings);
+  const change = (changes: Partial<RegionSettings>) =>
+    session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
+  const key = areasKey(source);
+  const areas = useAreas(key);
+  const list = listAreas(areas);
+  const analysis = useAnalysis(board, source);
+  const image = picture instanceof HTMLImageElement ? picture : null;
+  useCurrentSource(session);
+  useRestoredAreas(key, settings, session.boardId);
+
+  async function run(): Promise<void> {
+    if (!source || !image || !board) return;
+    const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
+    const pictureSize = { width: image.naturalWidth, height: image.naturalHeight };
+    try {
+      const edit = { ...settings, areas: list, domain, pictureSize };
+      const started = await session.whileStarting(() => startRegionEdit(board, source, edit));
+      if (!started) return;
+      const edited = { ...source, nodeId: started.nodeId, boardId: board.boardId };
+      session.change({ source: edited, shown: { kind: 'run', jobId: started.jobId, boardId: board.boardId, source } });
+    } catch (error) {
+      console.warn('[ai] a region edit could not be started:', messageOf(error));
+      const isLocked = codeOf(error) === PICTURE_LOCKED;
+      addToast({ type: 'error', message: isLocked ? t('locked') : failureText(codeOf(error) ?? messageOf(error)) });
+    }
+  }
+
+  return (
+    <ToolPage
+      session={session}
+      settings={
+        <>
+          <AreaFields areasKey={key} areas={areas} boardId={session.boardId} analysis={analysis} />
+          <SettingSection title={t('whole')}>
+            <TextArea
+              aria-label={t('whole')}
+              placeholder={t('wholePlaceholder')}
+              minRows={2}
+              maxRows={6}
+              value={settings.wishes}
+              onChange={(wishes) => change({ wishes })}
+            />
+            {[...settings.references, null].slice(0, MOST_REFERENCES).map((reference, index) => (
+              <ReferenceField
+                key={reference?.assetId ?? 'next'}
+                boardId={session.boardId}
+                reference={reference}
+                onChange={(next) => {
+                  const others = settings.references.filter((_, at) => at !== index);
+                  change({ references: next ? [...others, next] : others });
+                }}
+              />
+            ))}
+          </SettingSection>
+          <QualityChoice value={settings} engines={REGION_ENGINES} onChange={change} />
+          {board && source && <PictureLayers board={board} source={source} />}
+        </>
+      }
+      stage={image && source && <RegionStage session={session} picture={image} areas={areas} analysis={analysis} />}
+      result={(result) => <LayerResult {...result} session={session} />}
+      action={{
+        label: t('run'),
+        isPossible: image !== null && board !== null && !board.viewOnly && !shown && isComplete(list, settings),
+        run: () => void run(),
+      }}
+    />
+  );
+}
+
+/** Every area needs a place, and something to become. */
+function isComplete(areas: readonly Area[], { wishes, references }: RegionSettings): boolean {
+  if (areas.length === 0) return wishes.trim() !== '' || references.length > 0;
+  return areas.every(
+    ({ shapes, item, prompt, reference }) =>
+      (shapes.length > 0 || item !== null) && (prompt.trim() !== '' || reference !== null),
+  );
+}
+
+/** The areas of an earlier edit, when it is opened again. */
+function useRestoredAreas(key: string, { areas: stored }: RegionSettings, boardId: string | null): void {
+  const restored = useRef('');
+  const wanted = stored.map(({ id }) => id).join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids stand for the areas
+  useEffect(() => {
+    if (!wanted || !key || restored.current === wanted) return;
+    restored.current = wanted;
+    const assets = assetsOfBoard(boardId);
+    const read = stored.map(async ({ id, maskAssetId }) => {
+      const shape = maskAssetId ? await restoreMask(assets, maskAssetId) : null;
+      return { id, shapes: shape ? [shape] : [] };
+    });
+    Promise.all(read).then(
+      (selections) =>
+        changeAreas(key, (before) =>
+          // What the user is selecting now is worth more than what was selected once.
+          before.selections.length > 0
+            ? before
+            : {
+                ...NO_AREAS,
+                selections,
+                facts: Object.fromEntries(stored.map(({ id, maskAssetId: _, ...facts }) => [id, facts])),
+                activeId: selections[0]?.id ?? null,
+              },
+        ),
+      (error) => console.warn('[ai] the areas of an earlier edit are missing:', messageOf(error)),
+    );
+  }, [key, wanted, boardId]);
+}

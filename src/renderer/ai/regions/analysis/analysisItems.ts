@@ -1,0 +1,182 @@
+/** What a scene analysis has found in a picture: surfaces and objects, each with a place. */
+import type { Point } from '../../../../shared/board/model.ts';
+import {
+  compactTextOf,
+  finiteNumberOf,
+  firstText,
+  type LooseRecord,
+  listOf,
+  recordOf,
+  textOf,
+} from '../../../../shared/records/looseValues.ts';
+import { applyBoxCorrections, type Box, getBoxArea, readBox } from '../../../../shared/vision/boxGeometryHelper.ts';
+
+/** Named as the server names them, because they go back to it with an edit. Positions are thousandths of the picture. */
+export type AnalysisItem = {
+  id: string;
+  label: string;
+  x: number;
+  y: number;
+  box_2d: Box | null;
+  /** The box that the segmentation gets. */
+  samBox_2d: Box | null;
+  surface: string;
+  category: string;
+  material: string;
+  texture: string;
+  sam_prompt: string;
+  /** Say in words which surface it is, and where it ends. For buildings only. */
+  target_phrase: string;
+  boundary_phrase: string;
+};
+
+export interface AnalysisSnapshot {
+  sceneType: string | null;
+  /** How many items the model has returned. */
+  originalCount: number;
+  items: readonly AnalysisItem[];
+}
+
+const MOST_ITEMS = 16;
+const MOST_EXTERIOR_ITEMS = 14;
+const EXTERIOR_SCENE = 'ExteriorAppearance';
+
+export function normalizeAnalysis(answer: unknown): AnalysisSnapshot {
+  const { elements, surfaces, scene_type } = recordOf(answer);
+  const found = [elements, surfaces, answer].find(Array.isArray) ?? [];
+  return { ...snapshotOf(found, MOST_ITEMS, 'normalizeAnalysis'), sceneType: textOf(scene_type) || null };
+}
+
+export function normalizeExteriorAppearanceAnalysis(answer: unknown): AnalysisSnapshot {
+  const { elements, candidates } = recordOf(answer);
+  const found = [elements, candidates, answer].find(Array.isArray) ?? [];
+  const snapshot = snapshotOf(found, MOST_EXTERIOR_ITEMS, 'normalizeExteriorAppearanceAnalysis');
+  return { ...snapshot, sceneType: EXTERIOR_SCENE };
+}
+
+function snapshotOf(found: readonly unknown[], most: number, name: string) {
+  const items = withoutRepeats(found.flatMap((item, index) => normalizeItem(recordOf(item), index) ?? []));
+  if (items.length > most) {
+    const counts = { received: found.length, kept: most, normalized: items.length, dropped: items.length - most };
+    console.warn(`[${name}] the model returned too many items:`, counts);
+  }
+  return { originalCount: found.length, items: applyBoxCorrections(items.slice(0, most)) };
+}
+
+/** Returns null for an item without a name or a place. */
+function normalizeItem(item: LooseRecord, index: number): AnalysisItem | null {
+  const pin = recordOf(item.pin_position);
+  const x = finiteNumberOf(item.x) ?? finiteNumberOf(pin.x);
+  const label = firstText(item.label, item.name);
+  if (!label || x === null) return null;
+  const text = (field: keyof AnalysisItem) => textOf(item[field]);
+  return {
+    id: text('id') || `item_${index + 1}`,
+    label,
+    x,
+    y: finiteNumberOf(item.y) ?? finiteNumberOf(pin.y) ?? 0,
+    box_2d: readBox(item.box_2d_normalized) ?? readBox(item.box_2d),
+    samBox_2d: readBox(item.samBox_2d),
+    surface: text('surface').toLowerCase(),
+    category: text('category'),
+    material: text('material'),
+    texture: text('texture'),
+    sam_prompt: text('sam_prompt'),
+    target_phrase: text('target_phrase'),
+    boundary_phrase: text('boundary_phrase'),
+  };
+}
+
+/** Models sometimes list the same thing twice. */
+function withoutRepeats(items: readonly AnalysisItem[]): AnalysisItem[] {
+  const isSame = (one: AnalysisItem, other: AnalysisItem) =>
+    one.surface === other.surface && Math.hypot(one.x - other.x, one.y - other.y) < 8;
+  return items.filter((item, index) => !items.slice(0, index).some((before) => isSame(before, item)));
+}
+
+export function readAnalysis(saved: unknown): AnalysisSnapshot | null {
+  const { sceneType, originalCount, items } = recordOf(saved);
+  if (!Array.isArray(items)) return null;
+  const read = items.flatMap((item, index) => normalizeItem(recordOf(item), index) ?? []);
+  return {
+    sceneType: textOf(sceneType) || null,
+    originalCount: finiteNumberOf(originalCount) ?? read.length,
+    items: applyBoxCorrections(read),
+  };
+}
+
+/** The middle of its box, or its own place if it has none. */
+export function analysisItemCenter(value: unknown): Point {
+  const item = recordOf(value);
+  const box = listOf(item.box_2d_normalized).length ? item.box_2d_normalized : item.box_2d;
+  const [top, left, bottom, right] = listOf(box).map(finiteNumberOf);
+  if (top != null && left != null && bottom != null && right != null) {
+    return { x: Math.round((left + right) / 2), y: Math.round((top + bottom) / 2) };
+  }
+  return { x: finiteNumberOf(item.x) ?? 0, y: finiteNumberOf(item.y) ?? 0 };
+}
+
+export type SceneDomain = 'interior' | 'exterior';
+
+/** Exterior words come first: photographs of buildings also show walls and floors. */
+const SCENE_WORDS: readonly (readonly [SceneDomain, RegExp])[] = [
+  ['exterior', /\b(?:facade|roof|balcony|terrace|yard|driveway|garage|landscape|architecture|exterior)\b/],
+  ['interior', /\b(?:wall|floor|ceiling|rug|carpet|sofa|bed|kitchen|cabinet|countertop|room|interior)\b/],
+];
+
+export function classifySceneFromAnalysisItems(items: readonly unknown[]): SceneDomain | null {
+  const words = items.map(recordOf).flatMap(({ label, name, category }) => [label, name, category].map(textOf));
+  const text = words.join(' ').toLowerCase();
+  return SCENE_WORDS.find(([, word]) => word.test(text))?.[0] ?? null;
+}
+
+/** What a second look finds may be worse than the first: then the first stays. */
+const COVERAGE_THRESHOLD = 0.6;
+/** Each of them is a surface of its own, so fewer of them means that some are missing. */
+const COUNTED_SURFACES = ['wall', 'window', 'door'];
+
+export function auditCoversCurrentItems(
+  surface: string,
+  current: readonly AnalysisItem[],
+  audited: readonly AnalysisItem[],
+): boolean {
+  const [before, after] = [current, audited].map((items) => items.filter((item) => item.surface === surface));
+  if (!before?.length || !after?.length) return false;
+  if (COUNTED_SURFACES.includes(surface) && after.length < before.length) return false;
+  const area = before.reduce((sum, { box_2d }) => sum + getBoxArea(box_2d), 0);
+  if (area === 0) return false;
+  const covered = before.reduce((sum, { box_2d }) => {
+    const shared = after.reduce((all, item) => all + sharedArea(box_2d, item.box_2d), 0);
+    return sum + Math.min(getBoxArea(box_2d), shared);
+  }, 0);
+  return covered / area >= COVERAGE_THRESHOLD;
+}
+
+function sharedArea(one: Box | null, other: Box | null): number {
+  if (!one || !other) return 0;
+  const high = Math.min(one[2], other[2]) - Math.max(one[0], other[0]);
+  const wide = Math.min(one[3], other[3]) - Math.max(one[1], other[1]);
+  return Math.max(0, high) * Math.max(0, wide);
+}
+
+/** Adds the surfaces of a second look, in place of those that the first one has found less well. */
+export function mergeAudit(
+  current: readonly AnalysisItem[],
+  audited: readonly AnalysisItem[],
+  surface: string,
+): readonly AnalysisItem[] {
+  const found = audited.filter((item) => item.surface === surface);
+  const hasSurface = current.some((item) => item.surface === surface);
+  if (hasSurface && !auditCoversCurrentItems(surface, current, found)) return current;
+  const kept = current.filter((item) => item.surface !== surface);
+  return applyBoxCorrections(withoutRepeats([...kept, ...found]).slice(0, MOST_ITEMS));
+}
+
+/** Which of the words the server is asked with. Null for words that it doesn't know. */
+export function normalizeAnalysisScene(scene: unknown): string | null {
+  const word = textOf(scene).toLowerCase();
+  const known = ['detail-edit', 'material-surfaces'].find((name) => compactTextOf(name) === compactTextOf(word));
+  if (known) return known;
+  if (word.includes('interior')) return 'interior';
+  return /exterior|architecture|building/.test(word) ? 'exterior' : null;
+}

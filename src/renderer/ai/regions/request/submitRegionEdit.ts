@@ -1,0 +1,169 @@
+/** Sends a region edit: the picture and its masks are prepared for the model first, then the prompt is written for them. */
+import { cloneBoardRecord } from '../../../../shared/board/content/plainValues.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import type { PictureSize } from '../../../board/assets/boardAssets.ts';
+import { type ReadableAssets, readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
+import { pictureData, type Restore, requireSource, SOURCE_MISSING, type SubmitTool } from '../../tools/tool.ts';
+import type { AnalysisItem } from '../analysis/analysisItems.ts';
+import { enginePolicy, isGpt, type RegionSettings, readRegionSettings, type StoredArea } from '../regionSettings.ts';
+import {
+  buildDetailEditPrompt,
+  type EditRequest,
+  globalReferencePromptLines,
+  manualMaskLabel,
+  requestReferenceLabel,
+} from './editPrompt.ts';
+import { moveItem } from './providerCoordinates.ts';
+
+const FEATURE = 'detail-edit';
+const REFERENCE_SIDE = 1024;
+/** The model works no larger than its result. */
+const SOURCE_SIDES: Readonly<Record<string, PictureSize>> = { '1K': 2048, '2K': 2048, '4K': 4096 };
+
+export const submitRegionEdit: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
+  const { nodeId, assetId } = requireSource({ source });
+  const edit = readRegionSettings(settings);
+  const { areas, wishes, references, domain, width, height } = edit;
+  const picture = await pictureData(assets, assetId, SOURCE_SIDES[edit.size] ?? 2048);
+  const imageEditDomain = domain === 'exterior' ? 'architecture' : 'interior';
+  const requestPolicy = {
+    feature: FEATURE,
+    imageEditDomain,
+    activityMessageKey: 'activity:job.preparingServerInputsMessage',
+    ...enginePolicy(edit, { width, height }),
+  };
+  const prepared = await invoke('detail-edit:prepare-provider-input', {
+    sourceData: picture.data,
+    sourceMime: picture.mime,
+    extraImages: await masksOf(assets, areas),
+    requestPolicy,
+  });
+  const padding = recordOf(prepared.paddingMetadata);
+  const transform = recordOf(padding.providerInputTransform ?? padding.source);
+  const items = areas.flatMap(({ item }) => item ?? []);
+  const prompt = buildDetailEditPrompt({
+    basePrompt: wishes,
+    requests: requestsOf(areas, transform),
+    items,
+    globalReferences: globalReferencePromptLines(references),
+  });
+  const refImages = [
+    ...listOf(prepared.extraImages).map(recordOf),
+    ...(await requestReferences(assets, areas)),
+    ...(await globalReferences(assets, edit)),
+  ];
+  return invoke('render:submit', {
+    ...request,
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    sourceBase64: textOf(prepared.sourceData),
+    sourceMime: textOf(prepared.sourceMime),
+    provider: textOf(recordOf(requestPolicy).requestedProvider),
+    ...(isGpt(edit) && { model: edit.tier }),
+    prompt,
+    resolution: edit.size,
+    quality: edit.tier,
+    refImages,
+    img2imgEdit: editRecord(edit, imageEditDomain),
+    requestPolicy: { ...requestPolicy, providerInputPadding: padding },
+  });
+};
+
+async function masksOf(assets: ReadableAssets, areas: readonly StoredArea[]): Promise<LooseRecord[]> {
+  const masks = await Promise.all(
+    areas.map(async ({ id, label, maskAssetId }, index) => {
+      if (!maskAssetId) return null;
+      // A smaller copy of a mask may have gray edges, or be a JPEG.
+      const file = await readPictureFile(assets, maskAssetId).catch((cause) => {
+        throw codedError(SOURCE_MISSING, { cause });
+      });
+      return {
+        role: 'manual-edit-mask',
+        label: manualMaskLabel(index + 1),
+        requestId: id,
+        requestIndex: index + 1,
+        requestLabel: label || `Area ${index + 1}`,
+        regionIds: [id],
+        data: new Uint8Array(await file.arrayBuffer()).toBase64(),
+        mime: 'image/png',
+      };
+    }),
+  );
+  return masks.filter((mask) => mask !== null);
+}
+
+async function requestReferences(assets: ReadableAssets, areas: readonly StoredArea[]): Promise<LooseRecord[]> {
+  const found = await Promise.all(
+    areas.map(async ({ id, label, reference }, index) => {
+      if (!reference) return null;
+      return {
+        ...(await referenceImage(assets, reference.assetId)),
+        role: 'request-reference',
+        label: requestReferenceLabel(index + 1),
+        requestId: id,
+        requestIndex: index + 1,
+        requestLabel: label || `Area ${index + 1}`,
+      };
+    }),
+  );
+  return found.filter((reference) => reference !== null);
+}
+
+function globalReferences(assets: ReadableAssets, { references }: RegionSettings): Promise<LooseRecord[]> {
+  return Promise.all(
+    references.map(async ({ assetId, label }, index) => ({
+      ...(await referenceImage(assets, assetId)),
+      role: 'global-reference',
+      label: label || `ref_${index + 1}`,
+    })),
+  );
+}
+
+async function referenceImage(assets: ReadableAssets, assetId: string) {
+  return { ...(await pictureData(assets, assetId, REFERENCE_SIDE)), refAssetId: assetId, originalRefAssetId: assetId };
+}
+
+function requestsOf(areas: readonly StoredArea[], transform: LooseRecord): EditRequest[] {
+  return areas.map(({ id, label, prompt, reference, item, maskAssetId }, index) => ({
+    id,
+    label,
+    prompt,
+    item: item && moveItem<AnalysisItem>(item, transform),
+    maskLabel: maskAssetId ? manualMaskLabel(index + 1) : null,
+    referenceLabel: reference && requestReferenceLabel(index + 1),
+  }));
+}
+
+/** Kept by the server's history. `restoreRegionEdit` reads it. */
+function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord {
+  const { areas, wishes, tier, size, domain, references, width, height } = edit;
+  return {
+    feature: FEATURE,
+    imageEditDomain,
+    basePrompt: wishes,
+    engineTier: tier,
+    output: { size },
+    editRequests: areas,
+    references,
+    domain,
+    sourceSize: { width, height },
+  };
+}
+
+export const restoreRegionEdit: Restore = ({ options }) => {
+  const edit = recordOf(options.img2imgEdit);
+  const { width, height } = recordOf(edit.sourceSize);
+  return cloneBoardRecord(
+    readRegionSettings({
+      areas: edit.editRequests,
+      wishes: edit.basePrompt,
+      references: edit.references,
+      domain: edit.domain,
+      tier: edit.engineTier,
+      size: recordOf(edit.output).size,
+      width,
+      height,
+    }),
+  );
+};

@@ -1,0 +1,65 @@
+/** Makes an area of something that the analysis has found. */
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { readLargePicture } from '../kit/mask/largePicture.ts';
+import type { MaskShape } from '../kit/mask/maskShapes.ts';
+import { shapeOfMaskFile } from '../kit/mask/restoreMask.ts';
+import type { AnalysisItem } from './analysis/analysisItems.ts';
+import { addArea, describeArea, drawInArea, listAreas } from './areas.ts';
+import { changeAreas, newAreaId } from './useAreas.ts';
+
+export async function selectItem(
+  key: string,
+  item: AnalysisItem,
+  picture: { assets: ReadableAssets; assetId: string },
+): Promise<void> {
+  const id = newAreaId();
+  changeAreas(key, (areas) => {
+    const active = listAreas(areas).find((area) => area.id === areas.activeId);
+    const isUnused = active && !active.shapes.length && !active.item;
+    const facts = { item, label: item.label };
+    return isUnused ? describeArea(areas, active.id, facts) : addArea(areas, id, facts);
+  });
+  // Without an outline, the request names the place of the pin, and the user can still draw one.
+  const shape = await outlineOf(item, picture).catch((error) => {
+    console.warn('[ai] there is no outline for:', item.label, messageOf(error));
+    return null;
+  });
+  if (!shape) return;
+  changeAreas(key, (areas) => {
+    const area = listAreas(areas).find((each) => each.item?.id === item.id);
+    if (!area || area.shapes.length > 0) return areas;
+    return { ...drawInArea({ ...areas, activeId: area.id }, shape, id), activeId: areas.activeId };
+  });
+}
+
+async function outlineOf(
+  item: AnalysisItem,
+  { assets, assetId }: { assets: ReadableAssets; assetId: string },
+): Promise<MaskShape | null> {
+  const picture = await readLargePicture(assets, assetId);
+  const { width, height } = await sizeOf(picture);
+  const data = new Uint8Array(await picture.arrayBuffer()).toBase64();
+  const answer = await invokeMain('fal:sam-segment', {
+    expectedUserId: currentExpectedUserId() ?? '',
+    imageDataUrl: `data:${picture.type};base64,${data}`,
+    elements: [item],
+    imgW: width,
+    imgH: height,
+  });
+  if (!Array.isArray(answer)) throw codedError(textOf(recordOf(answer).error));
+  const maskUrl = textOf(recordOf(answer[0]).maskUrl);
+  if (!maskUrl) return null;
+  const mask = await invokeMain('material-visualizer:fetch-mask-image-bytes', { url: maskUrl });
+  if (!mask.ok) throw codedError(mask.code, { message: mask.error });
+  return shapeOfMaskFile(new Blob([Uint8Array.from(mask.bytes)], { type: mask.mimeType }));
+}
+
+async function sizeOf(picture: Blob) {
+  const bitmap = await createImageBitmap(picture);
+  const { width, height } = bitmap;
+  bitmap.close();
+  return { width, height };
+}

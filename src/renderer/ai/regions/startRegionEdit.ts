@@ -1,0 +1,125 @@
+/** Starts a region edit whose result becomes a layer of its picture. */
+import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import type { BoardNode, Size } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { layersOf } from '../../../shared/layers/layerStack.ts';
+import { imageNodeSize, newPicture } from '../../board/nodes/picture/newPicture.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { placeUnseen } from '../board/places.ts';
+import { isMaskEmpty, joinedMaskFile, maskFile } from '../kit/mask/maskShapes.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
+import { startRun } from '../run/runs.ts';
+import { storePicture } from '../run/storePicture.ts';
+import { type Area, MOST_AREAS } from './areas.ts';
+import { isGpt, REGION_TOOL, type RegionSettings } from './regionSettings.ts';
+
+export const PICTURE_LOCKED = 'region_edit_picture_locked';
+/** No model works with larger masks. */
+const MASK_SIDE = 2048;
+/** The layer engine reads blue as a point on a surface whose outline nobody has drawn. */
+const SURFACE_POINT = '#0000ff';
+
+export interface RegionEdit extends Omit<RegionSettings, 'areas' | 'width' | 'height'> {
+  areas: readonly Area[];
+  /** Of the picture. */
+  size: RegionSettings['size'];
+  pictureSize: Size;
+}
+
+export interface StartedEdit {
+  jobId: string;
+  nodeId: string;
+  settings: RegionSettings;
+}
+
+/** Returns null if nobody is signed in any more. */
+export async function startRegionEdit(
+  session: BoardSession,
+  source: SourcePicture,
+  { pictureSize, ...edit }: RegionEdit,
+): Promise<StartedEdit | null> {
+  const node = findSourceNode(session, source) ?? (await addSourceNode(session, source, pictureSize));
+  if (!canHaveLayers(session, node)) throw codedError(PICTURE_LOCKED);
+  const { boardId } = session;
+  const maskSize = fitInto(pictureSize, MASK_SIDE);
+  const areas = await Promise.all(
+    edit.areas.slice(0, MOST_AREAS).map(async ({ id, label, prompt, reference, item, shapes }) => {
+      const mask = isMaskEmpty(shapes) ? null : await maskFile(shapes, maskSize);
+      const maskAssetId = mask ? await storePicture(mask, { boardId, feature: REGION_TOOL }) : '';
+      return { id, label, prompt, reference, item, maskAssetId };
+    }),
+  );
+  const settings: RegionSettings = { ...edit, areas, ...pictureSize };
+  const layer = await prepareLayer(session, node, {
+    promptSummary: summaryOf(settings),
+    intentMask: areas.length > 0 ? await intentMaskOf(edit.areas, maskSize) : null,
+    engine: isGpt(settings) ? 'gpt' : 'gemini',
+    // A larger result would replace the whole photograph, not only the areas.
+    sizeChoice: 'fit',
+    ...(areas.length === 0 && { whole: true }),
+  });
+  const jobId = await startRun({
+    tool: REGION_TOOL,
+    settings: cloneBoardRecord(settings),
+    assets: session.assets,
+    isFollowed: true,
+    ...layer,
+  });
+  return jobId ? { jobId, nodeId: node.id, settings } : null;
+}
+
+function summaryOf({ areas, wishes }: RegionSettings): string {
+  const requests = areas.map(({ label, prompt }) => [label, prompt.trim()].filter(Boolean).join(': '));
+  return [...requests, wishes.trim()].filter(Boolean).join(', ');
+}
+
+/** The node that shows the picture now, or has shown it before its layers. */
+export function findSourceNode({ board }: BoardSession, { nodeId, assetId }: SourcePicture): BoardNode | null {
+  const { nodes } = board.store.getState().content;
+  const shows = (node: BoardNode) =>
+    pictureOf(node).assetId === assetId || layersOf(node)?.base.sourceAssetId === assetId;
+  return nodes.find(({ id }) => id === nodeId) ?? nodes.find(shows) ?? null;
+}
+
+async function addSourceNode(session: BoardSession, source: SourcePicture, size: Size): Promise<BoardNode> {
+  const { board, assets } = session;
+  const id = `img2img_src_${crypto.randomUUID()}`;
+  const { rect } = placeUnseen(board, null, imageNodeSize(size));
+  const file = await readPictureFile(assetsOfBoard(source.boardId), source.assetId);
+  const saved = await assets.saveImage(file, { id, ...rect });
+  const node = newPicture({ id, rect, saved, natural: size, fileName: source.name });
+  if (!board.edit([{ type: 'nodes.add', nodes: [node] }]).ok) throw codedError('board_read_only');
+  return node;
+}
+
+/** For the layer. Areas that only have a pin are marked as a point on a surface. */
+function intentMaskOf(areas: readonly Area[], size: Size): Promise<Blob> {
+  const selected = areas.filter(({ shapes }) => !isMaskEmpty(shapes));
+  return joinedMaskFile(
+    selected.map(({ shapes }) => shapes),
+    size,
+    (pen) => {
+      // Gray would mean a place for new people, and soft edges are gray.
+      const image = pen.getImageData(0, 0, size.width, size.height);
+      for (let at = 0; at < image.data.length; at += 4)
+        image.data.fill((image.data[at] ?? 0) > 127 ? 255 : 0, at, at + 3);
+      pen.putImageData(image, 0, 0);
+      pen.fillStyle = SURFACE_POINT;
+      for (const { item, shapes } of areas) {
+        if (!item || !isMaskEmpty(shapes)) continue;
+        pen.beginPath();
+        pen.arc((item.x / 1000) * size.width, (item.y / 1000) * size.height, size.width / 100, 0, Math.PI * 2);
+        pen.fill();
+      }
+    },
+  );
+}
+
+function fitInto({ width, height }: Size, side: number): Size {
+  const scale = Math.min(1, side / Math.max(width, height));
+  return { width: Math.round(width * scale), height: Math.round(height * scale) };
+}

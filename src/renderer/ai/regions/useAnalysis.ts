@@ -1,0 +1,82 @@
+import { useEffect, useMemo, useState } from 'react';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../locales/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { addToast } from '../../ui/index.ts';
+import { readLargePicture } from '../kit/mask/largePicture.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { failureText } from '../run/failures.ts';
+import type { AnalysisItem, AnalysisSnapshot } from './analysis/analysisItems.ts';
+import { knownAnalysis, recordAnalysis, saveAnalysis } from './analysis/nodeAnalysis.ts';
+import { type AnalysisStep, analyzeScene } from './analysis/sceneAnalysis.ts';
+import { findSourceNode } from './startRegionEdit.ts';
+
+export interface Analysis {
+  items: readonly AnalysisItem[];
+  sceneType: string | null;
+  /** What is being looked for. Null while no analysis is running. */
+  step: AnalysisStep | null;
+  canStart: boolean;
+  start: () => void;
+}
+
+/** The server counts the analyses of a day. */
+const DAILY_LIMIT = 'analysis_daily_limit_exceeded';
+const TOAST_MS = 5_000;
+
+const NOTHING: AnalysisSnapshot = { sceneType: null, originalCount: 0, items: [] };
+
+/** What is known of the source, and the way to find out. */
+export function useAnalysis(session: BoardSession | null, source: SourcePicture | null): Analysis {
+  const [found, setFound] = useState<{ assetId: string; analysis: AnalysisSnapshot } | null>(null);
+  const [step, setStep] = useState<AnalysisStep | null>(null);
+  const known = useMemo(() => {
+    const node = session && source && findSourceNode(session, source);
+    return node ? knownAnalysis(session.board, node) : null;
+  }, [session, source]);
+  const own = found && found.assetId === source?.assetId ? found.analysis : null;
+  const { items, sceneType } = own ?? known ?? NOTHING;
+  // The next picture can be analyzed while the last one is still being looked at.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another picture ends it
+  useEffect(() => () => setStep(null), [source?.assetId]);
+
+  async function run({ assetId, nodeId }: SourcePicture, open: BoardSession): Promise<void> {
+    const recorded = { boardId: open.boardId, sourceAssetId: assetId, sourceNodeId: nodeId };
+    try {
+      const picture = await readLargePicture(open.assets, assetId);
+      const analysis = await analyzeScene({ picture, feature: 'detail_edit_analysis', ...recorded }, setStep);
+      const node = findSourceNode(open, { assetId, nodeId, boardId: open.boardId, name: '' });
+      if (node && !open.viewOnly) saveAnalysis(open.board, node, analysis);
+      setFound({ assetId, analysis });
+      if (analysis.items.length === 0) addToast({ type: 'warning', message: textOf('regions:nothingFound') });
+      void recordAnalysis(recorded, analysis);
+    } catch (error) {
+      reportFailure(error, recorded);
+    }
+    setStep(null);
+  }
+
+  return {
+    items,
+    sceneType,
+    step,
+    canStart: session !== null && source !== null,
+    start: () => {
+      if (!session || !source || step) return;
+      setStep('scene');
+      void run(source, session);
+    },
+  };
+}
+
+function reportFailure(error: unknown, recorded: Parameters<typeof recordAnalysis>[0]): void {
+  const code = codeOf(error) ?? '';
+  console.warn('[Analyze] failed:', code || messageOf(error));
+  if (code === DAILY_LIMIT) {
+    addToast({ type: 'warning', title: textOf('regions:analysisLimit'), duration: TOAST_MS });
+    return;
+  }
+  addToast({ type: 'error', title: textOf('regions:analysisFailed'), message: failureText(code), duration: TOAST_MS });
+  // Another account must not get the failure into its history.
+  if (code !== 'paid_ai_account_changed') void recordAnalysis(recorded, { error: messageOf(error) });
+}

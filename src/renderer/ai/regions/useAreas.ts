@@ -1,0 +1,50 @@
+/** The areas that are being edited. They stay while the window is open, also if the user leaves the page. */
+import { useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { MaskTool } from '../kit/mask/MaskLayer.tsx';
+import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
+import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, undoStep } from './areas.ts';
+
+const edits = createStore<{ key: string; areas: Areas }>(() => ({ key: '', areas: NO_AREAS }));
+
+/** A picture with a new layer is still the same picture, and its areas fit it. */
+export function areasKey(source: SourcePicture | null): string {
+  if (!source) return '';
+  return source.nodeId ? `${source.boardId}/${source.nodeId}` : source.assetId;
+}
+
+export function changeAreas(key: string, change: (areas: Areas) => Areas): void {
+  const { key: before, areas } = edits.getState();
+  edits.setState({ key, areas: change(before === key ? areas : NO_AREAS) });
+}
+
+export const newAreaId = () => `area_${crypto.randomUUID()}`;
+
+export function useAreas(key: string): Areas {
+  return useStore(edits, (state) => (state.key === key ? state.areas : NO_AREAS));
+}
+
+/** Lets the mask editor change the active area. */
+export function useAreaMask(key: string, areas: Areas): MaskEdit {
+  const [tool, setTool] = useState<MaskTool>('brush');
+  const [brush, setBrush] = useState(START_BRUSH);
+  return useMemo(() => {
+    const shapes = activeAreaOf(areas)?.shapes ?? [];
+    return {
+      shapes,
+      isEmpty: isMaskEmpty(shapes),
+      tool,
+      brush,
+      canUndo: areas.past.length > 0,
+      canRedo: areas.future.length > 0,
+      setTool,
+      setBrush: (next) => setBrush(limitBrush(next)),
+      draw: (shape) => changeAreas(key, (before) => drawInArea(before, shape, newAreaId())),
+      undo: () => changeAreas(key, undoStep),
+      redo: () => changeAreas(key, redoStep),
+    };
+  }, [key, areas, tool, brush]);
+}

@@ -1,0 +1,25 @@
+import { useEffect } from 'react';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import type { ToolSession } from '../kit/page/useTool.ts';
+import { sourceOfNode } from '../kit/source/sourcePicture.ts';
+import { useNode } from './useNode.ts';
+
+/** Follows the picture on its board: every layer changes it, and the next edit must start from what it shows. */
+export function useCurrentSource({ board: { session }, source, shown, change }: ToolSession): void {
+  const isOnBoard = source?.boardId === session?.boardId;
+  const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);
+  const { assetId, turns } = node ? pictureOf(node) : { assetId: null, turns: 0 };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another picture of the node matters
+  useEffect(() => {
+    let isCurrent = true;
+    if (!session || !node || !assetId || shown) return;
+    sourceOfNode(session, node).then(
+      (next) => isCurrent && next.assetId !== source?.assetId && change({ source: next }),
+      (error) => console.warn('[ai] the picture of the board could not be read:', messageOf(error)),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [session, assetId, turns, shown]);
+}
