@@ -219,7 +219,7 @@ test('edits change what was marked, and lose the margin that the source was sent
     feature: 'detail-edit',
     sourceAssetId: photo,
     preparedSourceAssetId: photo,
-    preparedReferenceImages: [{ preparedReferenceAssetId: mask, role: 'manual-edit-mask', requestIndex: 0 }],
+    preparedReferenceImages: [{ preparedReferenceAssetId: mask, role: 'manual-edit-mask', requestIndex: 1 }],
     prompt: 'edit',
     requestedSize: '1K',
     img2imgEdit: { editRequests: [{ prompt: 'make the chair blue' }] },

@@ -16,7 +16,7 @@ import {
   textOf,
 } from '../../../src/shared/records/looseValues.ts';
 import { hashOf } from './drawing/chance.ts';
-import type { Assignment, Padding, Rectangle } from './drawing/draw.ts';
+import type { Assignment, Cut, Padding, Rectangle } from './drawing/draw.ts';
 import type { EditRequest } from './drawing/edits.ts';
 import type { Size } from './drawing/pictures.ts';
 import { lookIn, partIn } from './drawing/words.ts';
@@ -28,6 +28,8 @@ interface Reference {
   assetId: string;
   role: string;
   label: string;
+  requestId: string;
+  /** From 1. */
   requestIndex: number | null;
 }
 
@@ -44,6 +46,7 @@ export function preparedReferences(body: LooseRecord): Reference[] {
       assetId: textOf(image.preparedReferenceAssetId),
       role: textOf(image.role) || 'reference',
       label: textOf(image.label),
+      requestId: textOf(image.requestId),
       requestIndex: finiteNumberOf(image.requestIndex),
     }));
 }
@@ -78,6 +81,7 @@ export function editAssignment(body: LooseRecord, pictures: Pictures): Assignmen
       kind: 'edit',
       source,
       padding: pictures.prepared ? paddingOf(body) : null,
+      cut: pictures.prepared ? cutOf(body, pictures.source) : null,
       size: resultSize(body),
       ...changesOf(body, pictures, references),
     }
@@ -105,12 +109,16 @@ function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[
   const masks = references.filter(({ role }) => MASK_ROLES.includes(role));
   const requests = listOf(edit.editRequests).filter(isRecord);
   const changes = requests.map((request, index): EditRequest => {
-    const isOwn = (reference: Reference) =>
-      reference.requestIndex === index || references.every((one) => one.requestIndex === null);
+    const isOwn = ({ requestId, requestIndex }: Reference) =>
+      requestId ? requestId === request.id : requestIndex === index + 1;
+    const isUnnumbered = references.every(({ requestId, requestIndex }) => !requestId && requestIndex === null);
     return {
       words: [request.prompt, request.text, request.label, request.targetLabel].map(textOf).filter(Boolean).join(', '),
-      mask: pictureOf(masks.find(isOwn) ?? masks[index]),
-      reference: pictureOf(references.find((one) => REFERENCE_ROLES.includes(one.role) && isOwn(one))),
+      mask: pictureOf(masks.find(isOwn) ?? (isUnnumbered ? masks[index] : undefined)),
+      box: boxIn(recordOf(request.item).samBox_2d ?? recordOf(request.item).box_2d),
+      reference: pictureOf(
+        references.find((one) => REFERENCE_ROLES.includes(one.role) && (isOwn(one) || isUnnumbered)),
+      ),
     };
   });
   const whole: EditRequest = {
@@ -118,7 +126,13 @@ function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[
     mask: pictureOf(masks[0]),
     reference: pictureOf(general),
   };
-  return { style: '', styleReference: null, changes: changes.length > 0 ? changes : [whole] };
+  if (changes.length === 0) return { style: '', styleReference: null, changes: [whole] };
+  return { style: textOf(edit.basePrompt), styleReference: null, changes };
+}
+
+function boxIn(value: unknown): number[] | null {
+  const box = listOf(value).flatMap((side) => finiteNumberOf(side) ?? []);
+  return box.length === 4 ? box : null;
 }
 
 /** The material visualiser sends its region apart; the result is the whole picture with the region laid in. */
@@ -159,10 +173,21 @@ function resultSize(body: LooseRecord): Size | { longEdge: number } {
   );
 }
 
-function paddingOf(body: LooseRecord): Padding | null {
-  const record = recordOf(
-    firstPresent(recordOf(body.requestPolicy).providerInputPadding, recordOf(body.providerInput).providerInputPadding),
+function preparationOf(body: LooseRecord): LooseRecord {
+  const { requestPolicy, providerInput } = body;
+  return recordOf(
+    firstPresent(recordOf(requestPolicy).providerInputPadding, recordOf(providerInput).providerInputPadding),
   );
+}
+
+function cutOf(body: LooseRecord, original: Uint8Array | undefined): Cut | null {
+  const transform = recordOf(preparationOf(body).providerInputTransform);
+  const [originalSize, sourceCropRect] = [sizeIn(transform.originalSize), rectangleIn(transform.sourceCropRect)];
+  return original && originalSize && sourceCropRect ? { original, originalSize, sourceCropRect } : null;
+}
+
+function paddingOf(body: LooseRecord): Padding | null {
+  const record = preparationOf(body);
   return paddingIn(record.source ?? record);
 }
 

@@ -31,12 +31,21 @@ export interface Padding {
   cropRect: Rectangle;
 }
 
+/** Thin strips were cut off the picture, which the result must show again. */
+export interface Cut {
+  originalSize: Size;
+  sourceCropRect: Rectangle;
+  /** The picture with its strips. */
+  original: Uint8Array;
+}
+
 export type Assignment =
   | { kind: 'imagine'; prompt: string; size: Size; seed: number; references: Uint8Array[] }
   | {
       kind: 'edit';
       source: Uint8Array;
       padding: Padding | null;
+      cut?: Cut | null;
       size: Size | { longEdge: number };
       /** Of the picture as a whole; empty when only places change. */
       style: string;
@@ -108,11 +117,20 @@ async function imagine({ prompt, size, seed, references }: Task<'imagine'>): Pro
   return toFile(open(Buffer.from(drawRoom({ prompt, ...size, seed, palette }))).removeAlpha());
 }
 
-async function edit({ source, padding, size, style, styleReference, changes }: Task<'edit'>): Promise<DrawnFile> {
+async function edit({
+  source,
+  padding,
+  cut = null,
+  size,
+  style,
+  styleReference,
+  changes,
+}: Task<'edit'>): Promise<DrawnFile> {
   let picture = await readPicture(source, { longEdge: WORKING_EDGE });
   if (style) picture = await applyStyle(picture, style, styleReference && (await averageColour(styleReference)));
   for (const change of changes) picture = await repaint(picture, change);
-  return toFile(resized(fromPicture(await unpadded(picture, padding)).removeAlpha(), size));
+  const whole = await uncut(await unpadded(picture, padding), cut);
+  return toFile(resized(fromPicture(whole).removeAlpha(), size));
 }
 
 async function cover(task: Task<'cover'>): Promise<DrawnFile> {
@@ -159,6 +177,22 @@ async function unpadded(picture: Picture, padding: Padding | null): Promise<Pict
   const width = Math.min(picture.width - left, Math.max(1, Math.round(cropRect.width * across)));
   const height = Math.min(picture.height - top, Math.max(1, Math.round(cropRect.height * down)));
   return crop(picture, { left, top, width, height });
+}
+
+async function uncut(picture: Picture, cut: Cut | null): Promise<Picture> {
+  if (!cut) return picture;
+  const { originalSize, sourceCropRect, original } = cut;
+  const [across, down] = [picture.width / sourceCropRect.width, picture.height / sourceCropRect.height];
+  const size = {
+    width: Math.max(picture.width, Math.round(originalSize.width * across)),
+    height: Math.max(picture.height, Math.round(originalSize.height * down)),
+  };
+  const left = Math.min(size.width - picture.width, Math.round(sourceCropRect.x * across));
+  const top = Math.min(size.height - picture.height, Math.round(sourceCropRect.y * down));
+  const input = await fromPicture(picture).png({ compressionLevel: 1 }).toBuffer();
+  const whole = fromPicture(await readPicture(original, size)).composite([{ input, left, top }]);
+  const { data } = await whole.raw().toBuffer({ resolveWithObject: true });
+  return { ...size, pixels: data };
 }
 
 function resized(drawing: ReturnType<typeof fromPicture>, size: Size | { longEdge: number }) {

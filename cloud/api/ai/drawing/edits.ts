@@ -14,7 +14,7 @@ import {
   resizeLayer,
   type Size,
 } from './pictures.ts';
-import { readScene } from './scene.ts';
+import { elementIn, readScene } from './scene.ts';
 import { materialSwatch } from './surfaces.ts';
 import { type Look, lookIn, type Part, partIn } from './words.ts';
 
@@ -110,13 +110,19 @@ function restyle(picture: Picture, words: string, reference: Rgb | null): Pictur
 export interface EditRequest {
   words: string;
   mask: Uint8Array | null;
+  /** Around what was pointed at, if nobody has drawn a mask: top, left, bottom and right, in thousandths. */
+  box?: readonly number[] | null;
   reference: Uint8Array | null;
 }
 
 /** Gives the marked place, or the surface that the words name, another material or color. */
-export async function repaint(picture: Picture, { words, mask, reference }: EditRequest): Promise<Picture> {
-  const selection = mask ? await readSelection(mask, picture) : await findNamed(picture, partIn(words));
+export async function repaint(picture: Picture, { words, mask, box, reference }: EditRequest): Promise<Picture> {
+  const isMarked = Boolean(mask ?? box);
+  const marked = mask ? await readSelection(mask, picture) : box ? await findInBox(picture, box) : null;
+  const selection = isMarked ? marked : await findNamed(picture, partIn(words));
   const look = lookIn(words);
+  // A marked place is all that may change, even if there is nothing in it.
+  if (isMarked && (!selection || isEmpty(selection))) return picture;
   if (!selection || isEmpty(selection)) return restyle(picture, words, reference && (await averageColour(reference)));
   // A place that was marked without a color has to look changed as well.
   const fallback: Look = { colour: STYLES[hashOf(words) % STYLES.length]?.[1].tones[1] ?? '#a67c46', finish: 'paint' };
@@ -159,6 +165,11 @@ const SURFACES: Record<Part, readonly string[]> = {
   table: ['furniture'],
   curtain: ['window'],
 };
+
+async function findInBox(picture: Picture, box: readonly number[]): Promise<Layer | null> {
+  const { elements } = await readScene(picture);
+  return elementIn(elements, box)?.mask ?? null;
+}
 
 async function findNamed(picture: Picture, part: Part | null): Promise<Layer | null> {
   if (!part) return null;

@@ -61,26 +61,31 @@ export async function resizeLayer({ values, width, height }: Layer, size: Size, 
   return { ...size, values: await drawing.extractChannel(0).raw().toBuffer() };
 }
 
-/** What a mask selects. It may be painted white on black, on clear ground, or drawn over the picture itself. */
+/**
+ * What a mask selects. It may be painted white on black, on clear ground, or drawn over the picture itself. A mask that is
+ * white on black can have a clear border, which selects nothing.
+ */
 export async function readSelection(mask: Uint8Array, picture: Picture): Promise<Layer> {
   const { width, height } = picture;
   const painted = (await readPicture(mask, { width, height })).pixels;
   const count = width * height;
   const values = new Uint8Array(count);
-  let [clear, plain] = [0, 0];
+  let [clear, black, white] = [0, 0, 0];
   for (let at = 0; at < painted.length; at += 4) {
-    if ((painted[at + 3] ?? 0) < 128) clear += 1;
     const green = painted[at + 1] ?? 0;
     const isGrey = Math.abs((painted[at] ?? 0) - green) < 24 && Math.abs((painted[at + 2] ?? 0) - green) < 24;
-    if (isGrey && (green < 48 || green > 207)) plain += 1;
+    if ((painted[at + 3] ?? 0) < 128) clear += 1;
+    else if (isGrey && green < 48) black += 1;
+    else if (isGrey && green > 207) white += 1;
   }
-  const kind = clear > count * 0.002 ? 'on clear ground' : plain > count * 0.97 ? 'white on black' : 'over the picture';
+  const isPlain = black + white > (count - clear) * 0.97;
+  const isOnBlack = isPlain && (black > 0 || clear === 0);
+  const isOnClear = !isOnBlack && clear > count * 0.002;
   for (let index = 0, at = 0; index < count; index += 1, at += 4) {
-    if (kind === 'on clear ground') values[index] = painted[at + 3] ?? 0;
-    else if (kind === 'white on black') values[index] = painted[at + 1] ?? 0;
-    else {
-      values[index] = distance(painted, picture.pixels, at) > 60 ? 255 : 0;
-    }
+    const opacity = painted[at + 3] ?? 0;
+    if (isOnClear) values[index] = opacity;
+    else if (isOnBlack) values[index] = ((painted[at + 1] ?? 0) * opacity) / 255;
+    else values[index] = distance(painted, picture.pixels, at) > 60 ? 255 : 0;
   }
   return { values, width, height };
 }

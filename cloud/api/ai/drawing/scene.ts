@@ -69,7 +69,7 @@ export async function segmentScene(
 }
 
 /** The one that fills most of the middle of the box. */
-function elementIn(elements: readonly SceneElement[], box: readonly number[]): SceneElement | null {
+export function elementIn(elements: readonly SceneElement[], box: readonly number[]): SceneElement | null {
   const [top = 0, left = 0, bottom = 0, right = 0] = box;
   const covered = elements.map(({ mask }) => {
     let sum = 0;
