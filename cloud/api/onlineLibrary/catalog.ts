@@ -1,7 +1,8 @@
 /** The sample catalog of the local cloud. All of it follows from a few tables, so that every start gives the same items. */
 import { hashOf } from '../ai/drawing/chance.ts';
 import { rgbOf } from '../ai/drawing/colours.ts';
-import type { FurnitureLook, FurniturePiece } from '../ai/drawing/drawFurniture.ts';
+import type { FurnitureLook } from '../ai/drawing/furniture3d/furnitureModel.ts';
+import type { FurniturePiece } from '../ai/drawing/furniture3d/pieces.ts';
 import type { MaterialLook } from '../ai/drawing/materials/drawMaterial.ts';
 import { catalogId } from '../catalogId.ts';
 import { MATERIALS, type MaterialKind } from './materials.ts';
@@ -171,15 +172,25 @@ export function colorTags(color: string): string[] {
 const PIECES: readonly (readonly [folder: string, piece: FurniturePiece, ko: string, en: string, price: number])[] = [
   ['seating', 'sofa', '3인 소파', 'Three-seat sofa', 1_890_000],
   ['seating', 'armchair', '라운지 체어', 'Lounge chair', 690_000],
+  ['seating', 'chair', '식탁 의자', 'Dining chair', 190_000],
   ['tables', 'coffeeTable', '커피 테이블', 'Coffee table', 420_000],
+  ['tables', 'table', '식탁', 'Dining table', 890_000],
   ['tables', 'diningSet', '식탁 세트', 'Dining set', 1_450_000],
   ['tables', 'desk', '책상', 'Desk', 780_000],
   ['lighting', 'floorLamp', '플로어 램프', 'Floor lamp', 260_000],
   ['lighting', 'pendant', '펜던트 조명', 'Pendant lamp', 190_000],
   ['otherFurniture', 'bed', '침대', 'Bed', 1_690_000],
+  ['otherFurniture', 'nightstand', '협탁', 'Nightstand', 230_000],
+  ['otherFurniture', 'sideboard', '사이드보드', 'Sideboard', 980_000],
+  ['otherFurniture', 'shelf', '책장', 'Bookcase', 560_000],
+  ['otherFurniture', 'wardrobe', '옷장', 'Wardrobe', 1_350_000],
+  ['otherFurniture', 'kitchen', '일자형 주방', 'Kitchen line', 4_900_000],
+  ['otherFurniture', 'rug', '러그', 'Rug', 320_000],
   ['otherFurniture', 'bathtub', '욕조', 'Bathtub', 2_200_000],
   ['otherFurniture', 'plant', '화분', 'Potted plant', 85_000],
 ];
+/** Their wood is what one sees of them. */
+const WOODEN: readonly FurniturePiece[] = ['coffeeTable', 'table', 'desk', 'nightstand', 'sideboard', 'shelf'];
 const PAINTS: readonly (readonly [ko: string, en: string, main: string, wood: string, metal: string])[] = [
   ['세이지', 'Sage', '#8a9a83', '#b48a5e', '#4a443d'],
   ['샌드', 'Sand', '#d8c7ab', '#8c6243', '#b99247'],
@@ -198,7 +209,7 @@ function furniture(): CatalogItem[] {
         unit: '개',
         price_krw: price + index * 20_000,
         tags: ['견본', 'sample', 'furniture', ko, en, englishPaint],
-        source_tags: ['furniture', ...colorTags(piece === 'coffeeTable' ? wood : main)],
+        source_tags: ['furniture', ...colorTags(WOODEN.includes(piece) ? wood : main)],
         drawing: { kind: 'furniture', piece, main, wood, metal },
       };
     }),

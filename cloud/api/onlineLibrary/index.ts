@@ -1,5 +1,6 @@
 /** The online material library: a catalog that every signed-in user can browse, and the favorites of each account. */
 import { z } from 'zod';
+import { messageOf } from '../../../src/shared/errors/codedError.ts';
 import {
   isFacetValue,
   isMaterialFacet,
@@ -17,6 +18,7 @@ import { slicesOf } from '../../../src/shared/records/slices.ts';
 import type { Cloud, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { catalogFolders, catalogItems } from './catalog.ts';
+import { createFurnitureHost, FURNITURE_PREFIX } from './furnitureHost.ts';
 import { detailOf, findItems, type ItemRow, summaryOf } from './items.ts';
 import { createCatalogMedia, MEDIA_PREFIX } from './media.ts';
 
@@ -55,6 +57,7 @@ const favoriteBody = z.strictObject({ itemId: uuid, value: z.boolean() });
 const importBody = z.strictObject({ itemIds: z.array(uuid).min(1).max(MAX_IMPORTED_FAVORITES) });
 
 const media = createCatalogMedia();
+const furniture = createFurnitureHost(media.modelOf);
 let filling: Promise<void> | null = null;
 
 /** The catalog is written when somebody first asks for it, so that it costs nothing at the start. */
@@ -102,6 +105,8 @@ export const family: RouteFamily = {
   start(cloud) {
     filling = null;
     cloud.objects.makeMissing(cloud.buckets.public, MEDIA_PREFIX, (key) => media.draw(cloud, key));
+    furniture.forgetManifest(cloud).catch((error) => console.warn('[cloud] An old manifest stays:', messageOf(error)));
+    cloud.objects.makeMissing(cloud.buckets.public, FURNITURE_PREFIX, (key) => furniture.make(cloud, key));
     return () => media.close();
   },
   routes: {

@@ -43,12 +43,12 @@ export function createCatalogMedia() {
     return format === 'webp' ? picture.webp({ quality: 80 }).toBuffer() : picture.jpeg({ quality: 88 }).toBuffer();
   }
 
-  async function modelOf(drawing: Drawing): Promise<Uint8Array> {
-    const source = await pictureOf(drawing, PICTURE_SIDE, 'jpeg');
-    return (await large.ask('draw', { kind: 'model', source })).result.bytes;
+  async function modelOf({ kind, ...drawing }: Drawing): Promise<Uint8Array | null> {
+    return kind === 'furniture' ? large.ask('makeFurnitureModel', drawing as never) : null;
   }
 
   return {
+    modelOf,
     /** Null for a key that no item has. */
     async draw({ database }: Pick<Cloud, 'database'>, key: string): Promise<MissingObject | null> {
       const [, place, id, extension] = KEY.exec(key) ?? [];
@@ -64,6 +64,7 @@ export function createCatalogMedia() {
       }
       const bytes =
         extension === 'glb' ? await modelOf(item.drawing) : await pictureOf(item.drawing, PICTURE_SIDE, 'jpeg');
+      if (!bytes) return null;
       const { mime } = assertOriginalUpload({
         buffer: bytes,
         fileName: key,

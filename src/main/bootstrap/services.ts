@@ -32,6 +32,7 @@ import { imageDocStoreService } from '../services/imageEditor/imageDocStoreServi
 import { imageEditorDevTiming } from '../services/imageEditor/imageEditorDevTiming.ts';
 import { imageEditorDraftService } from '../services/imageEditor/imageEditorDraftService.ts';
 import { layerStackService } from '../services/layers/layerStackService.ts';
+import { furnitureModelService } from '../services/library/furniture/furnitureModelService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
 import { createOnlineLibraryService } from '../services/library/online/onlineLibraryService.ts';
 import { bgRemoverModelService } from '../services/models/bgRemoverModelService.ts';
@@ -188,6 +189,7 @@ export function createProgramServices({
         maintenanceService,
         materialVisualizerServices,
         bgRemoverModelService,
+        furnitureModelService,
         vrBuilderService: createVrBuilderService({ host: desktop, openWindow: openVrBuilderWindow }),
         drawingDocumentService: createDrawingDocumentService(desktop),
         aiService: createAiService(desktop),

@@ -1,6 +1,30 @@
-import type { Unbuilt } from './form.ts';
+/** Small 3D models of the furniture in the online library, by the id of their item. */
+import type { Call } from './form.ts';
+
+export type FurnitureLamp = 'pendant' | 'floor' | 'table' | 'wall' | 'other';
+export type Sides = [width: number, depth: number, height: number];
+
+export interface FurnitureModelFacts {
+  /** Only their ratios matter. */
+  size: Sides;
+  lamp?: FurnitureLamp;
+  /** Of the real product. */
+  sizeMm?: Sides;
+}
+
+export interface FurnitureModelFailure {
+  ok: false;
+  code: string;
+  error: string;
+}
 
 export interface Furniture3dCalls {
-  'furniture-3d:manifest': Unbuilt;
-  'furniture-3d:read-model': Unbuilt;
+  'furniture-3d:manifest': Call<
+    undefined,
+    { ok: true; version: string; items: Record<string, FurnitureModelFacts> } | FurnitureModelFailure
+  >;
+  'furniture-3d:read-model': Call<
+    { itemId: string },
+    { ok: true; bytes: Uint8Array<ArrayBuffer> } | FurnitureModelFailure
+  >;
 }

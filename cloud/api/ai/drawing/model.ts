@@ -138,7 +138,7 @@ function withoutLoosePoints({ positions, normals, places, triangles }: Mesh): Me
 }
 
 /** A binary glTF file: a description, then the numbers and the texture. */
-function writeGlb({ positions, normals, places, triangles }: Mesh, texture: Uint8Array): Uint8Array {
+export function writeGlb({ positions, normals, places, triangles }: Mesh, texture: Uint8Array): Uint8Array {
   const parts = [
     Buffer.from(Float32Array.from(positions).buffer),
     Buffer.from(Float32Array.from(normals).buffer),

@@ -19,11 +19,14 @@ export interface MaterialLook {
 }
 
 export async function drawMaterial(look: MaterialLook, side: number, format: 'webp' | 'jpeg'): Promise<Uint8Array> {
-  const picture = sharp(paint(look, side), { raw: { width: side, height: side, channels: 3 } });
+  const picture = sharp(paintMaterial(look, side), { raw: { width: side, height: side, channels: 3 } });
   return format === 'webp' ? picture.webp({ quality: 78 }).toBuffer() : picture.jpeg({ quality: 88 }).toBuffer();
 }
 
-function paint({ surface: name, colors, layout, joint, jointWidth, play, seed }: MaterialLook, side: number) {
+export function paintMaterial(
+  { surface: name, colors, layout, joint, jointWidth, play, seed }: MaterialLook,
+  side: number,
+) {
   const surface = createSurface(name, seed);
   const [ground = [128, 128, 128], accent = ground, ...others] = colors.map(rgbOf);
   const jointColor = rgbOf(joint);

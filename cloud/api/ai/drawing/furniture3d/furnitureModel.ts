@@ -1,0 +1,91 @@
+/** Furniture as 3D models, in the colors of its item. The pictures of the catalog are taken of the same models. */
+import sharp from 'sharp';
+import { darker, lighter, mix } from '../colours.ts';
+import { type MaterialLook, paintMaterial } from '../materials/drawMaterial.ts';
+import { type Mesh, writeGlb } from '../model.ts';
+import { type FurniturePiece, PIECES, SKIN_COLUMNS, SKINS, type Skin } from './pieces.ts';
+import { createShaper } from './shapes.ts';
+
+export interface FurnitureLook {
+  piece: FurniturePiece;
+  main: string;
+  wood: string;
+  metal: string;
+}
+
+type Paints = Omit<FurnitureLook, 'piece'>;
+
+export interface Texture {
+  pixels: Uint8Array;
+  side: number;
+}
+
+const CELL = 128;
+
+export async function makeFurnitureModel({ piece, ...paints }: FurnitureLook): Promise<Uint8Array> {
+  return writeGlb(shapeFurniture(piece), await textureFile(paints));
+}
+
+export function shapeFurniture(piece: FurniturePiece): Mesh {
+  const shaper = createShaper<Skin>(SKINS, SKIN_COLUMNS);
+  PIECES[piece].build(shaper);
+  return shaper.mesh;
+}
+
+/** Many pieces come in the same colors, and painting takes longer than all else. */
+const textureFiles = new Map<string, Promise<Uint8Array>>();
+
+function textureFile(paints: Paints): Promise<Uint8Array> {
+  const key = JSON.stringify(paints);
+  const file = textureFiles.get(key) ?? encode(paintSkins(paints));
+  textureFiles.set(key, file);
+  return file;
+}
+
+function encode({ pixels, side }: Texture): Promise<Uint8Array> {
+  return sharp(pixels, { raw: { width: side, height: side, channels: 3 } })
+    .jpeg({ quality: 90, chromaSubsampling: '4:4:4' })
+    .toBuffer();
+}
+
+export function paintSkins({ main, wood, metal }: Paints): Texture {
+  const looks: Readonly<Record<Skin, readonly [MaterialLook['surface'], string, string?]>> = {
+    fabric: ['velvet', main],
+    softFabric: ['velvet', lighter(main, 0.14)],
+    accentFabric: ['velvet', mix(darker(main, 0.35), wood, 0.35)],
+    front: ['plaster', main],
+    linen: ['velvet', '#e9e2d5'],
+    wood: ['wood', wood, darker(wood, 0.22)],
+    darkWood: ['wood', darker(wood, 0.45), darker(wood, 0.6)],
+    paleWood: ['wood', lighter(wood, 0.16), wood],
+    metal: ['brushed', metal],
+    stone: ['plaster', '#ddd6ca', '#c9bfae'],
+    white: ['plaster', '#f1eee8'],
+    dark: ['plaster', '#2d2b29'],
+    glow: ['plaster', '#fff0d2'],
+    leaf: ['plaster', '#45633f'],
+    youngLeaf: ['plaster', '#6a8a55'],
+    soil: ['concrete', '#3c2f26'],
+    water: ['plaster', '#b9d0d2'],
+  };
+  const side = CELL * SKIN_COLUMNS;
+  const pixels = new Uint8Array(side * side * 3);
+  SKINS.forEach((skin, index) => {
+    const [surface, ground, accent = darker(ground, 0.12)] = looks[skin];
+    const look: MaterialLook = {
+      surface,
+      colors: [ground, accent],
+      layout: { name: 'whole', count: [1, 1] },
+      joint: ground,
+      jointWidth: 0,
+      play: 0,
+      seed: index + 7,
+    };
+    const cell = paintMaterial(look, CELL);
+    const [left, top] = [(index % SKIN_COLUMNS) * CELL, Math.floor(index / SKIN_COLUMNS) * CELL];
+    for (let row = 0; row < CELL; row += 1) {
+      pixels.set(cell.subarray(row * CELL * 3, (row + 1) * CELL * 3), ((top + row) * side + left) * 3);
+    }
+  });
+  return { pixels, side };
+}
