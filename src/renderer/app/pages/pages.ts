@@ -11,6 +11,7 @@ import {
   Frame,
   History,
   House,
+  ImagePlus,
   Images,
   Presentation,
   Table2,
@@ -54,6 +55,11 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     icon: ChartGantt,
     ofOne: true,
     load: () => import('../planning/PlanningPage.tsx'),
+  },
+  imageEditor: {
+    title: 'common:pages.imageEditor',
+    icon: ImagePlus,
+    load: () => import('../../imageEditor/page/ImageEditorPage.tsx'),
   },
   history: {
     title: 'common:pages.history',

@@ -19,7 +19,9 @@ test.each([
 test('the wand stops at another color, and finds the color everywhere if asked to', () => {
   // Two white areas, parted by a black column.
   const colors = ['ffffff', 'f8f8f8', '000000', 'ffffff'];
-  const pixels = Uint8ClampedArray.from([...colors, ...colors].flatMap((color) => [...Buffer.from(`${color}ff`, 'hex')]));
+  const pixels = Uint8ClampedArray.from(
+    [...colors, ...colors].flatMap((color) => [...Buffer.from(`${color}ff`, 'hex')]),
+  );
   const select = (isContiguous: boolean, tolerance = 10) =>
     [...floodMask(pixels, { width: 4, height: 2 }, { x: 0.5, y: 1.5 }, { tolerance, isContiguous }).bytes].join('');
   expect(select(true)).toBe('11001100');

@@ -39,9 +39,7 @@ export async function invertSelection(frame: Size, selection: Selection | null):
 }
 
 export async function resizeSelection(frame: Size, selection: Selection, by: number): Promise<Selection | null> {
-  return received(
-    await worker.run('resize', { frame: sizeOf(frame), outline: selectionOutlinePath(selection), by }),
-  );
+  return received(await worker.run('resize', { frame: sizeOf(frame), outline: selectionOutlinePath(selection), by }));
 }
 
 export function wholeFrame({ width, height }: Size): Selection {

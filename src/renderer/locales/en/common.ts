@@ -17,6 +17,7 @@ const common: English<typeof korean> = {
     pages: 'Pages',
     sheets: 'Sheets',
     slides: 'Slides',
+    imageEditor: 'Image editor',
     planning: 'Schedule',
     vrBuilder: 'VR tours',
     textToImage: 'Create image',

@@ -14,6 +14,7 @@ const common = {
     pages: '페이지',
     sheets: '시트',
     slides: '슬라이드',
+    imageEditor: '이미지 편집기',
     planning: '일정',
     vrBuilder: 'VR 투어',
     textToImage: '이미지 만들기',

@@ -14,6 +14,7 @@ export type PageRoute =
   | 'sheets'
   | 'slides'
   | 'planning'
+  | 'imageEditor'
   | 'account'
   | 'history'
   | 'gallery'

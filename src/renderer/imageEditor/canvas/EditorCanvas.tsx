@@ -1,0 +1,228 @@
+import { type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Point } from '../../../shared/board/model.ts';
+import { createDocumentView } from '../document/view.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
+import type { Gesture, ToolPoint } from '../tools/gesture.ts';
+import { toolOf } from '../tools/toolList.ts';
+import { useBrushRing } from './BrushRing.tsx';
+import styles from './EditorCanvas.module.css';
+import { Overlay } from './Overlay.tsx';
+import { toDocument } from './view.ts';
+
+/** In pixels of the screen. A shorter way is the shaking of a click. */
+const CLICK_REACH = 3;
+
+interface Pressed {
+  gesture: Gesture;
+  pointerId: number;
+  from: { x: number; y: number };
+  hasMoved: boolean;
+  waiting: ToolPoint[];
+}
+
+interface EditorCanvasProps {
+  /** `at` is a place in the window, `point` one in the document. */
+  onMenu: (at: Point, point: Point) => void;
+  children?: ReactNode;
+}
+
+export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
+  const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
+  const room = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const pressed = useRef<Pressed | null>(null);
+  const frame = useRef(0);
+  const tool = useEditorUi((state) => toolOf(state.heldTool ?? state.tool));
+  const isBusy = useEditorUi((state) => state.isBusy);
+  const view = useEditorUi((state) => state.view);
+  const size = useEditorDocument(({ doc }) => doc);
+  const ring = useBrushRing(tool);
+  useDrawing(canvas);
+  useRoom(room);
+  useWheel(room);
+
+  function placeOf({ clientX, clientY }: { clientX: number; clientY: number }): Point {
+    const { left = 0, top = 0 } = room.current?.getBoundingClientRect() ?? {};
+    return toDocument(editor.ui.getState().view, { x: clientX - left, y: clientY - top });
+  }
+
+  function pointOf(event: PointerEvent | globalThis.PointerEvent): ToolPoint {
+    return {
+      ...placeOf(event),
+      // Only pens have a pressure of their own.
+      pressure: event.pointerType === 'pen' ? Math.max(0.05, event.pressure) : 1,
+      shift: event.shiftKey,
+      alt: event.altKey,
+      mod: event.ctrlKey || event.metaKey,
+    };
+  }
+
+  function flush(): void {
+    cancelAnimationFrame(frame.current);
+    frame.current = 0;
+    const { current } = pressed;
+    const points = current?.waiting.splice(0);
+    if (current?.hasMoved && points?.length) current.gesture.move?.(points);
+  }
+
+  function press(event: PointerEvent): void {
+    if (pressed.current || isBusy || event.button > 1) return;
+    room.current?.focus({ preventScroll: true });
+    const start = event.button === 1 ? toolOf('hand').start : tool.start;
+    const gesture = start(editor, pointOf(event));
+    if (!gesture) return;
+    event.preventDefault();
+    room.current?.setPointerCapture(event.pointerId);
+    const from = { x: event.clientX, y: event.clientY };
+    pressed.current = { gesture, pointerId: event.pointerId, from, hasMoved: false, waiting: [] };
+  }
+
+  function move(event: PointerEvent): void {
+    ring.follow(event);
+    const { current } = pressed;
+    if (current?.pointerId !== event.pointerId) return;
+    const { x, y } = current.from;
+    current.hasMoved ||= Math.hypot(event.clientX - x, event.clientY - y) >= CLICK_REACH;
+    // One event of a fast pointer holds several points.
+    const events = event.nativeEvent.getCoalescedEvents?.() ?? [];
+    current.waiting.push(...(events.length ? events : [event.nativeEvent]).map(pointOf));
+    frame.current ||= requestAnimationFrame(flush);
+  }
+
+  function release(event: PointerEvent): void {
+    const { current } = pressed;
+    if (current?.pointerId !== event.pointerId) return;
+    flush();
+    pressed.current = null;
+    void current.gesture.end?.(pointOf(event), current.hasMoved);
+  }
+
+  useEffect(() => {
+    const cancel = (event: KeyboardEvent) => {
+      const { current } = pressed;
+      if (event.key !== 'Escape' || !current) return;
+      event.preventDefault();
+      pressed.current = null;
+      current.gesture.cancel?.();
+    };
+    addEventListener('keydown', cancel, { capture: true });
+    return () => removeEventListener('keydown', cancel, { capture: true });
+  }, []);
+
+  return (
+    <div
+      ref={room}
+      className={styles.room}
+      role="application"
+      aria-label={t('canvas')}
+      aria-busy={isBusy}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys of the tools belong to it
+      tabIndex={0}
+      data-image-canvas
+      data-cursor={tool.cursor}
+      onPointerDown={press}
+      onPointerMove={move}
+      onPointerUp={release}
+      onPointerCancel={() => {
+        pressed.current?.gesture.cancel?.();
+        pressed.current = null;
+      }}
+      onPointerLeave={ring.hide}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        onMenu({ x: event.clientX, y: event.clientY }, placeOf(event));
+      }}
+    >
+      <div
+        className={styles.frame}
+        style={{ left: view.x, top: view.y, width: size.width * view.zoom, height: size.height * view.zoom }}
+      />
+      <canvas ref={canvas} className={styles.canvas} />
+      <Overlay />
+      {ring.element}
+      {children}
+    </div>
+  );
+}
+
+/** Draws in step with the screen, and only if something has changed. */
+function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
+  const { editor } = useImageEditor();
+  useEffect(() => {
+    const view = createDocumentView(editor.document);
+    let frame = 0;
+    const draw = () => {
+      frame = 0;
+      const { current } = canvas;
+      const { view: shown, room, transform } = editor.ui.getState();
+      if (!current || room.width === 0) return;
+      const ratio = devicePixelRatio;
+      const [width, height] = [Math.round(room.width * ratio), Math.round(room.height * ratio)];
+      // Setting the size clears the canvas, even to the same one.
+      if (current.width !== width) current.width = width;
+      if (current.height !== height) current.height = height;
+      const { x, y, zoom } = shown;
+      const transforms = new Map(
+        transform && [...transform.layerIds].map((id) => [id, new DOMMatrix([...transform.matrix])] as const),
+      );
+      view.draw(current, { x: -x / zoom, y: -y / zoom, zoom: zoom * ratio }, { transforms });
+    };
+    const ask = () => {
+      frame ||= requestAnimationFrame(draw);
+    };
+    const stops = [
+      view.onChange(ask),
+      editor.ui.subscribe((next, last) => {
+        if (next.view !== last.view || next.room !== last.room || next.transform !== last.transform) ask();
+      }),
+    ];
+    ask();
+    return () => {
+      cancelAnimationFrame(frame);
+      for (const stop of stops) stop();
+      view.close();
+    };
+  }, [editor, canvas]);
+}
+
+function useRoom(room: React.RefObject<HTMLDivElement | null>): void {
+  const { editor } = useImageEditor();
+  useEffect(() => {
+    const element = room.current;
+    if (!element) return;
+    const measure = () => editor.setRoom({ width: element.clientWidth, height: element.clientHeight });
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    measure();
+    return () => observer.disconnect();
+  }, [editor, room]);
+}
+
+/** Pixels a line and a page of the wheel. */
+const WHEEL_PIXELS = [1, 20, 400];
+const LARGEST_STEP = 22;
+
+/** As on the board: the wheel moves the picture, Ctrl and the wheel or a pinch zoom. */
+function useWheel(room: React.RefObject<HTMLDivElement | null>): void {
+  const { editor } = useImageEditor();
+  useEffect(() => {
+    const element = room.current;
+    // React listens to the wheel passively, and could not keep the page from zooming.
+    const turn = (event: WheelEvent) => {
+      event.preventDefault();
+      const pixels = WHEEL_PIXELS[event.deltaMode] ?? 1;
+      const [dx, dy] = [event.deltaX * pixels, event.deltaY * pixels];
+      const { view } = editor.ui.getState();
+      if (event.ctrlKey || event.metaKey || event.altKey) {
+        const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
+        const step = Math.max(-LARGEST_STEP, Math.min(LARGEST_STEP, dy));
+        editor.zoomTo(view.zoom * Math.exp(-step / 100), { x: event.clientX - left, y: event.clientY - top });
+      } else if (event.shiftKey && !dx) editor.setView({ ...view, x: view.x - dy });
+      else editor.setView({ ...view, x: view.x - dx, y: view.y - dy });
+    };
+    element?.addEventListener('wheel', turn, { passive: false });
+    return () => element?.removeEventListener('wheel', turn);
+  }, [editor, room]);
+}

@@ -1,0 +1,243 @@
+/** What lies over the picture: the selection, guides, and the frames of crop and free transform. */
+import { Check, X } from 'lucide-react';
+import { useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Guide } from '../../../shared/imageEditor/imageDocument.ts';
+import { Button, IconButton } from '../../ui/index.ts';
+import { selectionOutlinePath } from '../document/selection.ts';
+import { dragFrame } from '../focusExtend/frame.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
+import { toolOptions } from '../tools/toolOptions.ts';
+import { ratioOf } from '../tools/viewTools.ts';
+import styles from './EditorCanvas.module.css';
+import { FrameBox } from './FrameBox.tsx';
+import { TextWriter } from './TextWriter.tsx';
+import { draggedMatrix, measuresOf } from './transformMath.ts';
+
+export function Overlay() {
+  const view = useEditorUi((state) => state.view);
+  const draft = useEditorUi((state) => state.draft);
+  const crop = useEditorUi((state) => state.crop);
+  const transform = useEditorUi((state) => state.transform);
+  const cloneSource = useEditorUi((state) => (state.tool === 'clone' ? state.cloneSource : null));
+  const selection = useEditorDocument((state) => state.selection);
+  const outline = draft?.kind === 'outline' ? draft.path : selection && selectionOutlinePath(selection);
+  return (
+    <>
+      <svg className={styles.overlay} aria-hidden>
+        <g transform={`translate(${view.x} ${view.y}) scale(${view.zoom})`}>
+          <Guides />
+          {outline && !transform && <Ants path={outline} />}
+          {draft?.kind === 'shape' && (
+            <path
+              d={draft.path}
+              fill={draft.fill ?? 'none'}
+              stroke={draft.stroke ?? 'none'}
+              strokeWidth={draft.strokeWidth}
+              strokeLinecap="round"
+            />
+          )}
+          {draft?.kind === 'line' && <Ants path={`M${draft.from.x} ${draft.from.y}L${draft.to.x} ${draft.to.y}`} />}
+          {cloneSource && (
+            <Ants
+              path={`M${cloneSource.x - 8 / view.zoom} ${cloneSource.y}h${16 / view.zoom}M${cloneSource.x} ${cloneSource.y - 8 / view.zoom}v${16 / view.zoom}`}
+            />
+          )}
+          {crop && <CropFrame />}
+          {transform && <TransformFrame />}
+        </g>
+      </svg>
+      <TextWriter />
+      {crop && <CropBar />}
+      {transform && <TransformBar />}
+    </>
+  );
+}
+
+function Ants({ path }: { path: string }) {
+  return (
+    <>
+      <path className={styles.ants} d={path} />
+      <path className={styles.ants} d={path} data-dashes />
+    </>
+  );
+}
+
+function CropFrame() {
+  const { editor } = useImageEditor();
+  const crop = useEditorUi((state) => state.crop);
+  const { width, height } = useEditorDocument(({ doc }) => doc);
+  const first = useRef(crop);
+  if (!crop) return null;
+  const { x, y } = crop;
+  const [right, bottom] = [x + crop.width, y + crop.height];
+  const far = 100_000;
+  const thirds = [1, 2].map((part) => [x + (crop.width * part) / 3, y + (crop.height * part) / 3] as const);
+  return (
+    <>
+      <path
+        className={styles.shade}
+        d={`M${-far} ${-far}h${2 * far + width}v${2 * far + height}h${-2 * far - width}ZM${x} ${y}H${right}V${bottom}H${x}Z`}
+      />
+      {thirds.map(([column, row]) => (
+        <path key={column} className={styles.thirds} d={`M${column} ${y}V${bottom}M${x} ${row}H${right}`} />
+      ))}
+      <FrameBox
+        rect={crop}
+        onStart={() => {
+          first.current = editor.ui.getState().crop;
+        }}
+        onDrag={({ handle, by, shift }) => {
+          if (!first.current || handle === 'turn') return;
+          const ratio = ratioOf(toolOptions.getState().crop.ratio);
+          const kept = ratio ?? (shift ? first.current.width / first.current.height : null);
+          const next = dragFrame(first.current, handle, by.x, by.y, kept);
+          editor.ui.setState({
+            crop: {
+              x: Math.round(next.x),
+              y: Math.round(next.y),
+              width: Math.max(1, Math.round(next.width)),
+              height: Math.max(1, Math.round(next.height)),
+            },
+          });
+        }}
+      />
+    </>
+  );
+}
+
+function CropBar() {
+  const { t } = useTranslation(['imageEditor', 'common']);
+  const { editor, commands } = useImageEditor();
+  const crop = useEditorUi((state) => state.crop);
+  if (!crop) return null;
+  return (
+    <FloatingBar label={`${crop.width} × ${crop.height}`}>
+      <IconButton
+        icon={X}
+        size="sm"
+        tipSide="top"
+        label={t('common:actions.cancel')}
+        shortcut="Escape"
+        onClick={() => editor.ui.setState({ crop: null })}
+      />
+      <Button size="sm" variant="primary" icon={Check} onClick={() => commands.crop(crop)}>
+        {t('crop.apply')}
+      </Button>
+    </FloatingBar>
+  );
+}
+
+function TransformFrame() {
+  const { editor } = useImageEditor();
+  const transform = useEditorUi((state) => state.transform);
+  const first = useRef(transform?.matrix);
+  if (!transform) return null;
+  const { box, matrix } = transform;
+  return (
+    <FrameBox
+      rect={box}
+      matrix={matrix}
+      canTurn
+      onStart={() => {
+        first.current = editor.ui.getState().transform?.matrix;
+      }}
+      onDrag={(drag) => {
+        if (first.current) {
+          editor.ui.setState({ transform: { ...transform, matrix: draggedMatrix(box, first.current, drag) } });
+        }
+      }}
+    />
+  );
+}
+
+function TransformBar() {
+  const { t } = useTranslation(['imageEditor', 'common']);
+  const { layers, editor } = useImageEditor();
+  const transform = useEditorUi((state) => state.transform);
+  if (!transform) return null;
+  const { width, height, angle } = measuresOf(transform.matrix);
+  return (
+    <FloatingBar label={`${width} × ${height} %  ·  ${angle}°`}>
+      <IconButton
+        icon={X}
+        size="sm"
+        tipSide="top"
+        label={t('common:actions.cancel')}
+        shortcut="Escape"
+        onClick={() => editor.ui.setState({ transform: null })}
+      />
+      <Button size="sm" variant="primary" icon={Check} onClick={layers.applyTransform}>
+        {t('apply')}
+      </Button>
+    </FloatingBar>
+  );
+}
+
+function FloatingBar({ label, children }: { label: string; children: React.ReactNode }) {
+  return (
+    <div className={styles.floating} onPointerDown={(event) => event.stopPropagation()}>
+      <span>{label}</span>
+      {children}
+    </div>
+  );
+}
+
+function Guides() {
+  const { editor } = useImageEditor();
+  const guides = useEditorDocument(({ doc }) => doc.guides);
+  const { width, height } = useEditorDocument(({ doc }) => doc);
+  const zoom = useEditorUi(({ view }) => view.zoom);
+  const pressed = useRef<{ from: number; guide: Guide; mergeKey: string } | null>(null);
+
+  const moveTo = (index: number, at: number, mergeKey: string) =>
+    editor.document.change(
+      (doc) => ({
+        ...doc,
+        guides: doc.guides?.map((guide, each) => (each === index ? { ...guide, at } : guide)) ?? [],
+      }),
+      { mergeKey },
+    );
+
+  return guides?.map((guide, index) => {
+    const { axis, at } = guide;
+    const path = axis === 'x' ? `M${at} ${-100_000}V100000` : `M${-100_000} ${at}H100000`;
+    return (
+      // biome-ignore lint/suspicious/noArrayIndexKey: guides have no other identity
+      <g key={index}>
+        <path className={styles.guide} d={path} />
+        {!editor.isReadOnly && (
+          <path
+            className={styles.guideGrip}
+            data-axis={axis}
+            d={path}
+            onPointerDown={(event) => {
+              if (editor.ui.getState().tool !== 'move') return;
+              event.stopPropagation();
+              event.currentTarget.setPointerCapture(event.pointerId);
+              const from = axis === 'x' ? event.clientX : event.clientY;
+              pressed.current = { from, guide, mergeKey: `guide-${crypto.randomUUID()}` };
+            }}
+            onPointerMove={(event) => {
+              const { current } = pressed;
+              if (!current) return;
+              const way = ((axis === 'x' ? event.clientX : event.clientY) - current.from) / zoom;
+              moveTo(index, Math.round(current.guide.at + way), current.mergeKey);
+            }}
+            onPointerUp={() => {
+              const mergeKey = pressed.current?.mergeKey;
+              pressed.current = null;
+              // Dragging a guide off the picture removes it.
+              if (mergeKey && (at < 0 || at > (axis === 'x' ? width : height))) {
+                editor.document.change(
+                  (doc) => ({ ...doc, guides: doc.guides?.filter((_, each) => each !== index) ?? [] }),
+                  { mergeKey },
+                );
+              }
+            }}
+          />
+        )}
+      </g>
+    );
+  });
+}

@@ -1,0 +1,72 @@
+/** Writing in a text layer. The canvas draws the letters; this takes the keys and shows the caret in the same place. */
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { findLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { layoutTextLayer } from '../document/compositing/textLayers.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
+import { changeLayer, removeLayers } from '../editor/layerEdits.ts';
+import { IDENTITY } from '../editor/transformLayer.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
+import styles from './EditorCanvas.module.css';
+
+const measuring = penOf(createCanvas(1, 1));
+
+export function TextWriter() {
+  const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
+  const { document, ui } = editor;
+  const textId = useEditorUi((state) => state.textId);
+  const view = useEditorUi((state) => state.view);
+  const layer = useEditorDocument(({ doc }) => findLayer(doc.layers, textId));
+  const field = useRef<HTMLTextAreaElement>(null);
+  const isOpen = layer?.type === 'text';
+
+  useEffect(() => {
+    if (!textId) return;
+    field.current?.focus();
+    field.current?.select();
+    return () => {
+      // A text without letters could not be found again.
+      const left = findLayer(document.state.getState().doc.layers, textId);
+      if (left?.type === 'text' && !left.text.trim()) document.change((doc) => removeLayers(doc, new Set([textId])));
+    };
+  }, [textId, document]);
+
+  if (!isOpen) return null;
+  const { box, step } = layoutTextLayer(measuring, layer);
+  const [a, b, c, d, e, f] = layer.matrix ?? IDENTITY;
+  const { x, y, zoom } = view;
+  const place = [a, b, c, d, layer.x + e, layer.y + f].map((value) => value * zoom);
+  const matrix = [...place.slice(0, 4), (place[4] ?? 0) + x, (place[5] ?? 0) + y];
+  return (
+    <textarea
+      ref={field}
+      className={styles.writing}
+      aria-label={t('text.field')}
+      spellCheck={false}
+      value={layer.text}
+      style={{
+        transform: `matrix(${matrix.join()}) translate(${box.x}px, ${(layer.size - step) / 2}px)`,
+        width: box.width + 2,
+        height: Math.max(step, box.height),
+        font: `${layer.italic ? 'italic ' : ''}${layer.bold ? 'bold ' : ''}${layer.size}px "${layer.font}", sans-serif`,
+        lineHeight: `${step}px`,
+        textAlign: layer.align,
+      }}
+      onPointerDown={(event) => event.stopPropagation()}
+      onChange={({ currentTarget: { value: text } }) => {
+        const name = text.trim().split('\n')[0]?.slice(0, 40) || t('layers.textName');
+        document.change(
+          (doc) => changeLayer(doc, layer.id, (each) => (each.type === 'text' ? { ...each, text, name } : each)),
+          { mergeKey: `write-${layer.id}` },
+        );
+      }}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        ui.setState({ textId: null });
+      }}
+    />
+  );
+}

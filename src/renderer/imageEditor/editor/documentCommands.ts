@@ -1,0 +1,127 @@
+/** What the menus and keys do with the selected pixels, and with the document as a whole. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
+import type { Canvas } from '../document/surfaces.ts';
+import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
+import { selectedPixels } from '../tools/movePixels.ts';
+import { fillArea, paintTarget } from '../tools/paintTools.ts';
+import type { ImageEditor } from './imageEditor.ts';
+import { cropDocument, resizeCanvas } from './layerEdits.ts';
+import { type Matrix, type SurfaceChange, transformLayer } from './transformLayer.ts';
+
+export type DocumentCommands = ReturnType<typeof createDocumentCommands>;
+
+interface Piece {
+  canvas: Canvas;
+  box: Rect;
+}
+
+/** Pixels that were copied in this window keep their place. Others come through the clipboard of the system. */
+let copied: Piece | null = null;
+
+export function createDocumentCommands(editor: ImageEditor) {
+  const { document, doc } = editor;
+  const selected = () => document.state.getState().selection;
+
+  /** All layers go through the same change, and the frame gets a new size. */
+  function transformAll(matrix: Matrix, size: Size): void {
+    const surfaces: SurfaceChange[] = [];
+    document.change(
+      (each) => ({
+        ...each,
+        ...size,
+        guides: [],
+        layers: each.layers.map((layer) => transformLayer(layer, matrix, document.surfaces, surfaces)),
+      }),
+      { surfaces, selection: null },
+    );
+  }
+
+  /** Draws on the active layer or its mask, within the selection. */
+  function paint(draw: (pen: OffscreenCanvasRenderingContext2D, area: Rect) => void): void {
+    const target = paintTarget(editor, { addsLayer: false });
+    const painting = target && document.startPainting(target.layerId, target.field);
+    if (!painting) return;
+    const area = fillArea(editor);
+    painting.draw(area, (pen) => draw(pen, area));
+    painting.commit();
+  }
+
+  const commands = {
+    selectAll: () => document.select(wholeFrame(doc())),
+    deselect: () => document.select(null),
+    async invertSelection(): Promise<void> {
+      const inverted = await editor.work(() => invertSelection(doc(), selected()));
+      if (inverted !== undefined) document.select(inverted);
+    },
+    /** In pixels; less than 0 makes it smaller. */
+    async growSelection(by: number): Promise<void> {
+      const selection = selected();
+      const grown = selection && (await editor.work(() => resizeSelection(doc(), selection, by)));
+      if (grown !== undefined) document.select(grown);
+    },
+    fill(color: string): void {
+      paint((pen, { x, y, width, height }) => {
+        pen.fillStyle = color;
+        pen.fillRect(x, y, width, height);
+      });
+    },
+    /** Makes the selected pixels transparent, or black on a mask. */
+    clear(): void {
+      if (editor.ui.getState().editsMask) commands.fill('#000000');
+      else paint((pen, { x, y, width, height }) => pen.clearRect(x, y, width, height));
+    },
+    /** Returns the copied picture, for the clipboard of the system. */
+    copy(): Canvas | null {
+      const piece = selectedPixels(editor, selected() ?? wholeFrame(doc()));
+      if (!piece) return null;
+      copied = piece;
+      return piece.canvas;
+    },
+    cut(): Canvas | null {
+      const canvas = commands.copy();
+      if (canvas && !editor.isReadOnly) commands.clear();
+      return canvas;
+    },
+    pasted: (): Piece | null => copied,
+    forgetCopied(): void {
+      copied = null;
+    },
+
+    crop(box: Rect): void {
+      if (box.width < 1 || box.height < 1) return;
+      document.change((each) => cropDocument(each, box), { selection: null });
+      editor.ui.setState({ crop: null });
+      editor.fit();
+    },
+    cropToSelection(): void {
+      const selection = selected();
+      if (!selection) return;
+      const { x, y, width, height } = boundsOfSelection(selection);
+      commands.crop({ x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) });
+    },
+    resizeCanvas(size: Size, anchor: Point): void {
+      document.change((each) => resizeCanvas(each, size, anchor), { selection: null });
+    },
+    resizeImage({ width, height }: Size): void {
+      const before = doc();
+      if (width === before.width && height === before.height) return;
+      transformAll([width / before.width, 0, 0, height / before.height, 0, 0], { width, height });
+    },
+    /** To the right; -1 is to the left. */
+    rotate(quarterTurns: 1 | 2 | -1): void {
+      const { width, height } = doc();
+      const matrices: Readonly<Record<typeof quarterTurns, Matrix>> = {
+        1: [0, 1, -1, 0, height, 0],
+        2: [-1, 0, 0, -1, width, height],
+        [-1]: [0, -1, 1, 0, 0, width],
+      };
+      transformAll(matrices[quarterTurns], quarterTurns === 2 ? { width, height } : { width: height, height: width });
+    },
+    flip(axis: 'x' | 'y'): void {
+      const { width, height } = doc();
+      transformAll(axis === 'x' ? [-1, 0, 0, 1, width, 0] : [1, 0, 0, -1, 0, height], { width, height });
+    },
+  };
+  return commands;
+}

@@ -1,0 +1,60 @@
+/** Which layers are under the pointer. */
+import { grown, holds, type Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../shared/board/model.ts';
+import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { layoutTextLayer } from '../document/compositing/textLayers.ts';
+import { surfaceAlphaBounds } from '../document/documentActions.ts';
+import { createCanvas, penOf, type SurfaceStore } from '../document/surfaces.ts';
+import type { ImageEditor } from './imageEditor.ts';
+import { boxAfter, IDENTITY } from './transformLayer.ts';
+
+/** In pixels of the screen. */
+const HIT_RADIUS = 4;
+/** More than a shadow. */
+const SEEN_ALPHA = 12;
+
+/** The topmost one is first. Pixels that are nearly transparent don't count. */
+export function hitLayers(editor: ImageEditor, point: Point): ImageLayer[] {
+  const radius = HIT_RADIUS / editor.ui.getState().view.zoom;
+  const within = (layers: readonly ImageLayer[]): ImageLayer[] =>
+    layers.toReversed().flatMap((layer) => {
+      if (!layer.visible) return [];
+      if (layer.type === 'group') return within(layer.children);
+      return isHit(editor, layer, point, radius) ? [layer] : [];
+    });
+  return within(editor.doc().layers);
+}
+
+function isHit(editor: ImageEditor, layer: ImageLayer, point: Point, radius: number): boolean {
+  if (layer.type === 'text') return holds(grown(textBox(layer), radius), point);
+  const canvas = editor.document.surfaces.get(layer.id)?.canvas;
+  if (layer.type !== 'raster' || !canvas || layer.width === 0) return false;
+  const reach = Math.max(0, Math.floor(radius));
+  const x = Math.floor(((point.x - layer.x) * canvas.width) / layer.width) - reach;
+  const y = Math.floor(((point.y - layer.y) * canvas.height) / layer.height) - reach;
+  const side = 2 * reach + 1;
+  if (x + side <= 0 || y + side <= 0 || x >= canvas.width || y >= canvas.height) return false;
+  const { data } = penOf(canvas).getImageData(x, y, side, side);
+  return data.some((value, index) => index % 4 === 3 && value > SEEN_ALPHA);
+}
+
+/** The parts of a layer that have pixels, in pixels of the document. */
+export function contentBoxes(layer: ImageLayer, surfaces: Pick<SurfaceStore, 'get'>): Rect[] {
+  if (layer.type === 'group') return layer.children.flatMap((child) => contentBoxes(child, surfaces));
+  if (layer.type === 'text') return [textBox(layer)];
+  const canvas = surfaces.get(layer.id)?.canvas;
+  const inside = layer.type === 'raster' && canvas && surfaceAlphaBounds(canvas);
+  if (!inside) return [];
+  const [wide, high] = [layer.width / canvas.width, layer.height / canvas.height];
+  const place = { x: layer.x + inside.x * wide, y: layer.y + inside.y * high };
+  return [{ ...place, width: inside.width * wide, height: inside.height * high }];
+}
+
+let measuring: ReturnType<typeof penOf> | null = null;
+
+export function textBox(layer: TextLayer) {
+  measuring ??= penOf(createCanvas(1, 1));
+  const { box } = layoutTextLayer(measuring, layer);
+  const placed = boxAfter(layer.matrix ?? IDENTITY, box);
+  return { ...placed, x: placed.x + layer.x, y: placed.y + layer.y };
+}

@@ -1,0 +1,291 @@
+/** What the menus, the keys and the layers panel do with layers. Each command is one undo step. */
+import { unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../shared/board/model.ts';
+import { type AdjustmentKind, defaultAdjustmentParams } from '../../../shared/imageEditor/adjustments.ts';
+import {
+  type AdjustmentLayer,
+  findLayer,
+  type GroupLayer,
+  type ImageLayer,
+  MAX_LAYER_NAME_LENGTH,
+  mapLayers,
+  type RasterLayer,
+} from '../../../shared/imageEditor/imageDocument.ts';
+import { i18n } from '../../locales/index.ts';
+import { composeDocument } from '../document/compositing/composeDocument.ts';
+import { mergeVisibleLayers } from '../document/documentActions.ts';
+import { selectionOutlinePath } from '../document/selection.ts';
+import { type Canvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
+import { selectedPixels } from '../tools/movePixels.ts';
+import { contentBoxes } from './hitLayers.ts';
+import type { ImageEditor } from './imageEditor.ts';
+import {
+  addLayerAbove,
+  changeLayer,
+  copyOfLayer,
+  groupLayers,
+  type LayerPlace,
+  moveLayers,
+  placeOf,
+  removeLayers,
+  shiftLayers,
+  topLayers,
+  ungroupLayer,
+  withLayers,
+} from './layerEdits.ts';
+import { COMMON_FIELDS, newLayerId, newRasterLayer, numberedName } from './newLayers.ts';
+import { notifyEditor } from './notices.ts';
+import { IDENTITY, type Matrix, type SurfaceChange, transformLayer } from './transformLayer.ts';
+
+export type LayerCommands = ReturnType<typeof createLayerCommands>;
+
+export function createLayerCommands(editor: ImageEditor) {
+  const { document, ui, doc } = editor;
+  const chosen = () => ui.getState().selectedIds;
+
+  /** The new layer becomes active. Its pixels are optional. */
+  function add(layer: ImageLayer, surfaces: readonly SurfaceChange[] = []): void {
+    document.change((each) => addLayerAbove(each, each.activeLayerId, layer), { surfaces });
+    editor.chooseLayer(layer.id);
+  }
+
+  function patch(
+    id: string,
+    changes: Partial<Pick<ImageLayer, 'opacity' | 'blend' | 'name' | 'visible'>>,
+    key?: string,
+  ) {
+    const mergeKey = key && `${key}-${id}`;
+    document.change((each) => changeLayer(each, id, (layer) => ({ ...layer, ...changes }) as ImageLayer), {
+      ...(mergeKey && { mergeKey }),
+    });
+  }
+
+  /** Several layers as one with pixels, in the place of the topmost. */
+  function merge(merged: readonly ImageLayer[], name: string): void {
+    const top = merged.at(-1);
+    if (!top || merged.length === 0) return;
+    const current = doc();
+    const canvas = composeDocument(current, document.surfaces, { layers: merged });
+    const layer: RasterLayer = { ...newRasterLayer(current, name), width: current.width, height: current.height };
+    const ids = new Set(merged.map(({ id }) => id));
+    document.change(
+      (each) => {
+        const replaced = mapLayers(each.layers, (one) => (one.id === top.id ? layer : ids.has(one.id) ? [] : one));
+        return { ...withLayers(each, replaced), activeLayerId: layer.id };
+      },
+      { surfaces: [[layer.id, 'canvas', canvas]] },
+    );
+    editor.chooseLayer(layer.id);
+  }
+
+  return {
+    add,
+    patch,
+    addEmpty: () => add(newRasterLayer(doc())),
+    addAdjustment(kind: AdjustmentKind): void {
+      const name = i18n.t(`imageEditor:adjust.kinds.${kind}`);
+      const params = defaultAdjustmentParams(kind);
+      // The kind and its parameters always belong together.
+      add({ ...COMMON_FIELDS, id: newLayerId(), type: 'adjustment', name, kind, params } as AdjustmentLayer);
+    },
+    rename(id: string, name: string): void {
+      const clean = name.trim().slice(0, MAX_LAYER_NAME_LENGTH);
+      if (clean) patch(id, { name: clean });
+    },
+    remove: () => document.change((each) => removeLayers(each, chosen())),
+    move: (ids: ReadonlySet<string>, place: LayerPlace) => document.change((each) => moveLayers(each, ids, place)),
+    /** One step up or down among its neighbors. */
+    shift(by: 1 | -1): void {
+      const id = doc().activeLayerId;
+      const place = id ? placeOf(doc(), id) : null;
+      if (!id || !place) return;
+      const index = place.index + (by > 0 ? 2 : -1);
+      if (index >= 0) document.change((each) => moveLayers(each, new Set([id]), { ...place, index }));
+    },
+    duplicate(): void {
+      const surfaces: SurfaceChange[] = [];
+      let last: string | null = null;
+      document.change(
+        (each) =>
+          topLayers(each.layers, chosen()).reduce((next, layer) => {
+            const copied = new Map<string, string>();
+            const copy = copyOfLayer(layer, newLayerId, copied);
+            for (const [from, to] of copied) surfaces.push(...copiesOf(from, to));
+            last = copy.id;
+            const name = i18n.t('imageEditor:layers.copyOf', { name: layer.name }).slice(0, MAX_LAYER_NAME_LENGTH);
+            return addLayerAbove(next, layer.id, { ...copy, name });
+          }, each),
+        { surfaces },
+      );
+      editor.chooseLayer(last);
+    },
+    group(): void {
+      const name = numberedName(doc(), i18n.t('imageEditor:layers.groupName'));
+      const group: Pick<GroupLayer, 'id' | 'name'> = { id: newLayerId(), name };
+      document.change((each) => groupLayers(each, chosen(), group));
+      editor.chooseLayer(doc().activeLayerId);
+    },
+    ungroup(): void {
+      document.change((each) => ungroupLayer(each, each.activeLayerId ?? ''));
+      editor.chooseLayer(doc().activeLayerId);
+    },
+    /** The chosen layers, or the active one with the next below it. */
+    mergeDown(): void {
+      const layers = topLayers(doc().layers, chosen());
+      const [first] = layers;
+      if (!first) return;
+      if (layers.length > 1 || first.type === 'group') {
+        merge(layers, layers.at(-1)?.name ?? first.name);
+        return;
+      }
+      const place = placeOf(doc(), first.id);
+      const parent = findLayer(doc().layers, place?.parentId ?? null);
+      const siblings = parent?.type === 'group' ? parent.children : doc().layers;
+      const below = siblings[(place?.index ?? 0) - 1];
+      if (below) merge([below, first], below.name);
+    },
+    flatten: () => merge(doc().layers, i18n.t('imageEditor:layers.backgroundName')),
+    /** A text or a group as pixels. */
+    rasterize(): void {
+      const layer = editor.activeLayer();
+      if (!layer || layer.type === 'adjustment') return;
+      merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name);
+    },
+
+    /** Shows the selection and hides the rest. Without a selection, everything stays visible. */
+    addMask(): void {
+      const layer = editor.activeLayer();
+      if (!layer || layer.mask) return;
+      const { selection } = document.state.getState();
+      const { width, height } = doc();
+      const surfaces: SurfaceChange[] = [];
+      if (selection) {
+        const canvas = createCanvas(width, height);
+        const pen = penOf(canvas);
+        pen.fillStyle = 'black';
+        pen.fillRect(0, 0, width, height);
+        pen.fillStyle = 'white';
+        pen.fill(new Path2D(selectionOutlinePath(selection)));
+        surfaces.push([layer.id, 'maskCanvas', canvas]);
+      }
+      const box = selection ? { x: 0, y: 0, width, height } : {};
+      const mask = { fill: selection ? 0 : 255, enabled: true, ...box } as const;
+      document.change((each) => changeLayer(each, layer.id, (one) => ({ ...one, mask })), {
+        surfaces,
+        selection: null,
+      });
+      ui.setState({ editsMask: true });
+    },
+    toggleMask(): void {
+      const id = doc().activeLayerId;
+      if (!id) return;
+      document.change((each) =>
+        changeLayer(each, id, (layer) =>
+          layer.mask ? { ...layer, mask: { ...layer.mask, enabled: !layer.mask.enabled } } : layer,
+        ),
+      );
+    },
+    removeMask(): void {
+      const id = doc().activeLayerId;
+      if (!id) return;
+      document.change(
+        (each) =>
+          changeLayer(each, id, (layer) => {
+            const { mask: _, ...rest } = layer;
+            return layer.mask ? (rest as ImageLayer) : layer;
+          }),
+        { surfaces: [[id, 'maskCanvas', undefined]] },
+      );
+    },
+    toggleClipping(): void {
+      const id = doc().activeLayerId;
+      if (!id) return;
+      document.change((each) =>
+        changeLayer(each, id, (layer) => {
+          const { clipped, ...rest } = layer;
+          return clipped ? (rest as ImageLayer) : { ...layer, clipped: true };
+        }),
+      );
+    },
+
+    /** Pixels of the active layer inside the selection, or the whole layer. */
+    copyToLayer(): void {
+      const { selection } = document.state.getState();
+      const piece = selection && selectedPixels(editor, selection);
+      const layer = { ...newRasterLayer(doc()), ...piece?.box };
+      if (piece) add(layer, [[layer.id, 'canvas', piece.canvas]]);
+      else this.duplicate();
+    },
+    addPicture(canvas: Canvas, name: string, at?: Point): void {
+      const { width, height } = doc();
+      const { x, y } = at ?? {
+        x: Math.round((width - canvas.width) / 2),
+        y: Math.round((height - canvas.height) / 2),
+      };
+      const layer = { ...newRasterLayer(doc(), name), x, y, width: canvas.width, height: canvas.height };
+      add(layer, [[layer.id, 'canvas', canvas]]);
+    },
+    /** Shows the handles. The layers change when the transform is applied. */
+    startTransform(): void {
+      const layers = topLayers(doc().layers, chosen());
+      const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
+      const layerIds = new Set(layers.map(({ id }) => id));
+      if (!box) notifyEditor('imageEditor:notices.nothingToTransform');
+      else ui.setState({ transform: { layerIds, box, matrix: IDENTITY }, crop: null, textId: null });
+    },
+    applyTransform(): void {
+      const { transform } = ui.getState();
+      ui.setState({ transform: null });
+      if (transform && transform.matrix !== IDENTITY) this.transform(transform.matrix, transform.layerIds);
+    },
+    /** Presses that follow each other quickly are one step. */
+    nudge(by: Point): void {
+      document.change((each) => shiftLayers(each, chosen(), by), { mergeKey: 'nudge' });
+    },
+    flip(axis: 'x' | 'y'): void {
+      const layers = topLayers(doc().layers, chosen());
+      const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
+      if (!box) return;
+      const matrix: Matrix =
+        axis === 'x' ? [-1, 0, 0, 1, 2 * box.x + box.width, 0] : [1, 0, 0, -1, 0, 2 * box.y + box.height];
+      this.transform(matrix);
+    },
+    mergeVisible(): void {
+      const merged = mergeVisibleLayers(doc(), document.surfaces, i18n.t('imageEditor:layers.mergedName'));
+      if (!merged) {
+        notifyEditor('imageEditor:notices.nothingToMerge');
+        return;
+      }
+      document.change(() => merged.doc, { surfaces: merged.surfaces });
+      editor.chooseLayer(merged.doc.activeLayerId);
+    },
+    transform(matrix: Matrix, ids: ReadonlySet<string> = chosen()): void {
+      const surfaces: SurfaceChange[] = [];
+      const layers = topLayers(doc().layers, ids);
+      document.change(
+        (each) =>
+          withLayers(
+            each,
+            mapLayers(each.layers, (layer) =>
+              layers.some(({ id }) => id === layer.id)
+                ? transformLayer(layer, matrix, document.surfaces, surfaces)
+                : layer,
+            ),
+          ),
+        { surfaces },
+      );
+    },
+  };
+
+  function copiesOf(from: string, to: string): SurfaceChange[] {
+    const entry = document.surfaces.get(from);
+    const fields: SurfaceField[] = ['canvas', 'maskCanvas'];
+    return fields.flatMap((field) => {
+      const source = entry?.[field];
+      if (!source) return [];
+      const canvas = createCanvas(source.width, source.height);
+      penOf(canvas).drawImage(source, 0, 0);
+      return [[to, field, canvas] as const];
+    });
+  }
+}

@@ -1,0 +1,106 @@
+/** Turns, scales and mirrors layers. Pixels get new canvases; texts stay texts. */
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../shared/board/model.ts';
+import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { type Canvas, createCanvas, penOf, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
+
+/** As in `DOMMatrix`, from pixels of the document to pixels of the document. */
+export type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
+
+export const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0];
+
+export type SurfaceChange = readonly [layerId: string, field: SurfaceField, canvas: Canvas | undefined];
+
+/** The first one is applied last, as in mathematics. */
+export function multiply([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matrix {
+  return [a * g + c * h, b * g + d * h, a * i + c * j, b * i + d * j, a * k + c * l + e, b * k + d * l + f];
+}
+
+export function applyTo([a, b, c, d, e, f]: Matrix, { x, y }: Point): Point {
+  return { x: a * x + c * y + e, y: b * x + d * y + f };
+}
+
+export function moveBy(x: number, y: number): Matrix {
+  return [1, 0, 0, 1, x, y];
+}
+
+export function cornersOf({ x, y, width, height }: Rect): readonly [Point, Point, Point, Point] {
+  return [
+    { x, y },
+    { x: x + width, y },
+    { x: x + width, y: y + height },
+    { x, y: y + height },
+  ];
+}
+
+/** The upright box around a rectangle after the change. */
+export function boxAfter(matrix: Matrix, rect: Rect): Rect {
+  const points = cornersOf(rect).map((corner) => ({ ...applyTo(matrix, corner), width: 0, height: 0 }));
+  return unionOf(points) ?? rect;
+}
+
+/** New canvases are added to `changes`. */
+export function transformLayer(
+  layer: ImageLayer,
+  matrix: Matrix,
+  surfaces: Pick<SurfaceStore, 'get'>,
+  changes: SurfaceChange[],
+): ImageLayer {
+  const entry = surfaces.get(layer.id);
+  const { mask } = layer;
+  let changed = layer;
+  if (mask?.width && mask.height && entry?.maskCanvas) {
+    const fill = mask.fill === 255 ? 'white' : 'black';
+    const box = { x: mask.x ?? 0, y: mask.y ?? 0, width: mask.width, height: mask.height };
+    const moved = transformCanvas(entry.maskCanvas, box, matrix, fill);
+    changes.push([layer.id, 'maskCanvas', moved.canvas]);
+    const { pixels: _, ...kept } = mask;
+    changed = { ...layer, mask: { ...kept, ...moved.box } };
+  }
+  if (changed.type === 'group') {
+    const children = changed.children.map((child) => transformLayer(child, matrix, surfaces, changes));
+    return { ...changed, children };
+  }
+  if (changed.type === 'text') return transformText(changed, matrix);
+  if (changed.type !== 'raster' || !entry?.canvas || changed.width === 0) return changed;
+  const moved = transformCanvas(entry.canvas, changed, matrix);
+  changes.push([layer.id, 'canvas', moved.canvas]);
+  return { ...changed, ...moved.box, pixels: null };
+}
+
+/** `around` fills what the corners of a turned mask leave free. */
+function transformCanvas(canvas: Canvas, source: Rect, matrix: Matrix, around?: string): { canvas: Canvas; box: Rect } {
+  const box = roundedOut(boxAfter(matrix, source));
+  const moved = createCanvas(box.width, box.height);
+  const pen = penOf(moved);
+  if (around) {
+    pen.fillStyle = around;
+    pen.fillRect(0, 0, box.width, box.height);
+  }
+  // Whole pixels stay sharp when nothing but their place changes.
+  pen.imageSmoothingEnabled = !isPixelExact(matrix);
+  pen.imageSmoothingQuality = 'high';
+  pen.setTransform(...multiply(moveBy(-box.x, -box.y), matrix));
+  pen.drawImage(canvas, source.x, source.y, source.width, source.height);
+  return { canvas: moved, box };
+}
+
+function isPixelExact(matrix: Matrix): boolean {
+  return matrix.every((value) => Number.isInteger(value)) && matrix.slice(0, 4).every((value) => Math.abs(value) <= 1);
+}
+
+function roundedOut({ x, y, width, height }: Rect): Rect {
+  // Without the tolerance, a turn by 90 degrees would add an empty row.
+  const [left, top] = [Math.floor(x + 1e-4), Math.floor(y + 1e-4)];
+  const [right, bottom] = [Math.ceil(x + width - 1e-4), Math.ceil(y + height - 1e-4)];
+  return { x: left, y: top, width: Math.max(1, right - left), height: Math.max(1, bottom - top) };
+}
+
+function transformText(layer: TextLayer, matrix: Matrix): TextLayer {
+  const anchor = applyTo(matrix, layer);
+  const [a, b, c, d] = matrix;
+  const isEven = b === 0 && c === 0 && a === d && a > 0;
+  // A text that only grows keeps a size that people can read and change.
+  if (isEven && !layer.matrix) return { ...layer, ...anchor, size: layer.size * a };
+  return { ...layer, ...anchor, matrix: multiply([a, b, c, d, 0, 0], layer.matrix ?? IDENTITY) };
+}

@@ -1,0 +1,55 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { BrushFields } from '../panels/OptionBar.tsx';
+import styles from './BrushOptionsPopover.module.css';
+
+export interface PopoverPlace {
+  tool: 'brush' | 'eraser';
+  x: number;
+  y: number;
+}
+
+const FROM_POINTER = 8;
+/** Kept free at the edges of the window. */
+const ROOM = { width: 280, height: 180 };
+
+export function popoverPosition({ x, y }: { x: number; y: number }, window: { width: number; height: number }) {
+  return {
+    left: Math.min(x + FROM_POINTER, window.width - ROOM.width),
+    top: Math.min(y + FROM_POINTER, window.height - ROOM.height),
+  };
+}
+
+/** The settings of the brush beside the pointer. */
+export function BrushOptionsPopover({ place, onClose }: { place: PopoverPlace; onClose: () => void }) {
+  const { t } = useTranslation('imageEditor');
+  const element = useRef<HTMLDivElement>(null);
+  useDismiss(element, onClose);
+  const position = popoverPosition(place, { width: innerWidth, height: innerHeight });
+  return (
+    <div ref={element} className={styles.popover} role="dialog" aria-label={t('options.brush')} style={position}>
+      <BrushFields tool={place.tool} />
+    </div>
+  );
+}
+
+/** Before the canvas sees the press, so that it doesn't start a stroke with the old settings. */
+function useDismiss(element: React.RefObject<HTMLElement | null>, close: () => void): void {
+  useEffect(() => {
+    const press = (event: PointerEvent) => {
+      if (event.target instanceof Node && element.current?.contains(event.target)) return;
+      close();
+    };
+    const key = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.stopPropagation();
+      close();
+    };
+    addEventListener('pointerdown', press, { capture: true });
+    addEventListener('keydown', key, { capture: true });
+    return () => {
+      removeEventListener('pointerdown', press, { capture: true });
+      removeEventListener('keydown', key, { capture: true });
+    };
+  }, [element, close]);
+}

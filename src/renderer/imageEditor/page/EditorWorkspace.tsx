@@ -1,0 +1,86 @@
+import { PanelRight } from 'lucide-react';
+import { type ReactNode, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Point } from '../../../shared/board/model.ts';
+import { IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
+import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
+import type { EditorDocument } from '../document/editorDocument.ts';
+import { createDocumentCommands } from '../editor/documentCommands.ts';
+import { createImageEditor } from '../editor/imageEditor.ts';
+import { createLayerCommands } from '../editor/layerCommands.ts';
+import { type DialogName, editMenu, layersUnderPointer, type MenuActions } from '../editor/menus.ts';
+import { LayersPanel } from '../panels/LayersPanel.tsx';
+import { OptionBar } from '../panels/OptionBar.tsx';
+import { ToolRail } from '../panels/ToolRail.tsx';
+import { BrushOptionsPopover, type PopoverPlace } from './BrushOptionsPopover.tsx';
+import { EditorDialogs } from './EditorDialogs.tsx';
+import styles from './EditorWorkspace.module.css';
+import { EditorContext, type EditorParts } from './editorContext.ts';
+import { MenuBar } from './MenuBar.tsx';
+import { useClipboard } from './useClipboard.ts';
+import { useShortcuts } from './useShortcuts.ts';
+
+export interface EditorWorkspaceProps {
+  document: EditorDocument;
+  isReadOnly?: boolean;
+  /** Before the menus: the way back and the name. */
+  start: ReactNode;
+  fileMenu: () => MenuGroup[];
+  /** After the menus: the state of saving. */
+  end?: ReactNode;
+  onSave: () => void;
+}
+
+export function EditorWorkspace({ document, isReadOnly = false, start, end, fileMenu, onSave }: EditorWorkspaceProps) {
+  const { t } = useTranslation('imageEditor');
+  const parts = useMemo<EditorParts>(() => {
+    const editor = createImageEditor(document, { isReadOnly });
+    return { editor, layers: createLayerCommands(editor), commands: createDocumentCommands(editor) };
+  }, [document, isReadOnly]);
+  const { editor } = parts;
+  const [dialog, setDialog] = useState<DialogName | null>(null);
+  const [menu, setMenu] = useState<{ anchor: MenuAnchor; groups: () => MenuGroup[] } | null>(null);
+  const [brush, setBrush] = useState<PopoverPlace | null>(null);
+  const [hasPanel, setPanel] = useState(true);
+  const clipboard = useClipboard(parts);
+  const actions = useMemo<MenuActions & { save: () => void }>(
+    () => ({ openDialog: setDialog, save: onSave, ...clipboard }),
+    [clipboard, onSave],
+  );
+  useShortcuts(parts, actions);
+
+  function openMenu(anchor: Point, point: Point): void {
+    if (isReadOnly) return;
+    const { tool, transform } = editor.ui.getState();
+    if (transform) setMenu({ anchor, groups: () => editMenu(parts, actions).slice(-1) });
+    else if (tool === 'brush' || tool === 'eraser') setBrush({ tool, ...anchor });
+    else setMenu({ anchor, groups: () => layersUnderPointer(editor, point) });
+  }
+
+  return (
+    <EditorContext value={parts}>
+      <div className={styles.workspace} data-image-editor data-panel={hasPanel || undefined}>
+        <header className={styles.header}>
+          {start}
+          <MenuBar fileMenu={fileMenu} actions={actions} />
+          <span className={styles.gap} />
+          {end}
+          <IconButton icon={PanelRight} label={t('panel')} pressed={hasPanel} onClick={() => setPanel(!hasPanel)} />
+        </header>
+        <OptionBar />
+        <ToolRail onPickPicture={() => {}} />
+        <div className={styles.stage}>
+          <EditorCanvas onMenu={openMenu} />
+        </div>
+        {hasPanel && (
+          <aside className={styles.panel} aria-label={t('panel')}>
+            <LayersPanel />
+          </aside>
+        )}
+      </div>
+      <EditorDialogs open={dialog} onClose={() => setDialog(null)} />
+      <PointMenu anchor={menu?.anchor ?? null} groups={() => menu?.groups() ?? []} onClose={() => setMenu(null)} />
+      {brush && <BrushOptionsPopover place={brush} onClose={() => setBrush(null)} />}
+    </EditorContext>
+  );
+}

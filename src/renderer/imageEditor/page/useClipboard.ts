@@ -1,0 +1,83 @@
+/** Copying and pasting pixels, also from and into other programs. */
+import { useEffect, useMemo } from 'react';
+import { i18n } from '../../locales/index.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
+import { notifyEditor } from '../editor/notices.ts';
+import type { EditorParts } from './editorContext.ts';
+
+export interface ClipboardActions {
+  copy: () => void;
+  cut: () => void;
+  paste: () => void;
+}
+
+export function useClipboard({ layers, commands, editor }: EditorParts): ClipboardActions {
+  const actions = useMemo(() => {
+    const write = async (canvas: OffscreenCanvas | null) => {
+      if (!canvas) return notifyEditor('imageEditor:notices.noPixels');
+      const item = new ClipboardItem({ 'image/png': canvas.convertToBlob({ type: 'image/png' }) });
+      // Without the clipboard of the system, the pixels can still be pasted in this window.
+      await navigator.clipboard.write([item]).catch(() => {});
+    };
+    const add = async (file: Blob) => {
+      const bitmap = await createImageBitmap(file);
+      const canvas = createCanvas(bitmap.width, bitmap.height);
+      penOf(canvas).drawImage(bitmap, 0, 0);
+      bitmap.close();
+      layers.addPicture(canvas, i18n.t('imageEditor:layers.pastedName'));
+    };
+    const paste = (files: readonly File[]) => {
+      if (editor.isReadOnly) return;
+      const own = commands.pasted();
+      if (own) layers.addPicture(own.canvas, i18n.t('imageEditor:layers.pastedName'), own.box);
+      else for (const file of files) void add(file).catch(() => notifyEditor('imageEditor:notices.unreadable'));
+    };
+    return {
+      copy: () => void write(commands.copy()),
+      cut: () => void write(commands.cut()),
+      paste: () => {
+        if (commands.pasted()) return paste([]);
+        void readClipboard()
+          .then(paste)
+          .catch(() => notifyEditor('imageEditor:notices.nothingToPaste'));
+      },
+      pasteFiles: paste,
+    };
+  }, [layers, commands, editor]);
+
+  useEffect(() => {
+    const isElsewhere = ({ target }: Event) =>
+      target instanceof HTMLElement && target.closest('input, textarea, [role="dialog"]') !== null;
+    const on = (run: (event: ClipboardEvent) => void) => (event: ClipboardEvent) => {
+      if (isElsewhere(event)) return;
+      event.preventDefault();
+      run(event);
+    };
+    const copy = on(actions.copy);
+    const cut = on(actions.cut);
+    const paste = on(({ clipboardData }) => {
+      actions.pasteFiles([...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/')));
+    });
+    // Something newer may be copied in another program.
+    const leave = () => commands.forgetCopied();
+    addEventListener('copy', copy);
+    addEventListener('cut', cut);
+    addEventListener('paste', paste);
+    addEventListener('blur', leave);
+    return () => {
+      removeEventListener('copy', copy);
+      removeEventListener('cut', cut);
+      removeEventListener('paste', paste);
+      removeEventListener('blur', leave);
+    };
+  }, [actions, commands]);
+  return actions;
+}
+
+async function readClipboard(): Promise<File[]> {
+  const items = await navigator.clipboard.read();
+  const found = items.flatMap((item) =>
+    item.types.filter((type) => type.startsWith('image/')).map((type) => [item, type] as const),
+  );
+  return Promise.all(found.map(async ([item, type]) => new File([await item.getType(type)], 'image', { type })));
+}

@@ -1,0 +1,169 @@
+import { useEffect } from 'react';
+import type { DialogName } from '../editor/menus.ts';
+import { runToolbarCommand } from '../editor/toolbarCommands.ts';
+import { toolForKey } from '../tools/toolList.ts';
+import { setToolOptions, toolOptions } from '../tools/toolOptions.ts';
+import type { EditorParts } from './editorContext.ts';
+
+export interface ShortcutActions {
+  openDialog: (dialog: DialogName) => void;
+  save: () => void;
+}
+
+const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+const ELSEWHERE = 'input, textarea, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]';
+
+/** Keys belong to the canvas unless somebody writes or a dialog is open. Letters go by their place, also with Korean input. */
+export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void {
+  useEffect(() => {
+    const { editor } = parts;
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isElsewhere = event.target instanceof HTMLElement && event.target.closest(ELSEWHERE) !== null;
+      if (event.defaultPrevented || event.isComposing || isElsewhere) return;
+      if (press(parts, actions, event)) event.preventDefault();
+    };
+    const onKeyUp = ({ key, code }: KeyboardEvent) => {
+      if (code === 'Space' || key === 'Alt') editor.ui.setState({ heldTool: null });
+    };
+    const release = () => editor.ui.setState({ heldTool: null });
+    addEventListener('keydown', onKeyDown);
+    addEventListener('keyup', onKeyUp);
+    addEventListener('blur', release);
+    return () => {
+      removeEventListener('keydown', onKeyDown);
+      removeEventListener('keyup', onKeyUp);
+      removeEventListener('blur', release);
+    };
+  }, [parts, actions]);
+}
+
+/** "KeyB" is B, "BracketLeft" is [. */
+function nameOf({ code, key }: KeyboardEvent): string {
+  const named: Record<string, string> = { BracketLeft: '[', BracketRight: ']', Equal: '=', Minus: '-', NumpadAdd: '=' };
+  return /^Key([A-Z])$/.exec(code)?.[1] ?? /^Digit(\d)$/.exec(code)?.[1] ?? named[code] ?? key;
+}
+
+/** Returns whether the key meant something. */
+function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEvent): boolean {
+  const { editor, layers, commands } = parts;
+  const name = nameOf(event);
+  const isFixed = editor.isReadOnly;
+  if (event.ctrlKey || event.metaKey) {
+    const keys = `${event.altKey ? 'Alt+' : ''}${event.shiftKey ? 'Shift+' : ''}${name}`;
+    const run = (isFixed ? {} : editKeys(parts, actions))[keys] ?? viewKeys(parts, actions)[keys];
+    run?.();
+    return run !== undefined;
+  }
+  const { transform, crop, tool } = editor.ui.getState();
+  if (event.altKey && name === 'Backspace' && !isFixed) {
+    commands.fill(editor.doc().foreground);
+    return true;
+  }
+  if (name === 'Alt' && ['brush', 'fill', 'gradient', 'rectangle', 'ellipse', 'line'].includes(tool)) {
+    editor.ui.setState({ heldTool: 'eyedropper' });
+    return true;
+  }
+  if (event.altKey) return false;
+  if (event.code === 'Space') {
+    editor.ui.setState({ heldTool: 'hand' });
+    return !(event.target instanceof HTMLButtonElement);
+  }
+  if (name === 'Enter' && transform) layers.applyTransform();
+  else if (name === 'Enter' && crop) commands.crop(crop);
+  else if (name === 'Escape') {
+    if (!transform && !crop) return false;
+    editor.ui.setState({ transform: null, crop: null });
+  } else if ((name === 'Delete' || name === 'Backspace') && !isFixed) removeChosen(parts);
+  else if (ARROWS[name] && !isFixed) nudge(parts, ARROWS[name], event.shiftKey ? 10 : 1);
+  else if (name === '[' || name === ']') changeBrush(parts, name === ']' ? 1 : -1, event.shiftKey);
+  else if (/^\d$/.test(name)) changeOpacity(parts, Number(name));
+  else if (name === 'X' || name === 'D') {
+    const nothing = () => {};
+    runToolbarCommand(editor, name === 'X' ? 'swapColors' : 'resetColors', null, {
+      openColor: nothing,
+      pickPicture: nothing,
+    });
+  } else {
+    const next = /^[A-Z]$/.test(name) ? toolForKey(name, tool) : undefined;
+    if (!next) return false;
+    editor.chooseTool(next);
+  }
+  return true;
+}
+
+type Keys = Readonly<Record<string, (() => void) | undefined>>;
+
+function editKeys({ editor, layers, commands }: EditorParts, { openDialog }: ShortcutActions): Keys {
+  const { document } = editor;
+  return {
+    Z: document.undo,
+    'Shift+Z': document.redo,
+    Y: document.redo,
+    T: () => layers.startTransform(),
+    J: () => layers.copyToLayer(),
+    G: layers.group,
+    'Shift+G': layers.ungroup,
+    'Alt+G': layers.toggleClipping,
+    E: layers.mergeDown,
+    'Shift+E': layers.mergeVisible,
+    'Shift+N': layers.addEmpty,
+    ']': () => layers.shift(1),
+    '[': () => layers.shift(-1),
+    Backspace: () => commands.fill(editor.doc().background),
+    'Alt+I': () => openDialog('imageSize'),
+    'Alt+C': () => openDialog('canvasSize'),
+  };
+}
+
+function viewKeys({ editor, commands }: EditorParts, { save }: ShortcutActions): Keys {
+  return {
+    S: save,
+    A: commands.selectAll,
+    D: commands.deselect,
+    'Shift+I': () => void commands.invertSelection(),
+    '0': editor.fit,
+    '1': () => editor.zoomTo(1 / devicePixelRatio),
+    '=': () => editor.zoomBy(2),
+    'Shift+=': () => editor.zoomBy(2),
+    '-': () => editor.zoomBy(-2),
+  };
+}
+
+function removeChosen({ editor, layers, commands }: EditorParts): void {
+  const { selection } = editor.document.state.getState();
+  if (selection || editor.ui.getState().editsMask) commands.clear();
+  else layers.remove();
+}
+
+function nudge({ editor, layers }: EditorParts, [x, y]: readonly [number, number], step: number): void {
+  if (editor.ui.getState().tool === 'move') layers.nudge({ x: x * step, y: y * step });
+}
+
+type Brush = 'brush' | 'eraser' | 'clone';
+
+function brushInHand({ editor }: EditorParts): Brush {
+  const { tool } = editor.ui.getState();
+  return tool === 'eraser' || tool === 'clone' ? tool : 'brush';
+}
+
+function changeBrush(parts: EditorParts, direction: 1 | -1, isHardness: boolean): void {
+  const tool = brushInHand(parts);
+  const { size, hardness } = toolOptions.getState()[tool];
+  if (isHardness) {
+    setToolOptions(tool, { hardness: Math.min(100, Math.max(0, hardness + 25 * direction)) });
+    return;
+  }
+  const step = Math.max(1, Math.round(size / 10));
+  setToolOptions(tool, { size: Math.min(2000, Math.max(1, size + step * direction)) });
+}
+
+/** 5 is 50 %, 0 is 100 %. */
+function changeOpacity(parts: EditorParts, digit: number): void {
+  setToolOptions(brushInHand(parts), { opacity: digit ? digit * 10 : 100 });
+}

@@ -1,0 +1,186 @@
+import { CircleDashed, Contrast, FolderPlus, MoreHorizontal, Plus, SquareDashedBottom, Trash2 } from 'lucide-react';
+import { type DragEvent, Fragment, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ADJUSTMENT_RANGES, type AdjustmentKind } from '../../../shared/imageEditor/adjustments.ts';
+import { BLEND_MODES, type BlendMode } from '../../../shared/imageEditor/blendModes.ts';
+import { findLayer, type ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { ActionMenu, IconButton, type MenuAnchor, PointMenu, Select, Slider } from '../../ui/index.ts';
+import { type LayerPlace, placeOf } from '../editor/layerEdits.ts';
+import { layerMenu } from '../editor/menus.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
+import { AdjustmentLayerPanel } from './AdjustmentLayerPanel.tsx';
+import { type DropSide, LayerRow } from './LayerRow.tsx';
+import styles from './LayersPanel.module.css';
+
+export const ADJUSTMENT_KINDS = Object.keys(ADJUSTMENT_RANGES) as AdjustmentKind[];
+
+interface Row {
+  layer: ImageLayer;
+  depth: number;
+}
+
+/** The top layer first, without what is in collapsed groups. */
+function rowsOf(layers: readonly ImageLayer[], depth = 0): Row[] {
+  return layers.toReversed().flatMap((layer) => {
+    const inside = layer.type === 'group' && !layer.collapsed ? rowsOf(layer.children, depth + 1) : [];
+    return [{ layer, depth }, ...inside];
+  });
+}
+
+/** `waiting` are the AI runs whose results become layers. */
+export function LayersPanel({ waiting }: { waiting?: ReactNode }) {
+  const { t } = useTranslation('imageEditor');
+  const { editor, layers } = useImageEditor();
+  const doc = useEditorDocument((state) => state.doc);
+  // Pixels change without the list of layers, and their thumbnails with them.
+  const revision = useEditorDocument((state) => state.revision);
+  const selectedIds = useEditorUi((state) => state.selectedIds);
+  const [drop, setDrop] = useState<{ id: string; side: DropSide } | null>(null);
+  const [menu, setMenu] = useState<MenuAnchor | null>(null);
+  const [renamedId, setRenamedId] = useState<string | null>(null);
+  const active = findLayer(doc.layers, doc.activeLayerId);
+
+  function dropOn(event: DragEvent): void {
+    event.preventDefault();
+    const place = drop && placeAt(drop.id, drop.side);
+    setDrop(null);
+    if (place) layers.move(selectedIds, place);
+  }
+
+  /** The list shows the top layer first, and the document has it last. */
+  function placeAt(id: string, side: DropSide): LayerPlace | null {
+    const target = findLayer(doc.layers, id);
+    if (side === 'inside' && target?.type === 'group') return { parentId: id, index: target.children.length };
+    const place = placeOf(doc, id);
+    return place && { ...place, index: place.index + (side === 'above' ? 1 : 0) };
+  }
+
+  return (
+    <section className={styles.panel} aria-label={t('layers.title')}>
+      <LayerFields layer={active} />
+      {active?.type === 'adjustment' && <AdjustmentLayerPanel layer={active} />}
+      <ul className={styles.list} aria-label={t('layers.title')} onDragLeave={() => setDrop(null)} onDrop={dropOn}>
+        {waiting}
+        {rowsOf(doc.layers).map(({ layer, depth }) => (
+          <Fragment key={layer.id}>
+            <LayerRow
+              layer={layer}
+              depth={depth}
+              revision={revision}
+              isSelected={selectedIds.has(layer.id)}
+              isRenamed={renamedId === layer.id}
+              drop={drop?.id === layer.id ? drop.side : null}
+              onDrop={(side) => setDrop({ id: layer.id, side })}
+              onRename={(isRenamed) => setRenamedId(isRenamed ? layer.id : null)}
+              onMenu={setMenu}
+            />
+          </Fragment>
+        ))}
+      </ul>
+      {doc.layers.length === 0 && !waiting && <p className={styles.empty}>{t('layers.empty')}</p>}
+      {!editor.isReadOnly && (
+        <footer className={styles.actions}>
+          <IconButton
+            icon={Plus}
+            size="sm"
+            tipSide="top"
+            label={t('layers.add')}
+            shortcut="Mod+Shift+N"
+            onClick={layers.addEmpty}
+          />
+          <IconButton
+            icon={FolderPlus}
+            size="sm"
+            tipSide="top"
+            label={t('layers.group')}
+            shortcut="Mod+G"
+            disabled={selectedIds.size === 0}
+            onClick={layers.group}
+          />
+          <IconButton
+            icon={CircleDashed}
+            size="sm"
+            tipSide="top"
+            label={t('layers.addMask')}
+            disabled={!active || active.mask !== undefined}
+            onClick={layers.addMask}
+          />
+          <ActionMenu
+            align="start"
+            groups={() => [
+              {
+                heading: t('adjust.title'),
+                entries: ADJUSTMENT_KINDS.map((kind) => ({
+                  label: t(`adjust.kinds.${kind}`),
+                  run: () => layers.addAdjustment(kind),
+                })),
+              },
+            ]}
+          >
+            <IconButton icon={Contrast} size="sm" tipSide="top" label={t('adjust.add')} />
+          </ActionMenu>
+          <IconButton
+            icon={SquareDashedBottom}
+            size="sm"
+            tipSide="top"
+            label={t('layers.clip')}
+            pressed={active?.clipped === true}
+            disabled={!active}
+            onClick={layers.toggleClipping}
+          />
+          <span className={styles.gap} />
+          <ActionMenu groups={() => layerMenu({ editor, layers }, () => setRenamedId(doc.activeLayerId))}>
+            <IconButton icon={MoreHorizontal} size="sm" tipSide="top" label={t('layers.more')} disabled={!active} />
+          </ActionMenu>
+          <IconButton
+            icon={Trash2}
+            size="sm"
+            tipSide="top"
+            label={t('layers.remove')}
+            disabled={selectedIds.size === 0}
+            onClick={layers.remove}
+          />
+        </footer>
+      )}
+      <PointMenu
+        anchor={menu}
+        groups={() => layerMenu({ editor, layers }, () => setRenamedId(editor.doc().activeLayerId))}
+        onClose={() => setMenu(null)}
+      />
+    </section>
+  );
+}
+
+function LayerFields({ layer }: { layer: ImageLayer | undefined }) {
+  const { t } = useTranslation('imageEditor');
+  const { editor, layers } = useImageEditor();
+  const percent = Math.round((layer?.opacity ?? 1) * 100);
+  const isFixed = !layer || editor.isReadOnly;
+  const modes = layer?.type === 'group' ? (['pass-through', ...BLEND_MODES] as const) : BLEND_MODES;
+  return (
+    <div className={styles.fields}>
+      <Select
+        size="sm"
+        aria-label={t('layers.blend')}
+        allowDeselect={false}
+        disabled={isFixed || layer.type === 'adjustment'}
+        maxDropdownHeight={420}
+        data={modes.map((value) => ({ value, label: t(`blend.${value}`) }))}
+        value={layer?.blend ?? 'normal'}
+        onChange={(blend) => layer && blend && layers.patch(layer.id, { blend: blend as BlendMode })}
+      />
+      <div className={styles.opacity}>
+        <span>{t('layers.opacity')}</span>
+        <Slider
+          size={3}
+          label={null}
+          thumbLabel={t('layers.opacity')}
+          disabled={isFixed}
+          value={percent}
+          onChange={(next) => layer && layers.patch(layer.id, { opacity: next / 100 }, 'opacity')}
+        />
+        <output>{percent}%</output>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+/** Shipped with the program, so that it is everywhere. */
+const OWN_FONT = 'Pretendard';
+
+const CANDIDATES = [
+  'Noto Sans KR',
+  'Noto Sans CJK KR',
+  'Noto Serif KR',
+  'Noto Serif CJK KR',
+  'Nanum Gothic',
+  'Nanum Myeongjo',
+  'Malgun Gothic',
+  'Batang',
+  'Gulim',
+  'Apple SD Gothic Neo',
+  'AppleMyungjo',
+  'Arial',
+  'Helvetica Neue',
+  'Georgia',
+  'Times New Roman',
+  'Garamond',
+  'Futura',
+  'Courier New',
+  'Impact',
+];
+
+let found: string[] | null = null;
+
+/** Those of the usual fonts that this computer has. */
+export function availableFonts(): string[] {
+  found ??= [OWN_FONT, ...CANDIDATES.filter(isInstalled)];
+  return found;
+}
+
+const SAMPLE = '한글 mmmmwwwiiil 0123';
+
+/** A missing font is drawn as the next one in the list, so that the text stays as wide as without it. */
+function isInstalled(font: string): boolean {
+  const pen = new OffscreenCanvas(1, 1).getContext('2d');
+  if (!pen) return false;
+  return ['monospace', 'serif'].every((fallback) => {
+    pen.font = `72px ${fallback}`;
+    const plain = pen.measureText(SAMPLE).width;
+    pen.font = `72px "${font}", ${fallback}`;
+    return pen.measureText(SAMPLE).width !== plain;
+  });
+}

@@ -1,0 +1,87 @@
+/** Moves the selected pixels of a layer. With Alt, a copy is moved and the original stays. */
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../shared/board/model.ts';
+import { type Selection, selectionOutlinePath } from '../document/selection.ts';
+import { type Canvas, createCanvas, penOf } from '../document/surfaces.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { boundsOfSelection } from '../selection/selections.ts';
+import { type Gesture, snappedLine, type ToolPoint } from './gesture.ts';
+import { paintTarget } from './paintTools.ts';
+
+export function startMovingPixels(editor: ImageEditor, start: ToolPoint): Gesture | null {
+  const { selection } = editor.document.state.getState();
+  const target = paintTarget(editor, { addsLayer: false });
+  const painting = target && editor.document.startPainting(target.layerId, target.field, { isClipped: false });
+  const piece = selection && selectedPixels(editor, selection);
+  if (!selection || !painting || !piece) return null;
+  const outline = new Path2D(selectionOutlinePath(selection));
+  const home = boundsOfSelection(selection);
+  let by: Point = { x: 0, y: 0 };
+
+  function show(next: Point): void {
+    const areas = [placedAt(piece?.box ?? home, by), placedAt(piece?.box ?? home, next), home];
+    by = next;
+    const area = unionOf(areas);
+    if (!area || !piece) return;
+    painting?.restore(area);
+    painting?.draw(area, (pen) => {
+      if (!start.alt) {
+        pen.save();
+        pen.globalCompositeOperation = 'destination-out';
+        pen.fill(outline);
+        pen.restore();
+      }
+      pen.drawImage(piece.canvas, piece.box.x + by.x, piece.box.y + by.y);
+    });
+    editor.ui.setState({
+      draft: { kind: 'outline', path: selectionOutlinePath(shiftSelection(selection as Selection, by)) },
+    });
+  }
+
+  return {
+    move(points) {
+      const last = points.at(-1);
+      const to = last?.shift ? snappedLine(start, last) : last;
+      if (to) show({ x: Math.round(to.x - start.x), y: Math.round(to.y - start.y) });
+    },
+    end(_, hasMoved) {
+      editor.ui.setState({ draft: null });
+      if (hasMoved) painting.commit({ selection: shiftSelection(selection, by) });
+      else painting.cancel();
+    },
+    cancel() {
+      editor.ui.setState({ draft: null });
+      painting.cancel();
+    },
+  };
+}
+
+/** The pixels of the active layer inside the selection. */
+export function selectedPixels(editor: ImageEditor, selection: Selection): { canvas: Canvas; box: Rect } | null {
+  const layer = editor.activeLayer();
+  const source = layer && editor.document.surfaces.get(layer.id)?.canvas;
+  if (layer?.type !== 'raster' || !source) return null;
+  const { x, y, width, height } = boundsOfSelection(selection);
+  const box = { x: Math.floor(x), y: Math.floor(y), width: Math.ceil(width) + 1, height: Math.ceil(height) + 1 };
+  const canvas = createCanvas(box.width, box.height);
+  const pen = penOf(canvas);
+  pen.translate(-box.x, -box.y);
+  pen.clip(new Path2D(selectionOutlinePath(selection)));
+  pen.drawImage(source, layer.x, layer.y, layer.width, layer.height);
+  return { canvas, box };
+}
+
+function placedAt(box: Rect, by: Point): Rect {
+  return { ...box, x: box.x + by.x, y: box.y + by.y };
+}
+
+export function shiftSelection(selection: Selection, by: Point): Selection {
+  if (selection.kind === 'polygon') {
+    return { ...selection, points: selection.points.map(({ x, y }) => ({ x: x + by.x, y: y + by.y })) };
+  }
+  const moved = { ...selection, x: selection.x + by.x, y: selection.y + by.y };
+  if (moved.kind !== 'pixels') return moved;
+  // Only the starts of the outlines are absolute.
+  const outline = moved.outline.replace(/M(-?\d+) (-?\d+)/g, (_, x, y) => `M${Number(x) + by.x} ${Number(y) + by.y}`);
+  return { ...moved, outline };
+}

@@ -1,0 +1,71 @@
+/** Selects an object that somebody clicks, or draws a box around. */
+import { codeOf } from '../../../shared/errors/codedError.ts';
+import type { PromptBox, PromptPoint } from '../../../shared/vision/masks.ts';
+import { VISION_MODEL_UNAVAILABLE } from '../../ai/vision/modelProgress.ts';
+import { openSubjectPicker, type SubjectPicker } from '../../ai/vision/subjectPicker.ts';
+import { composeDocument } from '../document/compositing/composeDocument.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { notifyEditor } from '../editor/notices.ts';
+import { selectAlpha } from '../selection/selections.ts';
+import { draggedBox, type StartGesture } from './gesture.ts';
+import { applySelection, combinationOf } from './selectTools.ts';
+
+/** The model works on smaller pictures anyway. */
+const LONGEST_SIDE = 2048;
+
+interface Opened {
+  revision: number;
+  picker: SubjectPicker;
+}
+
+/** The model needs seconds for a picture, and then little for each click. */
+const opened = new WeakMap<ImageEditor, Opened>();
+
+export const startObjectSelect: StartGesture = (editor, start) => ({
+  move(points) {
+    const last = points.at(-1);
+    if (!last) return;
+    const { x, y, width, height } = draggedBox(start, { ...last, shift: false, alt: false });
+    editor.ui.setState({ draft: { kind: 'outline', path: `M${x} ${y}h${width}v${height}h${-width}Z` } });
+  },
+  async end(to, hasMoved) {
+    editor.ui.setState({ draft: null });
+    const { width, height } = editor.doc();
+    const [x, y] = [start.x / width, start.y / height];
+    const point: PromptPoint = { kind: 'positive', xRatio: x, yRatio: y };
+    const box: PromptBox = { x1Ratio: x, y1Ratio: y, x2Ratio: to.x / width, y2Ratio: to.y / height };
+    const found = await editor.work(async () => {
+      try {
+        const picker = await pickerOf(editor);
+        const alpha = await picker.select(hasMoved ? { points: [], box } : { points: [point] });
+        return alpha && (await selectAlpha(editor.doc(), alpha));
+      } catch (error) {
+        const isMissing = codeOf(error) === VISION_MODEL_UNAVAILABLE;
+        notifyEditor(isMissing ? 'imageEditor:notices.noModel' : 'imageEditor:notices.objectFailed', { type: 'error' });
+        return undefined;
+      }
+    });
+    if (found) await applySelection(editor, found, combinationOf(start));
+    else if (found === null) notifyEditor('imageEditor:notices.noObject');
+  },
+  cancel: () => editor.ui.setState({ draft: null }),
+});
+
+async function pickerOf(editor: ImageEditor): Promise<SubjectPicker> {
+  const { revision } = editor.document.state.getState();
+  const known = opened.get(editor);
+  if (known?.revision === revision) return known.picker;
+  closeObjectSelect(editor);
+  const doc = editor.doc();
+  const scale = Math.min(1, LONGEST_SIDE / Math.max(doc.width, doc.height));
+  const picture = composeDocument(doc, editor.document.surfaces, { scale });
+  const picker = await openSubjectPicker(await picture.convertToBlob({ type: 'image/png' }));
+  opened.set(editor, { revision, picker });
+  return picker;
+}
+
+/** Frees the memory of the model. */
+export function closeObjectSelect(editor: ImageEditor): void {
+  opened.get(editor)?.picker.close();
+  opened.delete(editor);
+}

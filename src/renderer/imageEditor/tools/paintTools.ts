@@ -1,0 +1,191 @@
+/** Brush, eraser, clone stamp, fill and gradient. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../shared/board/model.ts';
+import type { RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { composeDocument } from '../document/compositing/composeDocument.ts';
+import type { Painting } from '../document/painting.ts';
+import { selectionOutlinePath } from '../document/selection.ts';
+import { createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { addLayerAbove } from '../editor/layerEdits.ts';
+import { newRasterLayer } from '../editor/newLayers.ts';
+import { notifyEditor } from '../editor/notices.ts';
+import { createBrushStroke } from '../paint/brushStroke.ts';
+import { boundsOfSelection, selectColor } from '../selection/selections.ts';
+import { type Gesture, type StartGesture, snappedLine, type ToolPoint } from './gesture.ts';
+import { toolOptions } from './toolOptions.ts';
+
+interface PaintTarget {
+  layerId: string;
+  field: SurfaceField;
+}
+
+/** The mask or the pixels of the active layer. Over a text, a group or nothing, painting starts a new layer. */
+export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): PaintTarget | null {
+  if (editor.isReadOnly) return null;
+  const layer = editor.activeLayer();
+  if (layer && editor.ui.getState().editsMask && layer.mask) return { layerId: layer.id, field: 'maskCanvas' };
+  if (layer && !layer.visible) {
+    notifyEditor('imageEditor:notices.hiddenLayer');
+    return null;
+  }
+  if (layer?.type === 'raster') return { layerId: layer.id, field: 'canvas' };
+  if (!addsLayer) {
+    notifyEditor('imageEditor:notices.noPixels');
+    return null;
+  }
+  const added: RasterLayer = newRasterLayer(editor.doc());
+  editor.document.change((doc) => addLayerAbove(doc, doc.activeLayerId, added));
+  return { layerId: added.id, field: 'canvas' };
+}
+
+function startPainting(editor: ImageEditor, target: PaintTarget | null): Painting | null {
+  return target && editor.document.startPainting(target.layerId, target.field);
+}
+
+/** A mask has no colors: bright ones show the layer, dark ones hide it. */
+function colorFor({ field }: PaintTarget, color: string): string {
+  if (field === 'canvas') return color;
+  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
+  const gray = Math.round(0.2126 * red + 0.7152 * green + 0.0722 * blue);
+  return `#${gray.toString(16).padStart(2, '0').repeat(3)}`;
+}
+
+function brushWith(tool: 'brush' | 'eraser' | 'clone'): StartGesture {
+  return (editor, point) => {
+    const { cloneSource } = editor.ui.getState();
+    if (tool === 'clone' && point.alt) {
+      editor.ui.setState({ cloneSource: { x: point.x, y: point.y } });
+      return {};
+    }
+    if (tool === 'clone' && !cloneSource) {
+      notifyEditor('imageEditor:notices.cloneSource');
+      return null;
+    }
+    const target = paintTarget(editor, { addsLayer: tool === 'brush' });
+    const copyFrom = tool === 'clone' && cloneSource && target ? copyOf(editor, target, cloneSource, point) : undefined;
+    const painting = startPainting(editor, target);
+    if (!target || !painting) return null;
+    const { size, hardness, opacity, flow } = toolOptions.getState()[tool];
+    const { foreground, background } = editor.doc();
+    const hides = tool === 'eraser' && target.field === 'maskCanvas';
+    const stroke = createBrushStroke(painting, {
+      size,
+      hardness: hardness / 100,
+      opacity: opacity / 100,
+      flow: flow / 100,
+      color: colorFor(target, hides ? background : foreground),
+      erases: tool === 'eraser' && !hides,
+      ...(copyFrom && { copyFrom }),
+    });
+    stroke.moveTo([point]);
+    return strokeGesture(stroke, point);
+  };
+}
+
+function strokeGesture(stroke: ReturnType<typeof createBrushStroke>, from: ToolPoint): Gesture {
+  return {
+    move(points) {
+      const last = points.at(-1);
+      if (last?.shift) stroke.moveTo([{ ...last, ...snappedLine(from, last) }]);
+      else stroke.moveTo(points);
+    },
+    end: stroke.commit,
+    cancel: stroke.cancel,
+  };
+}
+
+/** The layer as it was before the stroke, so that the stamp doesn't copy its own marks. */
+function copyOf(editor: ImageEditor, { layerId, field }: PaintTarget, source: Point, start: Point) {
+  const layer = editor.activeLayer();
+  const canvas = editor.document.surfaces.get(layerId)?.[field];
+  const box = field === 'canvas' ? layer : layer?.mask;
+  if (!canvas || !box || !('x' in box)) return undefined;
+  const before = createCanvas(canvas.width, canvas.height);
+  penOf(before).drawImage(canvas, 0, 0);
+  const [x, y] = [(box.x ?? 0) + start.x - source.x, (box.y ?? 0) + start.y - source.y];
+  return (pen: Pen) => pen.drawImage(before, x, y);
+}
+
+/** Where a fill may go: the selection, or everything. */
+export function fillArea(editor: ImageEditor): Rect {
+  const { doc, selection } = editor.document.state.getState();
+  return selection ? boundsOfSelection(selection) : { x: 0, y: 0, width: doc.width, height: doc.height };
+}
+
+const startFill: StartGesture = (editor, point) => ({
+  async end() {
+    const target = paintTarget(editor);
+    if (!target) return;
+    const { tolerance, isContiguous, allLayers, opacity } = toolOptions.getState().fill;
+    const found = await editor.work(async () => {
+      const picture = await pixelsFor(editor, allLayers && target.field === 'canvas' ? null : target);
+      return selectColor(picture, point, { tolerance, isContiguous });
+    });
+    const painting = found && startPainting(editor, target);
+    if (!painting) return;
+    painting.draw(boundsOfSelection(found), (pen) => {
+      pen.globalAlpha = opacity / 100;
+      pen.fillStyle = colorFor(target, editor.doc().foreground);
+      pen.fill(new Path2D(selectionOutlinePath(found)));
+    });
+    painting.commit();
+  },
+});
+
+/** In the size of the document: what is visible, or a single layer. */
+export async function pixelsFor(editor: ImageEditor, target: PaintTarget | null): Promise<ImageBitmap> {
+  const doc = editor.doc();
+  const { surfaces } = editor.document;
+  if (!target) return composeDocument(doc, surfaces).transferToImageBitmap();
+  const layer = editor.activeLayer();
+  const picture = createCanvas(doc.width, doc.height);
+  const canvas = surfaces.get(target.layerId)?.[target.field];
+  const box = target.field === 'canvas' ? layer : layer?.mask;
+  if (canvas && box && 'x' in box) penOf(picture).drawImage(canvas, box.x ?? 0, box.y ?? 0);
+  return picture.transferToImageBitmap();
+}
+
+const startGradient: StartGesture = (editor, point) => {
+  const target = paintTarget(editor);
+  if (!target) return null;
+  const endOf = (to: ToolPoint) => (to.shift ? snappedLine(point, to) : to);
+  return {
+    move(points) {
+      const to = points.at(-1);
+      if (to) editor.ui.setState({ draft: { kind: 'line', from: point, to: endOf(to) } });
+    },
+    end(last, hasMoved) {
+      editor.ui.setState({ draft: null });
+      const painting = hasMoved ? startPainting(editor, target) : null;
+      if (!painting) return;
+      const to = endOf(last);
+      const { isRadial, isTransparent, opacity } = toolOptions.getState().gradient;
+      const { foreground, background } = editor.doc();
+      const color = colorFor(target, foreground);
+      painting.draw(fillArea(editor), (pen) => {
+        const radius = Math.hypot(to.x - point.x, to.y - point.y);
+        const gradient = isRadial
+          ? pen.createRadialGradient(point.x, point.y, 0, point.x, point.y, radius)
+          : pen.createLinearGradient(point.x, point.y, to.x, to.y);
+        gradient.addColorStop(0, color);
+        // "transparent" alone would turn the color gray on its way.
+        gradient.addColorStop(1, isTransparent ? `${color}00` : colorFor(target, background));
+        pen.globalAlpha = opacity / 100;
+        pen.fillStyle = gradient;
+        const { x, y, width, height } = fillArea(editor);
+        pen.fillRect(x, y, width, height);
+      });
+      painting.commit();
+    },
+    cancel: () => editor.ui.setState({ draft: null }),
+  };
+};
+
+export const PAINT_GESTURES = {
+  brush: brushWith('brush'),
+  eraser: brushWith('eraser'),
+  clone: brushWith('clone'),
+  fill: startFill,
+  gradient: startGradient,
+};

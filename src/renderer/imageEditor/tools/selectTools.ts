@@ -1,0 +1,89 @@
+/** Tools that select a part of the document. */
+import type { Point } from '../../../shared/board/model.ts';
+import { type Selection, selectionOutlinePath } from '../document/selection.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { combineSelections, selectColor } from '../selection/selections.ts';
+import type { Combination } from '../selection/selectionWorker.ts';
+import { draggedBox, type Gesture, type StartGesture, type ToolPoint } from './gesture.ts';
+import { pixelsFor } from './paintTools.ts';
+import { toolOptions } from './toolOptions.ts';
+
+/** Shift adds to the selection, Alt takes away, both keep what is in both. */
+export function combinationOf({ shift, alt }: Pick<ToolPoint, 'shift' | 'alt'>): Combination {
+  if (shift && alt) return 'intersect';
+  if (shift) return 'add';
+  return alt ? 'subtract' : 'new';
+}
+
+export async function applySelection(editor: ImageEditor, next: Selection | null, by: Combination): Promise<void> {
+  const { document } = editor;
+  const { selection } = document.state.getState();
+  if (by === 'new' || !selection) {
+    if (by === 'new' || by === 'add') document.select(next);
+    return;
+  }
+  const combined = await editor.work(() => combineSelections(editor.doc(), selection, next, by));
+  if (combined !== undefined) document.select(combined);
+}
+
+function showOutline(editor: ImageEditor, selection: Selection): void {
+  editor.ui.setState({ draft: { kind: 'outline', path: selectionOutlinePath(selection) } });
+}
+
+function boxSelect(kind: 'rect' | 'ellipse'): StartGesture {
+  return (editor, start) => {
+    const by = combinationOf(start);
+    // The keys that choose how to combine must be released before they keep the shape even.
+    const boxOf = (to: ToolPoint) =>
+      draggedBox(start, { ...to, shift: to.shift && !start.shift, alt: to.alt && !start.alt });
+    return {
+      move(points) {
+        const last = points.at(-1);
+        if (last) showOutline(editor, { kind, ...boxOf(last) });
+      },
+      async end(to, hasMoved) {
+        editor.ui.setState({ draft: null });
+        const box = boxOf(to);
+        const isEmpty = !hasMoved || box.width === 0 || box.height === 0;
+        if (!isEmpty || by === 'new') await applySelection(editor, isEmpty ? null : { kind, ...box }, by);
+      },
+      cancel: () => editor.ui.setState({ draft: null }),
+    };
+  };
+}
+
+const startLasso: StartGesture = (editor, start) => {
+  const points: Point[] = [{ x: start.x, y: start.y }];
+  const by = combinationOf(start);
+  return {
+    move(next) {
+      points.push(...next.map(({ x, y }) => ({ x, y })));
+      showOutline(editor, { kind: 'polygon', points });
+    },
+    async end(_, hasMoved) {
+      editor.ui.setState({ draft: null });
+      const isArea = hasMoved && points.length > 2;
+      if (isArea || by === 'new') await applySelection(editor, isArea ? { kind: 'polygon', points } : null, by);
+    },
+    cancel: () => editor.ui.setState({ draft: null }),
+  };
+};
+
+const startWand: StartGesture = (editor, start): Gesture => ({
+  async end() {
+    const { tolerance, isContiguous, allLayers } = toolOptions.getState().wand;
+    const layer = editor.activeLayer();
+    const own = layer?.type === 'raster' ? ({ layerId: layer.id, field: 'canvas' } as const) : null;
+    const found = await editor.work(async () =>
+      selectColor(await pixelsFor(editor, allLayers ? null : own), start, { tolerance, isContiguous }),
+    );
+    if (found !== undefined) await applySelection(editor, found, combinationOf(start));
+  },
+});
+
+export const SELECT_GESTURES = {
+  rectSelect: boxSelect('rect'),
+  ellipseSelect: boxSelect('ellipse'),
+  lasso: startLasso,
+  wand: startWand,
+};

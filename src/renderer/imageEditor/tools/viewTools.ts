@@ -1,0 +1,96 @@
+/** Tools that change nothing in the document: hand, zoom, eyedropper, and the frame of the crop. */
+import { toCanvas } from '../canvas/view.ts';
+import { composeDocument } from '../document/compositing/composeDocument.ts';
+import { pickDocumentColor } from '../document/documentActions.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { shiftLayer } from '../editor/layerEdits.ts';
+import { draggedBox, type StartGesture, type ToolPoint } from './gesture.ts';
+import { toolOptions } from './toolOptions.ts';
+
+const startHand: StartGesture = (editor, start) => {
+  const { view: first } = editor.ui.getState();
+  const grabbed = toCanvas(first, start);
+  return {
+    move(points) {
+      const last = points.at(-1);
+      const { view } = editor.ui.getState();
+      if (!last) return;
+      const now = toCanvas(view, last);
+      editor.setView({ ...first, x: first.x + now.x - grabbed.x, y: first.y + now.y - grabbed.y });
+    },
+  };
+};
+
+/** A click zooms one step, with Alt out. A drag zooms smoothly. */
+const startZoom: StartGesture = (editor, start) => {
+  const { view: first } = editor.ui.getState();
+  const anchor = toCanvas(first, start);
+  return {
+    move(points) {
+      const last = points.at(-1);
+      if (!last) return;
+      const way = toCanvas(editor.ui.getState().view, last).x - anchor.x;
+      editor.setView(first);
+      editor.zoomTo(first.zoom * 2 ** (way / 100), anchor);
+    },
+    end(to, hasMoved) {
+      if (!hasMoved) editor.zoomBy(to.alt ? -CLICK_STEPS : CLICK_STEPS, anchor);
+    },
+  };
+};
+
+/** A click goes further than a turn of the wheel. */
+const CLICK_STEPS = 2;
+
+const startEyedropper: StartGesture = (editor, start) => {
+  const pick = (point: ToolPoint) => {
+    const color = colorAt(editor, point);
+    if (color)
+      editor.setColors(point.alt && !editor.ui.getState().heldTool ? { background: color } : { foreground: color });
+  };
+  pick(start);
+  return {
+    move(points) {
+      const last = points.at(-1);
+      if (last) pick(last);
+    },
+  };
+};
+
+/** What is visible there, with all layers and adjustments. Null outside and where everything is transparent. */
+export function colorAt(editor: ImageEditor, point: { x: number; y: number }): string | null {
+  const doc = editor.doc();
+  const [x, y] = [Math.floor(point.x), Math.floor(point.y)];
+  if (x < 0 || y < 0 || x >= doc.width || y >= doc.height) return null;
+  const layers = doc.layers.map((layer) => shiftLayer(layer, { x: -x, y: -y }));
+  const pixel = composeDocument({ ...doc, width: 1, height: 1, layers }, editor.document.surfaces);
+  return pickDocumentColor(pixel, pixel, { x: 0, y: 0 });
+}
+
+const startCrop: StartGesture = (editor, start) => {
+  if (editor.isReadOnly) return null;
+  return {
+    move(points) {
+      const last = points.at(-1);
+      if (last) editor.ui.setState({ crop: withRatio(draggedBox(start, last)) });
+    },
+  };
+};
+
+function withRatio<Box extends { width: number; height: number }>(box: Box): Box {
+  const ratio = ratioOf(toolOptions.getState().crop.ratio);
+  return ratio ? { ...box, height: Math.round(box.width / ratio) } : box;
+}
+
+/** "16:9" as a number; null for a free frame. */
+export function ratioOf(text: string): number | null {
+  const [width, height] = text.split(':').map(Number);
+  return width && height ? width / height : null;
+}
+
+export const VIEW_GESTURES = {
+  hand: startHand,
+  zoom: startZoom,
+  eyedropper: startEyedropper,
+  crop: startCrop,
+};
