@@ -18,6 +18,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   boardTrash: () => import('./boardTrash/index.ts'),
   slideDrafts: () => import('./slideDrafts/index.ts'),
   layerStacks: () => import('./layerStacks/index.ts'),
+  imageDocuments: () => import('./imageDocuments/index.ts'),
   officeFiles: () => import('./officeFiles/index.ts'),
   waitingItems: () => import('./waitingItems/index.ts'),
   collaboration: () => import('./collaboration/index.ts'),

@@ -65,6 +65,7 @@ begin
   perform internal.copy_pages(p_source.id, v_copy);
   perform internal.copy_sheets(p_source.id, v_copy);
   perform internal.copy_drawings(p_source.id, v_copy);
+  perform internal.copy_image_documents(p_source.id, v_copy);
   perform internal.copy_library_files(p_source.id, v_copy);
   perform internal.adopt_office_copies(v_copy.id, v_copy.id);
   perform internal.settle_board_references(v_copy.id);
@@ -118,6 +119,7 @@ begin
     internal.next_canvas_position(p_target.id));
   perform internal.adopt_office_copies(p_new_canvas_id, p_target.id, p_new_canvas_id);
   select * into v_source from board_canvases where id = p_source_canvas_id;
+  perform internal.copy_image_documents(v_source.board_id, p_target, p_new_canvas_id);
   if v_source.board_id <> p_target.id then
     perform internal.copy_library_files(v_source.board_id, p_target, p_new_canvas_id);
   end if;

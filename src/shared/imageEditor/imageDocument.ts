@@ -110,7 +110,7 @@ export interface StoredTile {
   col: number;
   row: number;
   assetId: string;
-  /** SHA-256 of the pixels. Finds tiles that are stored already. */
+  /** SHA-256 of the pixels, in Base64 for addresses. Finds tiles that are stored already. */
   sha256: string;
 }
 

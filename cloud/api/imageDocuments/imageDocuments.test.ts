@@ -1,0 +1,168 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let people = 0;
+
+beforeAll(async () => {
+  server = await startTestCloud(family);
+});
+afterAll(() => server.stop());
+
+const PREVIEW = 'a'.repeat(64);
+const TILE = 'b'.repeat(64);
+const DOC = 'document-one';
+
+const sql = (text: string, values: unknown[] = []) => server.cloud.database.sql<Record<string, unknown>>(text, values);
+
+async function store(owner: { user?: string; organization?: string }, ...assetIds: string[]) {
+  for (const assetId of assetIds) {
+    await sql(
+      `insert into api.asset_objects (asset_id, owner_user_id, owner_organization_id, object_key, file_ext, mime_type, size_bytes)
+       values ($1, $2, $3, $4, 'png', 'image/png', 1)`,
+      [assetId, owner.user ?? null, owner.organization ?? null, randomUUID()],
+    );
+  }
+}
+
+async function signUp(): Promise<TestUser> {
+  people += 1;
+  const user = await server.signUp(`editor${people}@example.com`);
+  await store({ user: user.id }, PREVIEW, TILE);
+  return user;
+}
+
+const docOf = (docId: string, assetId = TILE) => ({
+  docId,
+  width: 100,
+  height: 80,
+  layers: [
+    {
+      ...{ id: 'layer', type: 'raster', name: '배경', visible: true, opacity: 1, blend: 'normal' },
+      ...{ x: 0, y: 0, width: 100, height: 80 },
+      pixels: { width: 100, height: 80, tile: 512, tiles: [{ col: 0, row: 0, assetId, sha256: 'c'.repeat(43) }] },
+    },
+  ],
+  activeLayerId: 'layer',
+  foreground: '#000000',
+  background: '#ffffff',
+});
+
+async function ask(user: TestUser, operation: string, body: object = {}) {
+  const { status, body: answer } = await user.post('/api/image-docs', { operation, ...body });
+  return { status, error: answer.error, details: answer.details, result: answer.result as Record<string, unknown> };
+}
+const save = (saveId: string, more: object = {}) => ({
+  ...{ docId: DOC, saveId, doc: docOf(DOC), preview: { assetId: PREVIEW, mimeType: 'image/webp' } },
+  ...more,
+});
+
+test('of two computers that save from one base, the second is told of the first', async () => {
+  const user = await signUp();
+  expect(await ask(user, 'get', { docId: DOC })).toMatchObject({ status: 200, result: null });
+  expect((await ask(user, 'create', save('first'))).result).toEqual({ docId: DOC, saveId: 'first', revision: 1 });
+  // A request that is sent again after a lost answer.
+  expect((await ask(user, 'create', save('first'))).result).toMatchObject({ revision: 1 });
+
+  const answers = await Promise.all(
+    ['second', 'third'].map((saveId) => ask(user, 'save', save(saveId, { baseSaveId: 'first' }))),
+  );
+  const [won] = answers.filter(({ status }) => status === 200);
+  const [lost] = answers.filter(({ status }) => status === 409);
+  expect(won?.result).toMatchObject({ revision: 2 });
+  expect(lost).toMatchObject({
+    error: 'image_doc_save_conflict',
+    details: { revision: 2, saveId: won?.result.saveId },
+  });
+  expect((await ask(user, 'get', { docId: DOC })).result).toMatchObject({ doc: docOf(DOC), revision: 2 });
+});
+
+test('names the pictures that must be uploaded again', async () => {
+  const user = await signUp();
+  const missing = 'd'.repeat(64);
+  expect(await ask(user, 'create', save('first', { doc: docOf(DOC, missing) }))).toMatchObject({
+    status: 409,
+    error: 'image_doc_asset_unavailable',
+    details: { missingAssetIds: [missing] },
+  });
+});
+
+test('the pictures of a document stay stored until the document goes with the account', async () => {
+  const user = await signUp();
+  await ask(user, 'create', save('first'));
+  await ask(user, 'copy', { sourceDocId: DOC, docId: 'document-two', saveId: 'copied' });
+  const uses = async () => (await sql('select 1 from api.asset_references where user_id = $1', [user.id])).length;
+  expect(await uses()).toBe(4);
+  expect((await ask(user, 'get', { docId: 'document-two' })).result).toMatchObject({ doc: { docId: 'document-two' } });
+  await sql('delete from auth.users where id = $1', [user.id]);
+  expect(await uses()).toBe(0);
+});
+
+test('a copied board gets documents of its own, and a deleted one takes them along', async () => {
+  const user = await signUp();
+  await ask(user, 'create', save('first'));
+  const node = { id: 'node', type: 'imageDocNode', data: { imageDocRef: { docId: DOC, saveId: 'first' } } };
+  await sql(`insert into projects_v2 (id, user_id, scope_type, name) values ('personal_x', $1, 'personal', 'Home')`, [
+    user.id,
+  ]);
+  await sql(`insert into board_folders (id, project_id, name) values ('proj_x', 'personal_x', 'Lobby')`);
+  await sql(
+    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
+     values ('board_source', $1, 'proj_x', 'proj_x', 'personal_x', 'Lobby')`,
+    [user.id],
+  );
+  await sql(
+    `insert into board_canvases (id, board_id, name, position, nodes_json) values ('cv_source', 'board_source', 'One', 0, $1)`,
+    [JSON.stringify([node])],
+  );
+  await sql(`select internal.copy_board(b, 'board_copy', 'Copy') from boards b where id = 'board_source'`);
+  const documents = async () =>
+    (await sql('select id from api.image_documents where user_id = $1 order by updated_at', [user.id])).map(
+      ({ id }) => id,
+    );
+  const [first, second] = await documents();
+  const [canvas] = await sql(`select nodes_json from board_canvases where board_id = 'board_copy'`);
+  expect(canvas?.nodes_json).toMatchObject([{ data: { imageDocRef: { docId: second, saveId: 'first' } } }]);
+  await sql(`delete from boards where id = 'board_copy'`);
+  expect(await documents()).toEqual([first]);
+});
+
+test('documents of a team board are open to those who see the board', async () => {
+  const [owner, viewer, stranger] = [await signUp(), await signUp(), await signUp()];
+  const boardId = `teamboard_${randomUUID()}`;
+  await sql(`insert into organizations (id, name) values ('org_1', 'Studio')`);
+  await sql(`insert into organization_members (organization_id, user_id, role) values ('org_1', $1, 'owner')`, [
+    owner.id,
+  ]);
+  await sql(`insert into projects_v2 (id, org_id, scope_type, name) values ('teamproj_1', 'org_1', 'team', 'Studio')`);
+  await sql(`insert into board_folders (id, project_id, name) values ('teamfolder_1', 'teamproj_1', 'Lobby')`);
+  await sql(
+    `insert into boards (id, project_id, board_folder_id, real_project_id, name)
+     values ($1, 'teamfolder_1', 'teamfolder_1', 'teamproj_1', 'Lobby')`,
+    [boardId],
+  );
+  await sql('insert into board_external_editors (board_id, user_id, read_only) values ($1, $2, true)', [
+    boardId,
+    viewer.id,
+  ]);
+  await store({ organization: 'org_1' }, PREVIEW, TILE);
+
+  expect((await ask(owner, 'create', save('first', { boardId }))).result).toMatchObject({ revision: 1 });
+  const access = async (user: TestUser) => (await ask(user, 'access', { boardId })).result.access;
+  expect([await access(owner), await access(viewer), await access(stranger)]).toEqual(['write', 'read', 'none']);
+  expect((await ask(viewer, 'get', { docId: DOC, boardId })).result).toMatchObject({ saveId: 'first' });
+  expect(await ask(viewer, 'save', save('second', { boardId, baseSaveId: 'first' }))).toMatchObject({ status: 403 });
+  expect(await ask(stranger, 'get', { docId: DOC, boardId })).toMatchObject({ status: 404 });
+  await sql('update boards set deleted_at = now() where id = $1', [boardId]);
+  expect(await access(owner)).toBe('none');
+});
+
+test('refuses a program that asks without end', async () => {
+  const user = await signUp();
+  const answers = await Promise.all(Array.from({ length: 245 }, () => ask(user, 'get', { docId: DOC })));
+  expect(answers.filter(({ status }) => status === 429)).toHaveLength(5);
+  server.clock.time += 60_000;
+  expect((await ask(user, 'get', { docId: DOC })).status).toBe(200);
+});

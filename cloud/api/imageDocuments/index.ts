@@ -1,0 +1,171 @@
+/**
+ * The layered documents of the image editor. Those of an account are its own; those of a team board belong to everybody on the
+ * board. A save names the save that it is based on, so that two computers never overwrite each other.
+ */
+import { z } from 'zod';
+import type { ImageDocOperation } from '../../../src/shared/channels/imageDoc.ts';
+import type { ImageDocument } from '../../../src/shared/imageEditor/imageDocument.ts';
+import { assetIdsOf, imageDocId, imageDocument } from '../../../src/shared/imageEditor/imageDocumentShape.ts';
+import { sha256Hex } from '../../../src/shared/records/shapes.ts';
+import { teamBoardId } from '../../../src/shared/teams/teamValues.ts';
+import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
+import { Refusal, requireBody } from '../refusal.ts';
+import { createRequestLimit } from './requestLimit.ts';
+
+const board = { boardId: teamBoardId.optional() };
+const preview = z.strictObject({ assetId: sha256Hex, mimeType: z.string().max(60) });
+const newSave = { docId: imageDocId, saveId: imageDocId, doc: imageDocument, preview, ...board };
+
+const operation = z.discriminatedUnion('operation', [
+  z.strictObject({ operation: z.literal('get'), docId: imageDocId, ...board }),
+  z.strictObject({ operation: z.literal('access'), boardId: teamBoardId }),
+  z.strictObject({ operation: z.literal('create'), ...newSave }),
+  z.strictObject({ operation: z.literal('save'), baseSaveId: imageDocId, ...newSave }),
+  z.strictObject({
+    operation: z.literal('copy'),
+    sourceDocId: imageDocId,
+    docId: imageDocId,
+    saveId: imageDocId,
+    ...board,
+  }),
+]);
+type Operation = z.infer<typeof operation>;
+type NewSave = Omit<Extract<ImageDocOperation, { operation: 'create' }>, 'operation'>;
+
+interface DocumentRow {
+  id: string;
+  revision: number;
+  save_id: string;
+  doc: ImageDocument;
+  preview: NewSave['preview'];
+}
+
+interface Owner {
+  /** The id of the account, or of the team's board. */
+  id: string;
+  userId: string | null;
+  boardId: string | null;
+  organizationId: string | null;
+}
+
+type Sql = Pick<Database, 'sql'>;
+const MAX_REPORTED_ASSETS = 64;
+
+const limit = createRequestLimit();
+
+export const family: RouteFamily = {
+  name: 'image documents',
+  routes: {
+    async 'POST /api/image-docs'({ user, body }, cloud) {
+      const request = requireBody(operation, body, 'image_doc_request_invalid');
+      if (!limit(user.id, cloud.now())) throw new Refusal(429, 'image_doc_rate_limited');
+      const result = await carryOut(cloud, user, request);
+      return { body: { success: true, operation: request.operation, result } };
+    },
+  },
+};
+
+async function carryOut(cloud: Cloud, user: CloudUser, request: Operation): Promise<unknown> {
+  const rights = request.boardId ? await teamRightsOf(cloud, user, request.boardId) : null;
+  if (request.operation === 'access') {
+    if (!rights) return { access: 'none' };
+    return { access: rights.may_edit ? 'write' : 'read' };
+  }
+  if (request.boardId && !rights) throw new Refusal(404, 'image_doc_board_not_found');
+  if (rights && !rights.may_edit && request.operation !== 'get') throw new Refusal(403, 'image_doc_edit_forbidden');
+  const owner: Owner = {
+    id: request.boardId ?? user.id,
+    userId: request.boardId ? null : user.id,
+    boardId: request.boardId ?? null,
+    organizationId: rights?.organization_id ?? null,
+  };
+  return cloud.database.transaction(async (database) => {
+    switch (request.operation) {
+      case 'get': {
+        const row = await read(database, owner, request.docId);
+        return row && { ...saveOf(row), doc: row.doc, preview: row.preview };
+      }
+      case 'create':
+        return create(database, owner, request);
+      case 'save':
+        return save(database, owner, request);
+      case 'copy': {
+        const { sourceDocId, docId, saveId } = request;
+        // A copy on a team board may come from a private one.
+        const source =
+          (await read(database, owner, sourceDocId)) ?? (await read(database, { id: user.id }, sourceDocId));
+        if (!source) throw new Refusal(404, 'image_doc_not_found');
+        return create(database, owner, { docId, saveId, doc: { ...source.doc, docId }, preview: source.preview });
+      }
+    }
+  });
+}
+
+async function teamRightsOf(cloud: Cloud, user: CloudUser, boardId: string) {
+  const [rights] = await cloud.database.sql<{ may_edit: boolean; organization_id: string }>(
+    'select may_edit, organization_id from internal.team_rights($1, $2)',
+    [boardId, user.id],
+  );
+  return rights ?? null;
+}
+
+async function read({ sql }: Sql, owner: Pick<Owner, 'id'>, docId: string, lock = ''): Promise<DocumentRow | null> {
+  const text = `select * from api.image_documents where owner = $1 and id = $2 ${lock}`;
+  const [row] = await sql<DocumentRow>(text, [owner.id, docId]);
+  return row ?? null;
+}
+
+async function create(database: Sql, owner: Owner, request: NewSave) {
+  const { docId, saveId, doc, preview: picture } = request;
+  await requireAssets(database, owner, request);
+  await database.sql(
+    `insert into api.image_documents (id, user_id, board_id, save_id, doc, preview)
+     values ($1, $2, $3, $4, $5, $6) on conflict do nothing`,
+    [docId, owner.userId, owner.boardId, saveId, doc, picture],
+  );
+  const row = await read(database, owner, docId);
+  // Repeated after a lost answer, the request finds its own save.
+  if (row?.save_id !== saveId) throw conflictWith(row);
+  return saveOf(row);
+}
+
+async function save(database: Sql, owner: Owner, request: NewSave & { baseSaveId: string }) {
+  const { docId, baseSaveId, saveId, doc, preview: picture } = request;
+  const row = await read(database, owner, docId, 'for update');
+  if (!row) throw new Refusal(404, 'image_doc_not_found');
+  if (row.save_id === saveId) return saveOf(row);
+  if (row.save_id !== baseSaveId) throw conflictWith(row);
+  await requireAssets(database, owner, request);
+  const revision = row.revision + 1;
+  await database.sql(
+    `update api.image_documents set save_id = $3, doc = $4, preview = $5, revision = $6, updated_at = clock_timestamp()
+     where owner = $1 and id = $2`,
+    [owner.id, docId, saveId, doc, picture, revision],
+  );
+  return saveOf({ ...row, save_id: saveId, revision });
+}
+
+function saveOf({ id: docId, save_id: saveId, revision }: DocumentRow) {
+  return { docId, saveId, revision };
+}
+
+function conflictWith(row: DocumentRow | null): Refusal {
+  const details = row && { revision: row.revision, saveId: row.save_id };
+  return new Refusal(409, 'image_doc_save_conflict', { details });
+}
+
+/** A document whose pictures are missing could never be opened again. */
+async function requireAssets({ sql }: Sql, owner: Owner, { docId, doc, preview: picture }: NewSave): Promise<void> {
+  if (doc.docId !== docId) throw new Refusal(400, 'image_doc_request_invalid');
+  const needed = [...assetIdsOf(doc), picture.assetId];
+  const stored = await sql<{ asset_id: string }>(
+    `select asset_id from api.asset_objects
+     where asset_id = any($1) and (owner_user_id::text = $2 or owner_organization_id = $3)`,
+    [needed, owner.userId, owner.organizationId],
+  );
+  const known = new Set(stored.map(({ asset_id }) => asset_id));
+  const missing = needed.filter((assetId) => !known.has(assetId));
+  if (missing.length === 0) return;
+  const details = { missingAssetIds: missing.slice(0, MAX_REPORTED_ASSETS) };
+  throw new Refusal(409, 'image_doc_asset_unavailable', { details });
+}

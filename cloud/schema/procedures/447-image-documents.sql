@@ -1,0 +1,58 @@
+-- The pictures of a document stay stored as long as the document.
+create function internal.settle_image_document_references() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  if tg_op <> 'INSERT' then
+    delete from api.asset_references where ref_type = 'image_document' and ref_id = old.owner || ':' || old.id;
+  end if;
+  if tg_op <> 'DELETE' then
+    insert into api.asset_references (ref_type, ref_id, asset_id, user_id, board_id)
+      select distinct 'image_document', new.owner || ':' || new.id, asset_id, new.user_id, new.board_id
+      from internal.asset_ids_in(json_build_array(new.doc, new.preview)) as asset_id;
+  end if;
+  return null;
+end $$;
+create trigger settle_references after insert or update or delete on api.image_documents
+  for each row execute function internal.settle_image_document_references();
+
+create function internal.image_documents_on(p_nodes json) returns setof text language sql immutable as $$
+  select distinct node #>> '{data,imageDocRef,docId}' from json_array_elements(p_nodes) as node
+  where node ->> 'type' = 'imageDocNode' and node #>> '{data,imageDocRef,docId}' is not null
+$$;
+
+-- A copied board, or one copied canvas, gets documents of its own, so that a change of one does not show in the other.
+create function internal.copy_image_documents(p_source_board_id text, p_copy boards, p_canvas_id text default null) returns void
+language plpgsql set search_path = public as $$
+declare
+  v_old_id text;
+  v_new_id text;
+begin
+  for v_old_id in
+    select distinct doc_id from board_canvases c, internal.image_documents_on(c.nodes_json) as doc_id
+    where c.board_id = p_copy.id and (p_canvas_id is null or c.id = p_canvas_id)
+  loop
+    v_new_id := gen_random_uuid()::text;
+    insert into api.image_documents (id, user_id, board_id, save_id, doc, preview)
+      select v_new_id, p_copy.user_id, case when p_copy.user_id is null then p_copy.id end, d.save_id,
+        internal.readdressed(d.doc, v_old_id, v_new_id), d.preview
+      from boards source join api.image_documents d on d.owner = coalesce(source.user_id::text, source.id)
+      where source.id = p_source_board_id and d.id = v_old_id;
+    if found then
+      update board_canvases set nodes_json = internal.readdressed(nodes_json, v_old_id, v_new_id)
+      where board_id = p_copy.id and (p_canvas_id is null or id = p_canvas_id);
+    end if;
+  end loop;
+end $$;
+
+-- The documents of an account go with the last board that shows them. Those of a team go with their board.
+create function internal.forget_image_documents() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  delete from api.image_documents d using board_canvases c, internal.image_documents_on(c.nodes_json) as doc_id
+  where c.board_id = old.id and d.user_id = old.user_id and d.id = doc_id
+    and not exists (select from board_canvases other join boards b on b.id = other.board_id
+      where b.user_id = old.user_id and b.id <> old.id and position(to_json(doc_id)::text in other.nodes_json::text) > 0);
+  return old;
+end $$;
+create trigger forget_image_documents before delete on boards
+  for each row execute function internal.forget_image_documents();
