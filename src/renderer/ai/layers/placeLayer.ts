@@ -25,7 +25,7 @@ import { type LayerTarget, readLayerTarget, turnedBack } from './newLayer.ts';
 type Stack = Omit<LayerStack, 'version'>;
 
 interface LayerRun {
-  job: FinishedRun['job'];
+  job: LayerResult['job'];
   target: LayerTarget;
   layerId: string;
   nodeId: string;
@@ -34,7 +34,12 @@ interface LayerRun {
 /** Later attempts may succeed. All other failures of the layer engine would repeat themselves. */
 const TEMPORARY = ['layer_asset_unavailable', 'layer_asset_save_failed', 'asset_write_account_changed'];
 
-export async function placeLayer({ job, target: saved }: FinishedRun): Promise<'placed' | 'gone'> {
+/** The result of a job, or a picture that was made in this window. */
+export interface LayerResult extends Pick<FinishedRun, 'target'> {
+  job: Pick<FinishedRun['job'], 'id' | 'createdAt' | 'resultAssetId' | 'assetId'>;
+}
+
+export async function placeLayer({ job, target: saved }: LayerResult): Promise<'placed' | 'gone'> {
   const target = readLayerTarget(saved);
   const nodeId = target?.pendingLayer.parentNodeId;
   if (!target || !nodeId) return 'gone';

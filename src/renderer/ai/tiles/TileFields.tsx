@@ -52,7 +52,7 @@ export function TileFields(props: TileFieldsProps) {
   );
 }
 
-function LayoutFields(props: TileFieldsProps) {
+export function LayoutFields(props: TileFieldsProps) {
   const { value, onChange } = props;
   const { t } = useTranslation('tools');
   const latest = useRef(props);
@@ -149,7 +149,7 @@ function settingsOfPreset(
   };
 }
 
-function GroutFields({ value, onChange }: TileFieldsProps) {
+export function GroutFields({ value, onChange }: TileFieldsProps) {
   const { t } = useTranslation('tools');
   const { groutColor, groutOverlayEnabled, groutOverlayOpacity } = value;
   const groutSize = value.groutEnabled ? value.groutSize : 0;

@@ -1,0 +1,173 @@
+/** Chooses a material: one of the online library, or any picture. */
+import { ImagePlus, SearchX } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { type FolderGroup, groupFolders, withoutFurniture } from '../../../shared/library/online/folderGroups.ts';
+import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
+import { createPromiseCache, invokeMain } from '../../bridge/index.ts';
+import { type TextKey, textOf } from '../../locales/index.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
+import { addToast, Button, Dialog, ListState, Message, SearchField, Select, SkeletonTiles } from '../../ui/index.ts';
+import { PictureGrid } from '../kit/source/PictureGrid.tsx';
+import sourceStyles from '../kit/source/Source.module.css';
+import { SourcePicker } from '../kit/source/SourcePicker.tsx';
+import { materialOfItem, materialOfPicture } from './materials.ts';
+import type { SurfaceMaterial } from './surfaces.ts';
+import styles from './Visualizer.module.css';
+
+interface MaterialPickerProps {
+  boardId: string | null;
+  onPick: (material: SurfaceMaterial) => void;
+  onClose: () => void;
+}
+
+const PAGE = 60;
+const SEARCH_DELAY_MS = 250;
+
+export function MaterialPicker({ boardId, onPick, onClose }: MaterialPickerProps) {
+  const { t } = useTranslation(['materialVisualizer', 'library']);
+  const [isPicture, setPicture] = useState(false);
+  const [folderId, setFolderId] = useState('');
+  const [search, setSearch] = useState('');
+  const [catalog] = useLoaded(readGroups);
+  const groups = catalog.status === 'ready' ? catalog.value : [];
+  const pick = (material: SurfaceMaterial) => {
+    onPick(material);
+    onClose();
+  };
+  if (isPicture) {
+    return <SourcePicker boardId={boardId} onPick={(picture) => pick(materialOfPicture(picture))} onClose={onClose} />;
+  }
+  return (
+    <Dialog open onClose={onClose} title={t('materials.title')} width={720}>
+      <div className={sourceStyles.picker}>
+        <div className={styles.search}>
+          <SearchField label={t('materials.search')} value={search} onChange={setSearch} />
+          <Select
+            aria-label={t('materials.folder')}
+            allowDeselect={false}
+            searchable
+            value={folderId}
+            onChange={(next) => setFolderId(next ?? '')}
+            data={[
+              { value: '', label: t('materials.all') },
+              ...groups.map(({ id, folders }) => ({
+                group: t(`library:online.groups.${id}`),
+                items: folders.map((folder) => ({
+                  value: folder.id,
+                  label: folder.kind ? textOf(`library:online.kinds.${folder.kind}` as TextKey) : folder.name,
+                })),
+              })),
+            ]}
+          />
+          <Button icon={ImagePlus} onClick={() => setPicture(true)}>
+            {t('materials.ownPicture')}
+          </Button>
+        </div>
+        <div className={sourceStyles.place}>
+          {catalog.status !== 'loading' && (
+            <Materials key={`${folderId} ${search}`} {...{ groups, folderId, search: search.trim(), onPick: pick }} />
+          )}
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+async function readGroups(): Promise<FolderGroup[]> {
+  const [{ folders }, { directCountsByFolderId }] = await Promise.all([
+    invokeMain('online-library:list-folders'),
+    invokeMain('online-library:item-counts'),
+  ]);
+  const groups = groupFolders(folders, directCountsByFolderId).filter(({ id }) => id !== 'references');
+  return withoutFurniture({ groups, items: [], totalItemCount: 0 }).groups;
+}
+
+interface MaterialsProps {
+  groups: readonly FolderGroup[];
+  folderId: string;
+  search: string;
+  onPick: (material: SurfaceMaterial) => void;
+}
+
+function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
+  const { t } = useTranslation('materialVisualizer');
+  const [limit, setLimit] = useState(PAGE);
+  const [isTaking, setTaking] = useState(false);
+  const [loaded, reload] = useLoaded(async () => {
+    if (search) await new Promise((resolve) => setTimeout(resolve, SEARCH_DELAY_MS));
+    const folderIds = folderId ? [folderId] : groups.flatMap((group) => group.folderIds);
+    const query = { ...(folderIds.length > 0 && { folderIds }), ...(search && { search }) };
+    const pages = [];
+    for (let offset = 0; offset < limit; offset += PAGE) {
+      pages.push(invokeMain('online-library:list-items', { ...query, limit: PAGE, offset }));
+    }
+    const answers = await Promise.all(pages);
+    return { items: answers.flatMap(({ items }) => items), total: answers[0]?.total ?? 0 };
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: more items are read with a larger limit
+  useEffect(() => {
+    if (limit > PAGE) void reload();
+  }, [limit]);
+  const { items, total } = loaded.status === 'ready' ? loaded.value : { items: [], total: 0 };
+
+  async function take(item: OnlineLibraryListItem): Promise<void> {
+    setTaking(true);
+    try {
+      onPick(await materialOfItem(item, { groups, search, isFolderChosen: folderId !== '' }));
+    } catch (error) {
+      console.warn('[MaterialVisualizer] a material could not be read:', messageOf(error));
+      addToast({ type: 'error', message: t('materials.notReadable') });
+    }
+    setTaking(false);
+  }
+
+  return (
+    <ListState
+      status={loaded.status}
+      failure={t('materials.loadFailed')}
+      onRetry={() => void reload()}
+      skeleton={<SkeletonTiles count={12} minWidth={140} />}
+      isEmpty={items.length === 0}
+      empty={<Message icon={SearchX} title={t('materials.emptyTitle')} detail={t('materials.emptyBody')} />}
+    >
+      <PictureGrid
+        pictures={items.map((item) => ({
+          key: item.id,
+          name: item.name,
+          picture: <ItemPicture item={item} />,
+          pick: () => void (isTaking || take(item)),
+        }))}
+      />
+      {total > items.length && (
+        <Button size="sm" fullWidth onClick={() => setLimit(limit + PAGE)}>
+          {t('materials.loadMore', { count: total - items.length })}
+        </Button>
+      )}
+    </ListState>
+  );
+}
+
+const thumbnails = createPromiseCache<string>({ maxEntries: 400 });
+
+function ItemPicture({ item: { thumbnailUrl: url, updatedAt } }: { item: OnlineLibraryListItem }) {
+  const [address, setAddress] = useState<string | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    const read = async () => {
+      const { buffer, contentType } = await invokeMain('online-library:cache-media', {
+        ...{ url, updatedAt, returnBuffer: true },
+      });
+      return buffer && `data:${contentType ?? 'image/png'};base64,${Uint8Array.from(buffer).toBase64()}`;
+    };
+    thumbnails.resolve(`${url} ${updatedAt}`, read).then(
+      (found) => isCurrent && setAddress(found),
+      (error) => console.warn('[MaterialVisualizer] a small picture is missing:', messageOf(error)),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [url, updatedAt]);
+  return address && <img src={address} alt="" draggable={false} />;
+}

@@ -1,0 +1,54 @@
+import { useTranslation } from 'react-i18next';
+import { resolveMaterialVisualizerOutputPlan } from '../../../shared/ai/materialVisualizerOutputSizePolicy.ts';
+import type { Size } from '../../../shared/board/model.ts';
+import { SegmentedControl } from '../../ui/index.ts';
+import { OptionCards } from '../kit/page/OptionCards.tsx';
+import { QualityChoice } from '../kit/page/QualityChoice.tsx';
+import { SettingSection } from '../kit/page/SettingFields.tsx';
+import styles from './Visualizer.module.css';
+import type { OutputChoice } from './visualizerSettings.ts';
+
+interface OutputFieldsProps {
+  value: OutputChoice;
+  size: Size | null;
+  /** The picture is on the board that gets the results. */
+  canBeLayer: boolean;
+  onChange: (changes: Partial<OutputChoice>) => void;
+}
+
+/** What becomes of the preview. */
+export function OutputFields({ value, size, canBeLayer, onChange }: OutputFieldsProps) {
+  const { t } = useTranslation('materialVisualizer');
+  const { outputSize } = resolveMaterialVisualizerOutputPlan({ requestedSize: value.size, sourceSize: size });
+  return (
+    <SettingSection title={t('output.title')}>
+      <OptionCards
+        label={t('output.title')}
+        value={value.mode}
+        options={[
+          { value: 'shown', label: t('output.asShown'), detail: t('output.asShownDetail') },
+          { value: 'rendered', label: t('output.rendered'), detail: t('output.renderedDetail') },
+        ]}
+        onChange={(mode) => onChange({ mode })}
+      />
+      {value.mode === 'rendered' && (
+        <>
+          <QualityChoice value={value} onChange={({ tier, size: next }) => onChange({ tier, size: next })} />
+          {outputSize && <p className={styles.note}>{t('output.size', { ...outputSize })}</p>}
+        </>
+      )}
+      {canBeLayer && (
+        <SegmentedControl
+          fullWidth
+          aria-label={t('output.place')}
+          value={value.isLayer ? 'layer' : 'picture'}
+          data={[
+            { value: 'picture', label: t('output.newPicture') },
+            { value: 'layer', label: t('output.layer') },
+          ]}
+          onChange={(place) => onChange({ isLayer: place === 'layer' })}
+        />
+      )}
+    </SettingSection>
+  );
+}

@@ -1,0 +1,121 @@
+/** Lays other materials on the walls and the floor of a photographed room. */
+import { CircleAlert } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { Message, SegmentedControl, Skeleton } from '../../ui/index.ts';
+import { SettingSection } from '../kit/page/SettingFields.tsx';
+import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { type ToolSession, useTool } from '../kit/page/useTool.ts';
+import { MaterialFields } from './MaterialFields.tsx';
+import { OutputFields } from './OutputFields.tsx';
+import { SurfaceList } from './SurfaceList.tsx';
+import { layerNodeOf, saveVisualization } from './saveVisualization.ts';
+import { useVisualizerWork } from './useVisualizerWork.ts';
+import styles from './Visualizer.module.css';
+import { VisualizerStage, type VisualizerView } from './VisualizerStage.tsx';
+import { laidSurfaces } from './visualizerDrawing.ts';
+import { readOutput, VISUALIZER_TOOL } from './visualizerSettings.ts';
+import type { VisualizerWork } from './visualizerWork.ts';
+
+const VIEWS: readonly VisualizerView[] = ['area', 'perspective', 'result'];
+
+export default function VisualizerPage({ params }: PageProps) {
+  const session = useTool(VISUALIZER_TOOL, params);
+  const work = useVisualizerWork(session);
+  return work ? <OpenPicture key={work.key} session={session} work={work} /> : <NoPicture session={session} />;
+}
+
+function NoPicture({ session }: { session: ToolSession }) {
+  const { t } = useTranslation(['materialVisualizer', 'aiTools']);
+  return (
+    <ToolPage
+      session={session}
+      settings={<p>{t('intro')}</p>}
+      stage={
+        session.picture === 'missing' ? (
+          <Message icon={CircleAlert} title={t('aiTools:source.missing')} />
+        ) : (
+          <Skeleton width="100%" height="100%" />
+        )
+      }
+      action={{ label: t('save'), isPossible: false, run: () => undefined }}
+    />
+  );
+}
+
+function OpenPicture({ session, work }: { session: ToolSession; work: VisualizerWork }) {
+  const { t } = useTranslation('materialVisualizer');
+  const { source, picture, assets, settings, boardId } = session;
+  const state = useStore(work.store);
+  const [view, setView] = useState<VisualizerView>('area');
+  const output = readOutput(settings);
+  const image = picture instanceof HTMLImageElement ? picture : null;
+  const size = image && { width: image.naturalWidth, height: image.naturalHeight };
+  const surface = state.surfaces.find(({ id }) => id === state.selectedId);
+  const canBeLayer = layerNodeOf(session) !== null;
+  return (
+    <ToolPage
+      session={session}
+      settings={
+        <>
+          <SurfaceList work={work} />
+          <SettingSection title={t('views.title')}>
+            <SegmentedControl
+              fullWidth
+              aria-label={t('views.title')}
+              value={view}
+              data={VIEWS.map((value) => ({ value, label: t(`views.${value}`) }))}
+              onChange={(next) => {
+                setView(next);
+                session.change({ shown: null });
+              }}
+            />
+            <p className={styles.note} role="status">
+              {t(hintFor(view, state))}
+            </p>
+          </SettingSection>
+          {surface && (
+            <MaterialFields
+              key={surface.id}
+              surface={surface}
+              boardId={boardId}
+              onChange={(changes) => {
+                work.changeSurface(surface.id, changes);
+                if (changes.material) setView('result');
+                session.change({ shown: null });
+              }}
+            />
+          )}
+          <OutputFields
+            value={output}
+            size={size}
+            canBeLayer={canBeLayer}
+            onChange={(changes) => session.change({ settings: { ...settings, ...changes } })}
+          />
+        </>
+      }
+      stage={
+        source &&
+        image && (
+          <VisualizerStage
+            {...{ work, view, image, assets }}
+            assetId={source.assetId}
+            name={source.name || t('surfaces.title')}
+          />
+        )
+      }
+      action={{
+        label: t(output.mode === 'rendered' ? 'render' : 'save'),
+        isPossible: state.cage !== null && laidSurfaces(state.surfaces, state.masks).length > 0,
+        run: () => void saveVisualization(session, state, { ...output, isLayer: output.isLayer && canBeLayer }),
+      }}
+    />
+  );
+}
+
+function hintFor(view: VisualizerView, { isEstimating, cageOrigin }: ReturnType<VisualizerWork['store']['getState']>) {
+  if (view !== 'perspective') return `hints.${view}` as const;
+  return isEstimating ? 'hints.estimating' : (`hints.${cageOrigin}` as const);
+}

@@ -1,0 +1,81 @@
+/** The picture with its new materials, and what the user changes on it: the selection, the perspective, or nothing. */
+import { CircleAlert, ScanLine } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { Button, Message } from '../../ui/index.ts';
+import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
+import { LivePicture } from '../kit/viewer/LivePicture.tsx';
+import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
+import { CageLayer } from './CageLayer.tsx';
+import { useSurfaceMask } from './useSurfaceMask.ts';
+import { createPictureDrawing, type LaidPicture, laidSurfaces } from './visualizerDrawing.ts';
+import type { VisualizerWork } from './visualizerWork.ts';
+
+export type VisualizerView = 'area' | 'perspective' | 'result';
+
+interface VisualizerStageProps {
+  work: VisualizerWork;
+  view: VisualizerView;
+  image: HTMLImageElement;
+  name: string;
+  assets: ReadableAssets;
+  assetId: string;
+}
+
+export function VisualizerStage({ work, view, image, name, assets, assetId }: VisualizerStageProps) {
+  const { t } = useTranslation('materialVisualizer');
+  const { cage, isEstimating, selectedId } = useStore(work.store);
+  const mask = useSurfaceMask(work);
+  const [isFailed, setFailed] = useState(false);
+  const size = { width: image.naturalWidth, height: image.naturalHeight };
+  const stored = useMemo(() => ({ assets, assetId }), [assets, assetId]);
+  if (isFailed) return <Message icon={CircleAlert} title={t('notDrawn')} />;
+  const laid = (
+    <LaidMaterials
+      {...{ work, assets, assetId, name }}
+      // The edges of a surface are found in the photograph itself.
+      withoutId={view === 'area' ? selectedId : null}
+      onFailure={() => setFailed(true)}
+    />
+  );
+  if (view === 'area') {
+    return <MaskEditor picture={image} label={name} mask={mask} stored={stored} below={laid} />;
+  }
+  return (
+    <PictureViewer
+      size={size}
+      label={name}
+      tools={
+        view === 'perspective' && (
+          <Button size="sm" icon={ScanLine} busy={isEstimating} onClick={() => void work.estimate()}>
+            {t('estimateAgain')}
+          </Button>
+        )
+      }
+    >
+      <img src={image.src} alt={name} draggable={false} />
+      {laid}
+      {view === 'perspective' && cage && <CageLayer size={size} cage={cage} onChange={work.dragCage} />}
+    </PictureViewer>
+  );
+}
+
+interface LaidMaterialsProps extends Pick<VisualizerStageProps, 'work' | 'assets' | 'assetId' | 'name'> {
+  withoutId: string | null;
+  onFailure: () => void;
+}
+
+/** Nothing while no material is chosen, so that the photograph stays as sharp as it is. */
+function LaidMaterials({ work, assets, assetId, name, withoutId, onFailure }: LaidMaterialsProps) {
+  const { surfaces, masks, cage } = useStore(work.store);
+  const drawing = useMemo(() => createPictureDrawing(assets, () => work.store.getState().masks), [assets, work]);
+  const laid = laidSurfaces(
+    surfaces.filter(({ id }) => id !== withoutId),
+    masks,
+  );
+  if (!cage || laid.length === 0) return null;
+  const request: LaidPicture = { assetId, cage, surfaces: laid };
+  return <LivePicture request={request} drawing={drawing} label={name} onFailure={onFailure} />;
+}

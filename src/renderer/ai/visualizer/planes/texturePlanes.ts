@@ -1,0 +1,66 @@
+/** The planes that a material is laid on. Each maps the pixels of the picture to meters on the wall or floor. */
+import type { Point, Size } from '../../../../shared/board/model.ts';
+import type { PlaneId, RoomCage } from '../../../../shared/vision/roomCage.ts';
+import { homographyOf, type Quad } from '../../retouch/perspective/geometry.ts';
+import { planeQuads } from './cage.ts';
+import { planeWorldSizes, type WorldSize } from './worldSizes.ts';
+
+export interface TexturePlane {
+  id: PlaneId;
+  /** In pixels. */
+  center: Point;
+  /** Nine numbers, row by row, for pixels relative to `center`. The divisor is positive on the visible side. */
+  homography: readonly number[];
+  worldSize: WorldSize;
+}
+
+/** How far a plane reaches beyond its corners in the cage, as a share of its sides. */
+const MARGIN = 0.02;
+
+/** Planes that the cage shows from the side or from behind are missing. */
+export function listTexturePlanes(cage: RoomCage, activePlaneIds: readonly PlaneId[], size: Size): TexturePlane[] {
+  const faces = planeQuads(cage);
+  const worldSizes = planeWorldSizes(cage, size);
+  return activePlaneIds.flatMap((id) => {
+    const worldSize = worldSizes.get(id);
+    const face = faces[id];
+    const center = {
+      x: (face.reduce((sum, { x }) => sum + x, 0) / face.length) * size.width,
+      y: (face.reduce((sum, { y }) => sum + y, 0) / face.length) * size.height,
+    };
+    const quad = face.map(({ x, y }) => ({ x: x * size.width - center.x, y: y * size.height - center.y }));
+    const homography = worldSize && homographyOf(quad as [Point, Point, Point, Point], rectangleOf(worldSize));
+    return homography ? [{ id, center, homography, worldSize }] : [];
+  });
+}
+
+function rectangleOf({ widthM, heightM }: WorldSize): Quad {
+  return [
+    { x: 0, y: 0 },
+    { x: widthM, y: 0 },
+    { x: widthM, y: heightM },
+    { x: 0, y: heightM },
+  ];
+}
+
+/** In meters from the first corner of the plane. Null beyond the horizon. */
+export function pointOnPlane({ center, homography }: TexturePlane, { x, y }: Point): Point | null {
+  const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, g = 0, h = 0, i = 1] = homography;
+  const [dx, dy] = [x - center.x, y - center.y];
+  const divisor = g * dx + h * dy + i;
+  if (divisor <= 1e-6) return null;
+  return { x: (a * dx + b * dy + c) / divisor, y: (d * dx + e * dy + f) / divisor };
+}
+
+export function isPointOnPlane(plane: TexturePlane, point: Point): boolean {
+  return distanceFromPlane(plane, point) <= MARGIN;
+}
+
+/** In sides of the plane: 0 on it, infinite beyond the horizon. */
+export function distanceFromPlane(plane: TexturePlane, point: Point): number {
+  const place = pointOnPlane(plane, point);
+  if (!place) return Number.POSITIVE_INFINITY;
+  const { widthM, heightM } = plane.worldSize;
+  const beyond = (value: number, length: number) => Math.max(0, -value, value - length) / length;
+  return Math.max(beyond(place.x, widthM), beyond(place.y, heightM));
+}

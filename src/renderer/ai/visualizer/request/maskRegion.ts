@@ -1,0 +1,120 @@
+/** Which part of the picture the image model gets, and how large it is in the result. */
+import {
+  longEdgeForMaterialVisualizerSize,
+  type MaterialVisualizerOutputPlan,
+  resolveMaterialVisualizerOutputPlan,
+} from '../../../../shared/ai/materialVisualizerOutputSizePolicy.ts';
+import type { ImageRect } from '../../../../shared/ai/standardAspectGeometry.ts';
+import type { Size } from '../../../../shared/board/model.ts';
+import type { AlphaMask } from '../../../../shared/vision/masks.ts';
+
+export interface MaskRegionPlan {
+  margin: number;
+  outputPlan: MaterialVisualizerOutputPlan & { outputSize: Size; outputRect: ImageRect };
+  providerMaxSide: number;
+  providerSize: Size;
+  requestedSize: string;
+  sourceRect: ImageRect;
+  sourceSize: Size;
+}
+
+/** Of the longer side of the picture: what is around a surface tells the model of its light. */
+const MARGIN_SHARE = 0.06;
+
+/** Returns null if nothing is selected. The mask may be smaller than the picture. */
+export function buildMaskRegionPlan(
+  mask: AlphaMask,
+  sourceSize: Size,
+  requestedSize: unknown = '1K',
+): MaskRegionPlan | null {
+  const selected = maskBounds(mask);
+  const plan = resolveMaterialVisualizerOutputPlan({ requestedSize, sourceSize });
+  const { outputSize } = plan;
+  if (!selected || !outputSize) return null;
+  const margin = Math.round(MARGIN_SHARE * Math.max(sourceSize.width, sourceSize.height));
+  const sourceRect = widened(scaleRectBetweenSizes(selected, mask, sourceSize), margin, sourceSize);
+  const outputRect = scaleRectBetweenSizes(sourceRect, sourceSize, outputSize);
+  const providerMaxSide = longEdgeForMaterialVisualizerSize(plan.effectiveSize);
+  const scale = Math.min(1, providerMaxSide / Math.max(outputRect.width, outputRect.height));
+  const side = (length: number) => Math.max(1, Math.round(length * scale));
+  return {
+    margin,
+    outputPlan: { ...plan, outputSize, outputRect },
+    providerMaxSide,
+    providerSize: { width: side(outputRect.width), height: side(outputRect.height) },
+    requestedSize: plan.requestedSize,
+    sourceRect,
+    sourceSize,
+  };
+}
+
+/** The record by which the server puts the region back into the picture. */
+export function buildClientRoi({ margin, outputPlan, sourceRect, sourceSize, ...provider }: MaskRegionPlan) {
+  const { outputRect, outputSize, effectiveSize, targetLongEdge } = outputPlan;
+  return {
+    version: 2,
+    compositionSpace: 'output',
+    compositeMode: 'masked-region',
+    compositeMaskSize: { height: outputRect.height, width: outputRect.width },
+    effectiveSize,
+    margin,
+    outputRect,
+    outputScale: { x: outputSize.width / sourceSize.width, y: outputSize.height / sourceSize.height },
+    outputSize,
+    ...provider,
+    sourceRect,
+    sourceSize,
+    targetLongEdge,
+  };
+}
+
+export function buildOutputSizeRequest({ outputPlan, requestedSize, sourceSize }: MaskRegionPlan) {
+  const { effectiveSize, outputSize, sourceLongEdge, targetLongEdge } = outputPlan;
+  return {
+    size: effectiveSize,
+    requestedSize,
+    ...outputSize,
+    sourceWidth: sourceSize.width,
+    sourceHeight: sourceSize.height,
+    sourceAspectRatio: Number((sourceSize.width / sourceSize.height).toFixed(6)),
+    sourceLongEdge,
+    targetLongEdge,
+  };
+}
+
+/** At least one pixel, inside of the target. */
+export function scaleRectBetweenSizes({ x, y, width, height }: ImageRect, from: Size, to: Size): ImageRect {
+  const [across, down] = [to.width / from.width, to.height / from.height];
+  const left = Math.min(to.width - 1, Math.max(0, Math.round(x * across)));
+  const top = Math.min(to.height - 1, Math.max(0, Math.round(y * down)));
+  const right = Math.min(to.width, Math.max(left + 1, Math.round((x + width) * across)));
+  const bottom = Math.min(to.height, Math.max(top + 1, Math.round((y + height) * down)));
+  return { x: left, y: top, width: right - left, height: bottom - top };
+}
+
+function widened({ x, y, width, height }: ImageRect, margin: number, size: Size): ImageRect {
+  const [left, top] = [Math.max(0, x - margin), Math.max(0, y - margin)];
+  return {
+    x: left,
+    y: top,
+    width: Math.min(size.width, x + width + margin) - left,
+    height: Math.min(size.height, y + height + margin) - top,
+  };
+}
+
+function maskBounds({ width, height, alpha }: AlphaMask): ImageRect | null {
+  let [left, top, right, bottom] = [width, height, -1, -1];
+  for (let y = 0; y < height; y += 1) {
+    const row = alpha.subarray(y * width, (y + 1) * width);
+    const first = row.findIndex((value) => value > 0);
+    if (first < 0) continue;
+    left = Math.min(left, first);
+    right = Math.max(
+      right,
+      row.findLastIndex((value) => value > 0),
+    );
+    top = Math.min(top, y);
+    bottom = y;
+  }
+  return right < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
+}

@@ -1,0 +1,140 @@
+/** Makes the result: the preview in full size, or a picture that the AI draws after it. Either is a new picture or a layer. */
+import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { textOf } from '../../locales/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { addToast } from '../../ui/index.ts';
+import { joinedMaskFile } from '../kit/mask/maskShapes.ts';
+import { saveResult } from '../kit/page/saveResult.ts';
+import type { ToolSession } from '../kit/page/useTool.ts';
+import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
+import { startRun } from '../run/runs.ts';
+import { storePicture } from '../run/storePicture.ts';
+import { SOURCE_MISSING } from '../tools/tool.ts';
+import { buildClientRoi, buildOutputSizeRequest } from './request/maskRegion.ts';
+import { REGION_IMAGES } from './submitVisualizer.ts';
+import { markAsOpened } from './useVisualizerWork.ts';
+import { encodeLaidPicture, type LaidPicture, laidSurfaces, prepareRegion } from './visualizerDrawing.ts';
+import { type OutputChoice, settingsToSave, VISUALIZER_TOOL } from './visualizerSettings.ts';
+import type { VisualizerState } from './visualizerWork.ts';
+
+interface LayerPlace {
+  board: BoardSession;
+  node: BoardNode;
+}
+
+/** The picture on the board that a result can become a layer of. Null if there is none, or if it takes no layers. */
+export function layerNodeOf({ source, board: { session } }: ToolSession): LayerPlace | null {
+  if (!session || session.viewOnly || source?.boardId !== session.boardId) return null;
+  const node = session.board.store.getState().content.nodes.find(({ id }) => id === source.nodeId);
+  return node && canHaveLayers(session, node) ? { board: session, node } : null;
+}
+
+export async function saveVisualization(
+  session: ToolSession,
+  state: VisualizerState,
+  output: OutputChoice,
+): Promise<void> {
+  const { source, picture, assets } = session;
+  const { cage, masks } = state;
+  if (!source || !cage || !(picture instanceof HTMLImageElement)) return;
+  const size = { width: picture.naturalWidth, height: picture.naturalHeight };
+  const request: LaidPicture = { assetId: source.assetId, cage, surfaces: laidSurfaces(state.surfaces, masks) };
+  const place = output.isLayer ? layerNodeOf(session) : null;
+  const settingsFor = async (boardId: string | null) => {
+    const settings = await settingsToSave(state, output, { size, boardId });
+    markAsOpened(settings.savedId);
+    if (output.mode === 'shown') return settings;
+    return { ...settings, region: await storeRegion(session, { request, state, output, boardId }) };
+  };
+  const make = () => encodeLaidPicture(assets, request, masks);
+
+  if (output.mode === 'rendered' && !place) return session.run(({ boardId }) => settingsFor(boardId));
+  await session.whileStarting(async () => {
+    try {
+      const boardId = session.board.session?.boardId ?? null;
+      const settings = await settingsFor(boardId);
+      if (!place) return await saveResult(session, settings, make);
+      const layer = await prepareLayer(place.board, place.node, {
+        promptSummary: summaryOf(request),
+        intentMask: await joinedMaskFile(selectionsOf(request, state), size),
+        engine: 'gemini',
+        sizeChoice: 'fit',
+      });
+      if (output.mode === 'shown') await addLayer(session, layer.destination.target, make);
+      else await renderLayer(session, { settings, layer, place });
+    } catch (error) {
+      console.warn('[MaterialVisualizer] the result could not be saved:', messageOf(error));
+      addToast({ type: 'error', message: textOf('aiTools:result.notStored') });
+    }
+  });
+}
+
+function selectionsOf({ surfaces }: LaidPicture, { masks }: VisualizerState) {
+  return surfaces.map(({ id }) => masks[id]?.shapes ?? []);
+}
+
+/** For the list of layers. */
+function summaryOf({ surfaces }: LaidPicture): string {
+  return surfaces
+    .map(({ type, material }) => {
+      const name = textOf(`materialVisualizer:surfaces.types.${type}`);
+      return material?.name ? `${name}: ${material.name}` : name;
+    })
+    .join(', ');
+}
+
+type Layer = Awaited<ReturnType<typeof prepareLayer>>;
+
+async function addLayer(
+  session: ToolSession,
+  target: PlainRecord,
+  make: () => ReturnType<typeof encodeLaidPicture>,
+): Promise<void> {
+  const { source, boardId } = session;
+  if (!source) return;
+  const { file } = await make();
+  const assetId = await storePicture(file, { boardId, feature: VISUALIZER_TOOL });
+  const { placeLayer } = await import('../layers/placeLayer.ts');
+  const job = { id: crypto.randomUUID(), createdAt: new Date().toISOString(), assetId };
+  if ((await placeLayer({ job, target })) !== 'placed') return;
+  session.change({ shown: { kind: 'made', assetId, boardId, source } });
+}
+
+async function renderLayer(
+  session: ToolSession,
+  { settings, layer, place }: { settings: PlainRecord; layer: Layer; place: LayerPlace },
+): Promise<void> {
+  const { boardId } = place.board;
+  const { assets } = place.board;
+  const jobId = await startRun({ tool: VISUALIZER_TOOL, settings, assets, isFollowed: true, ...layer });
+  if (jobId) session.change({ settings, shown: { kind: 'run', jobId, boardId, source: session.source } });
+}
+
+interface RegionRequest {
+  request: LaidPicture;
+  state: VisualizerState;
+  output: OutputChoice;
+  boardId: string | null;
+}
+
+/** Stored pictures of the request, so that it can be sent again. */
+async function storeRegion(
+  { assets }: ToolSession,
+  { request, state, output, boardId }: RegionRequest,
+): Promise<PlainRecord> {
+  const region = await prepareRegion(assets, request, state.masks, output.size);
+  if (!region) throw codedError(SOURCE_MISSING);
+  const images = await Promise.all(
+    REGION_IMAGES.map(async ({ key }) => {
+      const assetId = await storePicture(region[key], { boardId, feature: VISUALIZER_TOOL });
+      return [key, assetId] as const;
+    }),
+  );
+  return cloneBoardRecord({
+    images: Object.fromEntries(images),
+    clientRoi: buildClientRoi(region.plan),
+    outputSize: buildOutputSizeRequest(region.plan),
+  });
+}

@@ -1,0 +1,61 @@
+/** Lets the AI render the laid materials: it gets the region around them, with the preview as its guide. */
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { qualityPolicy, readQuality } from '../tools/quality.ts';
+import { pictureData, type Restore, requireSource, type SubmitTool, type ToolRequest } from '../tools/tool.ts';
+import { visualizerPrompt } from './request/materialPrompt.ts';
+import { readPlan } from './surfaces.ts';
+
+/** The pictures of a request, stored so that it can be repeated. */
+export const REGION_IMAGES = [
+  { key: 'preview', label: 'material_visualizer_preview_roi', role: 'material-preview' },
+  { key: 'mask', label: 'material_visualizer_mask_roi', role: 'material-mask' },
+  { key: 'original', label: 'original_roi', role: 'reference' },
+  { key: 'compositeMask', label: 'material_visualizer_composite_mask_source_rect', role: 'material-composite-mask' },
+] as const;
+
+export type RegionImageKey = (typeof REGION_IMAGES)[number]['key'];
+
+export const submitVisualizer: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
+  const { nodeId, assetId } = requireSource({ source });
+  const quality = readQuality(settings);
+  const { clientRoi, outputSize } = recordOf(settings.region);
+  const { data: sourceBase64, mime: sourceMime } = await pictureData(assets, assetId, 4096);
+  const facts = { feature: 'material-visualizer', domain: 'interior', imageEditDomain: 'interior' };
+  const policy = qualityPolicy(quality);
+  const prompt = visualizerPrompt(readPlan(settings).surfaces.filter(({ material }) => material));
+  return invoke('render:submit', {
+    ...request,
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    sourceBase64,
+    sourceMime,
+    provider: 'gemini',
+    prompt,
+    resolution: quality.size,
+    quality: quality.tier,
+    refImages: await readRegionImages(settings, assets),
+    img2imgEdit: { ...facts, engineTier: quality.tier, output: policy.output, basePrompt: prompt },
+    requestPolicy: { ...facts, ...policy, materialVisualizer: { version: 1, clientRoi, outputSize } },
+  });
+};
+
+async function readRegionImages(settings: PlainRecord, assets: ToolRequest['assets']) {
+  const images = recordOf(recordOf(settings.region).images);
+  return Promise.all(
+    REGION_IMAGES.map(async ({ key, label, role }) => {
+      const file = await readPictureFile(assets, textOf(images[key]));
+      const data = new Uint8Array(await file.arrayBuffer()).toBase64();
+      return { label, role, data, mime: file.type || 'image/png' };
+    }),
+  );
+}
+
+/** The history has the words and the size; surfaces and selections are saved with the results on boards. */
+export const restoreVisualizer: Restore = ({ options }) => {
+  const settings = recordOf(options.settings);
+  if (settings.surfaces) return settings as PlainRecord;
+  const edit = recordOf(options.img2imgEdit);
+  return { tier: textOf(edit.engineTier), size: textOf(recordOf(edit.output).size) };
+};

@@ -1,0 +1,132 @@
+/** The surfaces of a picture that get another material, as they are saved. Positions and sizes don't depend on the picture's size. */
+import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { clampNumber, finiteNumber } from '../../../shared/records/numbers.ts';
+import { normalizeTilePatternSettings, type TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
+import { SURFACE_TYPES, type SurfaceType } from '../../../shared/vision/masks.ts';
+import type { RoomCage } from '../../../shared/vision/roomCage.ts';
+import { resolveShadingSettings, type ShadingSettings } from './painting/shadingMaps.ts';
+import { readCage } from './planes/cage.ts';
+
+/** What the online library knows of a material. The image model is told of it. */
+export type OnlineMaterialContext = {
+  categoryId: string | null;
+  folderId: string | null;
+  folderLabel: string | null;
+  itemId: string | null;
+  materialName: string | null;
+  search: string | null;
+  source: 'online';
+};
+
+export interface SurfaceMaterial {
+  assetId: string;
+  /** The board that the picture is read through. */
+  boardId: string | null;
+  name: string;
+  /** What the picture shows of the material. */
+  widthM: number;
+  heightM: number;
+  online: OnlineMaterialContext | null;
+}
+
+/** How the material lies on its surface. */
+export interface MaterialLaying {
+  scale: number;
+  /** In degrees. */
+  rotation: number;
+  /** Shares of the material's picture. */
+  offsetX: number;
+  offsetY: number;
+}
+
+export interface VisualizerSurface {
+  id: string;
+  type: SurfaceType;
+  material: SurfaceMaterial | null;
+  laying: MaterialLaying;
+  shading: ShadingSettings;
+  /** Null if the material is laid as its picture shows it. */
+  pattern: TileManagerSettings | null;
+}
+
+/** "user": dragged by the user. All others are estimates of `estimateRoom`. */
+export type CageOrigin = 'user' | 'geometry' | 'vanishingPoint' | 'default';
+
+export interface VisualizerPlan {
+  surfaces: readonly VisualizerSurface[];
+  cage: RoomCage | null;
+  cageOrigin: CageOrigin;
+}
+
+export const LAYING_DEFAULTS: MaterialLaying = { scale: 1, rotation: 0, offsetX: 0, offsetY: 0 };
+export const SCALE_LIMITS = { min: 0.1, max: 10 };
+/** Pictures that nobody has measured. */
+export const USUAL_MATERIAL_M = 1.2;
+const MOST_SURFACES = 12;
+const ORIGINS: readonly CageOrigin[] = ['user', 'geometry', 'vanishingPoint', 'default'];
+
+export function newSurface(type: SurfaceType, others: readonly VisualizerSurface[]): VisualizerSurface {
+  const id = String(Math.max(0, ...others.map((surface) => Number(surface.id))) + 1);
+  return { id, type, material: null, laying: LAYING_DEFAULTS, shading: resolveShadingSettings({}), pattern: null };
+}
+
+export function canAddSurface({ surfaces }: VisualizerPlan): boolean {
+  return surfaces.length < MOST_SURFACES;
+}
+
+/** Drops what this release can't read. There is always at least one surface. */
+export function readPlan(saved: unknown): VisualizerPlan {
+  const { surfaces, cage, cageOrigin } = recordOf(saved);
+  const read = listOf(surfaces).filter(isRecord).slice(0, MOST_SURFACES).map(readSurface);
+  const known = read.filter(
+    ({ id }, index) => /^\d{1,3}$/.test(id) && read.findIndex((one) => one.id === id) === index,
+  );
+  return {
+    surfaces: known.length ? known : [newSurface('floor', [])],
+    cage: readCage(cage),
+    cageOrigin: ORIGINS.find((origin) => origin === cageOrigin) ?? 'default',
+  };
+}
+
+function readSurface({ id, type, material, laying, shading, pattern }: LooseRecord): VisualizerSurface {
+  const { scale, rotation, offsetX, offsetY } = recordOf(laying);
+  return {
+    id: textOf(id),
+    type: SURFACE_TYPES.find((each) => each === type) ?? 'floor',
+    material: readMaterial(recordOf(material)),
+    laying: {
+      scale: clampNumber(finiteNumber(scale, 1), SCALE_LIMITS.min, SCALE_LIMITS.max),
+      rotation: finiteNumber(rotation, 0) % 360,
+      offsetX: finiteNumber(offsetX, 0),
+      offsetY: finiteNumber(offsetY, 0),
+    },
+    shading: resolveShadingSettings(recordOf(shading)),
+    pattern: isRecord(pattern) ? normalizeTilePatternSettings(pattern) : null,
+  };
+}
+
+function readMaterial({ assetId, boardId, name, widthM, heightM, online }: LooseRecord): SurfaceMaterial | null {
+  if (!textOf(assetId)) return null;
+  const length = (value: unknown) => clampNumber(finiteNumber(value, USUAL_MATERIAL_M), 0.01, 100);
+  const facts = recordOf(online);
+  const text = (key: keyof OnlineMaterialContext) => textOf(facts[key]) || null;
+  return {
+    assetId: textOf(assetId),
+    boardId: textOf(boardId) || null,
+    name: textOf(name),
+    widthM: length(widthM),
+    heightM: length(heightM),
+    online:
+      facts.source === 'online'
+        ? {
+            categoryId: text('categoryId'),
+            folderId: text('folderId'),
+            folderLabel: text('folderLabel'),
+            itemId: text('itemId'),
+            materialName: text('materialName'),
+            search: text('search'),
+            source: 'online',
+          }
+        : null,
+  };
+}

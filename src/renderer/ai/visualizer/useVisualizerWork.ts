@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { layersOf } from '../../../shared/layers/layerStack.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import type { ToolSession } from '../kit/page/useTool.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { readSaved } from './visualizerSettings.ts';
+import { openWork, type VisualizerWork } from './visualizerWork.ts';
+
+/** Results whose surfaces were opened already; the user may have changed them since. */
+const opened = new Set<string>();
+
+/** Null until the picture and its board are there. */
+export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
+  const { source, picture, assets, board, boardId, settings } = session;
+  const [work, setWork] = useState<{ assetId: string; work: VisualizerWork } | null>(null);
+  const image = picture instanceof HTMLImageElement ? picture : null;
+  const isWaiting = board.status === 'opening';
+  const savedId = textOf(settings.savedId);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of the settings come from this page
+  useEffect(() => {
+    let isCurrent = true;
+    if (!source || !image || isWaiting) return;
+    const open = async () => {
+      const isNew = savedId !== '' && !opened.has(savedId);
+      const restored = isNew ? await readSaved(settings, assetsOfBoard(boardId)).catch(reportMissing) : null;
+      if (!isCurrent) return;
+      opened.add(savedId);
+      const size = { width: image.naturalWidth, height: image.naturalHeight };
+      const { assetId } = source;
+      setWork({ assetId, work: openWork({ key: keyOf(source, board.session), assetId, assets, size, restored }) });
+    };
+    void open();
+    return () => {
+      isCurrent = false;
+    };
+  }, [source?.assetId, image, isWaiting, savedId]);
+  return work?.assetId === source?.assetId ? (work?.work ?? null) : null;
+}
+
+/** Results that this page has just saved need not be opened again. */
+export function markAsOpened(savedId: unknown): void {
+  opened.add(textOf(savedId));
+}
+
+function reportMissing(error: unknown): null {
+  console.warn('[MaterialVisualizer] the selections of a result are missing:', messageOf(error));
+  return null;
+}
+
+/** The photograph below its layers, as the board turns it. */
+function keyOf({ assetId, nodeId, boardId }: SourcePicture, session: BoardSession | null): string {
+  const nodes = session?.boardId === boardId ? session.board.store.getState().content.nodes : [];
+  const node = nodes.find(({ id }) => id === nodeId);
+  if (!node) return assetId;
+  const { turns, assetId: shownId } = pictureOf(node);
+  const photoId = layersOf(node)?.base.sourceAssetId ?? shownId ?? assetId;
+  return turns ? `${photoId}:turned-${turns}` : photoId;
+}

@@ -1,0 +1,127 @@
+/** Draws the picture with its new materials, in workers. */
+import type { Size } from '../../../shared/board/model.ts';
+import type { AlphaMask } from '../../../shared/vision/masks.ts';
+import type { RoomCage } from '../../../shared/vision/roomCage.ts';
+import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { createWorkerClient } from '../../platform/workers/workerClient.ts';
+import type { MaskHistory } from '../kit/mask/maskHistory.ts';
+import { isMaskEmpty, type MaskShape } from '../kit/mask/maskShapes.ts';
+import type { MadePicture } from '../kit/page/saveResult.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import type { PictureDrawing } from '../kit/viewer/LivePicture.tsx';
+import type { VisualizerSurface } from './surfaces.ts';
+import type {
+  DrawnSurface,
+  PreparedRegion,
+  StoredPicture,
+  VisualizerDrawing,
+  VisualizerTasks,
+} from './visualizerWorker.ts';
+
+const openWorker = () =>
+  createWorkerClient<VisualizerTasks>(
+    () => new Worker(new URL('./visualizerWorker.ts', import.meta.url), { type: 'module' }),
+  );
+
+/** Two workers, because a change must not wait until the last full-size picture is finished. */
+const sketches = openWorker();
+const finished = openWorker();
+
+const SKETCH_SIDE = 1024;
+/** Sharp on every screen. */
+const PREVIEW_SIDE = 2560;
+
+type Masks = Readonly<Record<string, MaskHistory>>;
+
+/** What is laid where. Plain data, so that equal requests are drawn once; `mask` is another number after every change. */
+export interface LaidPicture {
+  assetId: string;
+  cage: RoomCage;
+  surfaces: readonly (VisualizerSurface & { mask: number })[];
+}
+
+const numbers = new WeakMap<readonly MaskShape[], number>();
+let lastNumber = 0;
+
+/** The surfaces that can be drawn: those with a material and a selection. */
+export function laidSurfaces(surfaces: readonly VisualizerSurface[], masks: Masks): LaidPicture['surfaces'] {
+  return surfaces.flatMap((surface) => {
+    const shapes = masks[surface.id]?.shapes ?? [];
+    return surface.material && !isMaskEmpty(shapes) ? [{ ...surface, mask: numberOf(shapes) }] : [];
+  });
+}
+
+function numberOf(shapes: readonly MaskShape[]): number {
+  const number = numbers.get(shapes) ?? lastNumber + 1;
+  lastNumber = Math.max(lastNumber, number);
+  numbers.set(shapes, number);
+  return number;
+}
+
+/** `readMasks` returns the latest selections. */
+export function createPictureDrawing(assets: ReadableAssets, readMasks: () => Masks): PictureDrawing<LaidPicture> {
+  const drawingFor = (request: LaidPicture) => drawingOf(assets, request, readMasks());
+  return {
+    sketch: async (request) => sketches.run('draw', { ...(await drawingFor(request)), side: SKETCH_SIDE }),
+    finish: async (request) => {
+      const drawing = { ...(await drawingFor(request)), side: PREVIEW_SIDE };
+      return (await finished.run('encode', { ...drawing, type: 'image/jpeg' })).file;
+    },
+  };
+}
+
+/** In the size of the picture. Everything outside of the selections keeps its exact pixels. */
+export async function encodeLaidPicture(
+  assets: ReadableAssets,
+  request: LaidPicture,
+  masks: Masks,
+): Promise<MadePicture> {
+  return finished.run('encode', { ...(await drawingOf(assets, request, masks)), type: 'image/png' });
+}
+
+/** What the image model needs, in the size that was asked for. Null if nothing is selected. */
+export async function prepareRegion(
+  assets: ReadableAssets,
+  request: LaidPicture,
+  masks: Masks,
+  requestedSize: string,
+): Promise<PreparedRegion | null> {
+  return finished.run('region', { ...(await drawingOf(assets, request, masks)), requestedSize });
+}
+
+export function readSelection(shapes: readonly MaskShape[], size: Size): Promise<AlphaMask> {
+  return finished.run('mask', { shapes, ...size });
+}
+
+async function drawingOf(
+  assets: ReadableAssets,
+  { assetId, cage, surfaces }: LaidPicture,
+  masks: Masks,
+): Promise<VisualizerDrawing> {
+  const drawn = surfaces.map(async ({ id, type, material, laying, shading, pattern }): Promise<DrawnSurface[]> => {
+    if (!material) return [];
+    const { widthM, heightM } = material;
+    const stored = await storedPicture(assetsOfBoard(material.boardId), material.assetId);
+    const shapes = masks[id]?.shapes ?? [];
+    return [{ type, shapes, material: { ...stored, widthM, heightM }, laying, shading, pattern }];
+  });
+  return {
+    picture: await storedPicture(assets, assetId),
+    cage,
+    surfaces: (await Promise.all(drawn)).flat(),
+  };
+}
+
+/** Reads the last few pictures once. */
+const files = new Map<string, Promise<Blob>>();
+const MOST_FILES = 12;
+
+async function storedPicture(assets: ReadableAssets, assetId: string): Promise<StoredPicture> {
+  const file = files.get(assetId) ?? readPictureFile(assets, assetId);
+  files.delete(assetId);
+  files.set(assetId, file);
+  file.catch(() => files.delete(assetId));
+  const [oldest] = files.keys();
+  if (files.size > MOST_FILES && oldest) files.delete(oldest);
+  return { assetId, file: await file };
+}

@@ -1,0 +1,205 @@
+/**
+ * What the user is doing with one picture: its surfaces, their selections and the perspective. All of it is saved on this
+ * computer a moment after each change, and returns when the picture is opened again, also after a restart.
+ */
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import type { Size } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { MaskDraft } from '../../../shared/vision/caches.ts';
+import type { SurfaceType } from '../../../shared/vision/masks.ts';
+import type { RoomCage } from '../../../shared/vision/roomCage.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { createDrafts } from '../../platform/drafts/drafts.ts';
+import { readLargePicture } from '../kit/mask/largePicture.ts';
+import { EMPTY_MASK, type MaskHistory } from '../kit/mask/maskHistory.ts';
+import { type MaskShape, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
+import { estimateRoom } from '../vision/estimateRoom.ts';
+import { cageFromVanishingPoint } from '../vision/roomCage.ts';
+import { clearMaskDraft, loadMaskDraft, saveMaskDraft } from '../vision/visionCaches.ts';
+import { newSurface, readPlan, type VisualizerPlan, type VisualizerSurface } from './surfaces.ts';
+import { readSelection } from './visualizerDrawing.ts';
+
+export interface VisualizerState extends VisualizerPlan {
+  /** False while the last selections are being read. */
+  isReady: boolean;
+  isEstimating: boolean;
+  selectedId: string;
+  /** By surface. */
+  masks: Readonly<Record<string, MaskHistory>>;
+}
+
+export interface VisualizerWork {
+  key: string;
+  store: StoreApi<VisualizerState>;
+  select(surfaceId: string): void;
+  addSurface(type: SurfaceType): void;
+  removeSurface(surfaceId: string): void;
+  changeSurface(surfaceId: string, changes: Partial<Omit<VisualizerSurface, 'id'>>): void;
+  changeMask(surfaceId: string, change: (mask: MaskHistory) => MaskHistory): void;
+  dragCage(cage: RoomCage): void;
+  /** Measures the room again, and forgets what the user has dragged. */
+  estimate(): Promise<void>;
+}
+
+export interface OpenWork {
+  /** Names the photograph. Its selections are found again by it, also when the board shows it with new layers. */
+  key: string;
+  /** The picture as it is now. */
+  assetId: string;
+  assets: ReadableAssets;
+  /** Of the picture. Selections are saved in this size. */
+  size: Size;
+  /** A result that was opened again, in place of the last state of the picture. */
+  restored?: { plan: VisualizerPlan; masks: Readonly<Record<string, MaskShape>> } | null;
+}
+
+const plans = createDrafts('material-visualizer');
+/** A newer selection must not be overwritten by an older one. */
+const saving = createKeyedQueue();
+const SAVE_DELAYS = { delayMs: 400, longestMs: 3_000 };
+const START_CAGE = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
+/** Selections hold pictures, so only the last few stay in memory. */
+const MOST_WORKS = 4;
+
+const works = new Map<string, VisualizerWork>();
+
+export function openWork({ restored = null, ...options }: OpenWork): VisualizerWork {
+  const { key } = options;
+  const work = (!restored && works.get(key)) || createWork({ ...options, restored });
+  works.delete(key);
+  works.set(key, work);
+  const [oldest] = works.keys();
+  if (works.size > MOST_WORKS && oldest) works.delete(oldest);
+  return work;
+}
+
+function createWork({ key, assetId, assets, size, restored }: OpenWork): VisualizerWork {
+  const draft = plans.of(key);
+  const first = newSurface('floor', []);
+  const store = createStore<VisualizerState>(() => ({
+    ...{ surfaces: [first], cage: null, cageOrigin: 'default', selectedId: first.id, masks: {} },
+    ...{ isReady: false, isEstimating: false },
+  }));
+  const unsavedMasks = new Set<string>();
+  const save = createDebouncedRun(() => void saving.run(key, saveAll), SAVE_DELAYS);
+
+  async function load(): Promise<void> {
+    const plan = restored?.plan ?? readPlan(await draft.read());
+    const masks: Record<string, MaskHistory> = {};
+    for (const { id } of plan.surfaces) {
+      const shape = restored ? restored.masks[id] : await loadSelection(maskKey(key, id));
+      if (shape) masks[id] = { shapes: [shape], undone: [] };
+    }
+    store.setState({ ...plan, masks, selectedId: plan.surfaces[0]?.id ?? first.id, isReady: true });
+    if (restored) for (const { id } of plan.surfaces) unsavedMasks.add(id);
+    if (restored) save.schedule();
+    if (!plan.cage) await estimate();
+  }
+
+  async function estimate(): Promise<void> {
+    store.setState({ isEstimating: true });
+    try {
+      const { cage, source } = await estimateRoom(await readLargePicture(assets, assetId));
+      store.setState({ cage, cageOrigin: source });
+      save.schedule();
+    } catch (error) {
+      console.warn('[MaterialVisualizer] the room could not be estimated:', messageOf(error));
+      store.setState(({ cage }) => ({ cage: cage ?? START_CAGE }));
+    }
+    store.setState({ isEstimating: false });
+  }
+
+  async function saveAll(): Promise<void> {
+    const { surfaces, cage, cageOrigin, masks } = store.getState();
+    await draft.write({ surfaces, cage, cageOrigin });
+    for (const id of [...unsavedMasks]) {
+      unsavedMasks.delete(id);
+      const type = surfaces.find((surface) => surface.id === id)?.type;
+      const shapes = masks[id]?.shapes ?? [];
+      try {
+        if (!type || !shapes.length) await clearMaskDraft(maskKey(key, id));
+        else await saveMaskDraft(maskKey(key, id), await draftOf(shapes, { size, type, cage, cageOrigin }));
+      } catch (error) {
+        console.warn('[MaterialVisualizer] a selection could not be saved:', messageOf(error));
+      }
+    }
+  }
+
+  void load().catch((error) => {
+    console.warn('[MaterialVisualizer] the last selections could not be read:', messageOf(error));
+    store.setState({ isReady: true, cage: START_CAGE });
+  });
+
+  return {
+    key,
+    store,
+    select: (selectedId) => store.setState({ selectedId }),
+    addSurface(type) {
+      const { surfaces } = store.getState();
+      const added = newSurface(type, surfaces);
+      store.setState({ surfaces: [...surfaces, added], selectedId: added.id });
+      save.schedule();
+    },
+    removeSurface(surfaceId) {
+      const { surfaces, masks, selectedId } = store.getState();
+      const left = surfaces.filter(({ id }) => id !== surfaceId);
+      const next = left.length ? left : [newSurface('floor', [])];
+      store.setState({
+        surfaces: next,
+        masks: { ...masks, [surfaceId]: EMPTY_MASK },
+        selectedId: next.some(({ id }) => id === selectedId) ? selectedId : (next.at(-1)?.id ?? ''),
+      });
+      unsavedMasks.add(surfaceId);
+      save.schedule();
+    },
+    changeSurface(surfaceId, changes) {
+      store.setState(({ surfaces }) => ({
+        surfaces: surfaces.map((surface) => (surface.id === surfaceId ? { ...surface, ...changes } : surface)),
+      }));
+      save.schedule();
+    },
+    changeMask(surfaceId, change) {
+      store.setState(({ masks }) => ({ masks: { ...masks, [surfaceId]: change(masks[surfaceId] ?? EMPTY_MASK) } }));
+      unsavedMasks.add(surfaceId);
+      save.schedule();
+    },
+    dragCage(cage) {
+      store.setState({ cage, cageOrigin: 'user' });
+      save.schedule();
+    },
+    estimate,
+  };
+}
+
+/** The first surface has the plain name of the picture. */
+function maskKey(key: string, surfaceId: string): string {
+  return surfaceId === '1' ? `asset:${key}` : `asset:${key}:${surfaceId}`;
+}
+
+async function loadSelection(key: string): Promise<MaskShape | null> {
+  const found = await loadMaskDraft(key);
+  if (!found) return null;
+  const { alphaWidth: width, alphaHeight: height, alphaBytes: alpha } = found;
+  return shapeOfAlpha({ width, height, alpha });
+}
+
+interface DraftFacts extends Pick<VisualizerPlan, 'cage' | 'cageOrigin'> {
+  size: Size;
+  type: SurfaceType;
+}
+
+async function draftOf(shapes: readonly MaskShape[], { size, type, cage, cageOrigin }: DraftFacts): Promise<MaskDraft> {
+  const { width, height, alpha } = await readSelection(shapes, size);
+  return {
+    alphaWidth: width,
+    alphaHeight: height,
+    alphaBytes: alpha,
+    preprocessMeta: { naturalWidth: size.width, naturalHeight: size.height },
+    prompt: { points: [], box: null },
+    perspective: cage && { cage: { points: cage }, cageOrigin: cageOrigin === 'user' ? 'user' : 'auto' },
+    surfaceType: type,
+    stats: { activePixels: alpha.reduce((count, value) => count + Number(value > 0), 0) },
+  };
+}

@@ -1,0 +1,209 @@
+/** Lays materials beside the window, which would not follow a slider while it does this itself. */
+import type { Size } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
+import type { AlphaMask, SurfaceType } from '../../../shared/vision/masks.ts';
+import type { RoomCage } from '../../../shared/vision/roomCage.ts';
+import { serveTasks } from '../../platform/workers/serveTasks.ts';
+import { alphaOf, type MaskShape, maskSurface } from '../kit/mask/maskShapes.ts';
+import type { Pixels } from '../retouch/pixels/filters.ts';
+import { paintTiles } from '../tiles/paintTiles.ts';
+import { layMaterial } from './painting/layMaterial.ts';
+import { buildShadingMaps, type ShadingSettings } from './painting/shadingMaps.ts';
+import { buildPyramid, powerOfTwo, type TexturePyramid } from './painting/texturePyramid.ts';
+import { planesOf } from './planes/detectMaskPlanes.ts';
+import { listTexturePlanes } from './planes/texturePlanes.ts';
+import { buildMaskRegionPlan, type MaskRegionPlan } from './request/maskRegion.ts';
+import type { MaterialLaying } from './surfaces.ts';
+
+export interface StoredPicture {
+  assetId: string;
+  file: Blob;
+}
+
+export interface DrawnSurface {
+  type: SurfaceType;
+  shapes: readonly MaskShape[];
+  material: StoredPicture & { widthM: number; heightM: number };
+  laying: MaterialLaying;
+  shading: ShadingSettings;
+  pattern: TileManagerSettings | null;
+}
+
+export interface VisualizerDrawing {
+  picture: StoredPicture;
+  cage: RoomCage;
+  surfaces: readonly DrawnSurface[];
+  /** Of the longer side. Without it, the picture keeps its size. */
+  side?: number;
+}
+
+export type VisualizerTasks = {
+  draw: { argument: VisualizerDrawing; answer: ImageBitmap };
+  encode: { argument: VisualizerDrawing & { type: 'image/png' | 'image/jpeg' }; answer: Size & { file: Blob } };
+  mask: { argument: Size & { shapes: readonly MaskShape[] }; answer: AlphaMask };
+  /** Null if nothing is selected. */
+  region: { argument: VisualizerDrawing & { requestedSize: string }; answer: PreparedRegion | null };
+};
+
+/** The region around the selected surfaces, as the image model gets it. */
+export interface PreparedRegion {
+  plan: MaskRegionPlan;
+  preview: Blob;
+  original: Blob;
+  /** White where the picture changes. */
+  mask: Blob;
+  /** The same in the size of the result. */
+  compositeMask: Blob;
+}
+
+/** A pattern of tiles is drawn at this size. */
+const PATTERN_SIDE = 2048;
+/** Materials of one picture, which the user compares. */
+const MOST_TEXTURES = 6;
+const QUALITY = 0.94;
+
+let source: { key: string; pixels: Promise<Pixels> } | null = null;
+const textures = new Map<string, Promise<TexturePyramid>>();
+
+async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
+  const { picture, cage, surfaces, side } = drawing;
+  const original = await readSource(picture, side);
+  const { width, height } = original;
+  const pixels: Pixels = { data: new Uint8ClampedArray(original.data), width, height };
+  for (const surface of surfaces) {
+    const mask = alphaOf(surface.shapes, { width, height });
+    const { material, laying, shading } = surface;
+    const texture = {
+      pyramid: await readMaterial(surface),
+      tileWorldM: { width: material.widthM * laying.scale, height: material.heightM * laying.scale },
+      ...laying,
+    };
+    layMaterial(pixels, {
+      planes: listTexturePlanes(cage, planesOf(surface.type, cage, mask), { width, height }),
+      alpha: mask.alpha,
+      texture,
+      // In the light of the photograph, not in that of a material that was laid before.
+      shading: buildShadingMaps(original, mask.alpha, shading),
+    });
+  }
+  return surfaceOf(pixels);
+}
+
+function surfaceOf({ data, width, height }: Pixels): OffscreenCanvas {
+  const surface = new OffscreenCanvas(width, height);
+  penOf(surface).putImageData(new ImageData(data, width, height), 0, 0);
+  return surface;
+}
+
+async function prepareRegion(drawing: VisualizerDrawing, requestedSize: string): Promise<PreparedRegion | null> {
+  const original = await readSource(drawing.picture, drawing.side);
+  const { width, height } = original;
+  const selected = new OffscreenCanvas(width, height);
+  const pen = penOf(selected);
+  for (const { shapes } of drawing.surfaces) pen.drawImage(maskSurface(shapes, original), 0, 0);
+  const plan = buildMaskRegionPlan(alphaOfPixels(pen.getImageData(0, 0, width, height)), original, requestedSize);
+  if (!plan) return null;
+  pen.globalCompositeOperation = 'destination-over';
+  pen.fillStyle = '#000000';
+  pen.fillRect(0, 0, width, height);
+  const cut = (from: OffscreenCanvas, size: Size) => {
+    const surface = new OffscreenCanvas(size.width, size.height);
+    const { x, y, width: wide, height: high } = plan.sourceRect;
+    const cutPen = penOf(surface);
+    cutPen.imageSmoothingQuality = 'high';
+    cutPen.drawImage(from, x, y, wide, high, 0, 0, size.width, size.height);
+    return surface.convertToBlob({ type: 'image/png' });
+  };
+  const { providerSize, outputPlan } = plan;
+  const [preview, before, mask, compositeMask] = await Promise.all([
+    paint(drawing).then((painted) => cut(painted, providerSize)),
+    cut(surfaceOf(original), providerSize),
+    cut(selected, providerSize),
+    cut(selected, outputPlan.outputRect),
+  ]);
+  return { plan, preview, original: before, mask, compositeMask };
+}
+
+function alphaOfPixels({ data, width, height }: ImageData): AlphaMask {
+  const alpha = new Uint8Array(width * height);
+  for (let at = 0; at < alpha.length; at += 1) alpha[at] = data[at * 4 + 3] as number;
+  return { width, height, alpha };
+}
+
+function readSource({ assetId, file }: StoredPicture, side: number | undefined): Promise<Pixels> {
+  const key = `${assetId} ${side}`;
+  if (source?.key !== key) {
+    const pixels = decode(file, side);
+    source = { key, pixels };
+    pixels.catch(() => {
+      if (source?.pixels === pixels) source = null;
+    });
+  }
+  return source.pixels;
+}
+
+async function decode(file: Blob, side = Number.POSITIVE_INFINITY): Promise<Pixels> {
+  const whole = await createImageBitmap(file);
+  const scale = Math.min(1, side / Math.max(whole.width, whole.height));
+  const [width, height] = [Math.round(whole.width * scale), Math.round(whole.height * scale)];
+  const pen = penOf(new OffscreenCanvas(width, height));
+  pen.imageSmoothingQuality = 'high';
+  pen.drawImage(whole, 0, 0, width, height);
+  whole.close();
+  const { data } = pen.getImageData(0, 0, width, height);
+  return { data, width, height };
+}
+
+function readMaterial({ material: { assetId, file }, pattern }: DrawnSurface): Promise<TexturePyramid> {
+  const key = `${assetId} ${pattern ? JSON.stringify(pattern) : ''}`;
+  const known = textures.get(key);
+  // The last ones used are kept.
+  textures.delete(key);
+  const texture = known ?? openTexture(file, pattern);
+  textures.set(key, texture);
+  texture.catch(() => textures.delete(key));
+  const [oldest] = textures.keys();
+  if (textures.size > MOST_TEXTURES && oldest) textures.delete(oldest);
+  return texture;
+}
+
+async function openTexture(file: Blob, pattern: TileManagerSettings | null): Promise<TexturePyramid> {
+  const material = await createImageBitmap(file);
+  const width = pattern ? PATTERN_SIDE : powerOfTwo(material.width);
+  const height = pattern ? PATTERN_SIDE : powerOfTwo(material.height);
+  const pen = penOf(new OffscreenCanvas(width, height));
+  if (pattern) paintTiles(pen, material, pattern, PATTERN_SIDE);
+  else {
+    pen.imageSmoothingQuality = 'high';
+    pen.drawImage(material, 0, 0, width, height);
+  }
+  material.close();
+  const { data } = pen.getImageData(0, 0, width, height);
+  return buildPyramid({ data, width, height });
+}
+
+function penOf(surface: OffscreenCanvas): OffscreenCanvasRenderingContext2D {
+  const pen = surface.getContext('2d', { willReadFrequently: true });
+  if (!pen) throw codedError('canvas_unavailable');
+  return pen;
+}
+
+serveTasks<VisualizerTasks>({
+  async draw(drawing, { transfer }) {
+    const picture = (await paint(drawing)).transferToImageBitmap();
+    transfer(picture);
+    return picture;
+  },
+  async encode({ type, ...drawing }) {
+    const surface = await paint(drawing);
+    const { width, height } = surface;
+    return { width, height, file: await surface.convertToBlob({ type, quality: QUALITY }) };
+  },
+  mask({ shapes, width, height }, { transfer }) {
+    const mask = alphaOf(shapes, { width, height });
+    transfer(mask.alpha.buffer);
+    return mask;
+  },
+  region: ({ requestedSize, ...drawing }) => prepareRegion(drawing, requestedSize),
+});

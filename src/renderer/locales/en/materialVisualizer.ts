@@ -1,0 +1,80 @@
+import type { English } from '../english.ts';
+import type korean from '../ko/materialVisualizer.ts';
+
+const materialVisualizer: English<typeof korean> = {
+  intro: 'Lay other materials on walls and floors, in the perspective of the photo. Choose an image to start.',
+  notDrawn: 'The preview could not be drawn. Choose the image or the material again.',
+  surfaces: {
+    title: 'Surfaces',
+    add: 'Add surface',
+    remove: 'Delete',
+    noMaterial: 'No material yet',
+    types: { floor: 'Floor', wall: 'Wall', ceiling: 'Ceiling', rug: 'Rug', glass: 'Glass' },
+  },
+  views: { title: 'View', area: 'Area', perspective: 'Perspective', result: 'Preview' },
+  hints: {
+    area: 'Select the surface that gets another material. Erase furniture from the selection to keep it.',
+    vanishingPoint:
+      'Estimated from the lines in the photo. For a better fit, drag the white dots to the corners of the room and the circle to the vanishing point.',
+    geometry: 'Measured in the photo. Drag the dots to correct it.',
+    default: 'No perspective was found. Drag the dots to the corners of the room.',
+    user: 'Set by you. Hold Alt while dragging to move one corner alone.',
+    estimating: 'Looking for the perspective of the photo…',
+    result: 'Change the material and its size on the left to see them here.',
+  },
+  estimateAgain: 'Detect perspective again',
+  cage: {
+    name: 'Perspective of the room',
+    guide: 'Direction of an edge',
+    backTopLeft: 'Top left corner of the back wall',
+    backTopRight: 'Top right corner of the back wall',
+    backBottomRight: 'Bottom right corner of the back wall',
+    backBottomLeft: 'Bottom left corner of the back wall',
+    vanishingPoint: 'Vanishing point',
+  },
+  material: {
+    title: 'Material',
+    choose: 'Choose a material',
+    asPictured: 'As it is',
+    asTiles: 'Tile pattern',
+    layout: 'Layout',
+    scale: 'Scale',
+    rotation: 'Direction',
+    offsetX: 'Horizontal offset',
+    offsetY: 'Vertical offset',
+  },
+  previewControls: { rotateLeft90: 'Rotate left by 90°', reset: 'Reset' },
+  light: {
+    title: 'Light of the photo',
+    highlights: 'Highlights',
+    shadows: 'Shadows',
+  },
+  materials: {
+    title: 'Choose a material',
+    search: 'Search materials',
+    folder: 'Kind',
+    all: 'All materials',
+    ownPicture: 'Own image',
+    loadFailed: 'The materials could not be loaded. Check your internet connection.',
+    loadMore_one: 'Show {{count}} more',
+    loadMore_other: 'Show {{count}} more',
+    emptyTitle: 'No materials found',
+    emptyBody: 'Try another word, or use an image of your own.',
+    notReadable: 'This material could not be loaded. Check your internet connection.',
+  },
+  output: {
+    title: 'Result',
+    asShown: 'As shown',
+    asShownDetail: 'Saved at once in the size of the photo, without AI.',
+    rendered: 'Finish with AI',
+    renderedDetail: 'Draws light and reflections to match the photo.',
+    size: '{{width}} × {{height}} px',
+    place: 'Save as',
+    newPicture: 'New image',
+    layer: 'Layer',
+  },
+  save: 'Save',
+  render: 'Finish with AI',
+};
+
+export default materialVisualizer;
