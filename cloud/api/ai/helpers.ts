@@ -19,6 +19,7 @@ const LABELS: Readonly<Record<string, string>> = {
   sofa: '소파',
   plant: '식물',
   furniture: '가구',
+  object: '물건',
   sky: '하늘',
   landscape: '조경',
   tree: '나무',
@@ -35,11 +36,13 @@ export const helperRoutes: RouteFamily['routes'] = {
     const picture = await pictureOf(cloud, user, asked.base64, asked.sourceAssetId);
     const { isExterior, elements } = await jobsOf(cloud).studio.ask('look', picture);
     const target = textOf(asked.auditTarget);
-    const shown = elements.filter(({ surface }) => !target || target.includes(surface)).map(describe);
+    const shown = (isExterior ? elements : certainOnes(elements)).filter(
+      ({ surface }) => !target || target.includes(surface),
+    );
     const stage = { stage: 'analyze', provider: 'stand-in', model: 'colour-regions', finishReason: 'STOP' };
     const result = {
       scene_type: isExterior ? 'Exterior' : 'Interior',
-      elements: shown,
+      elements: shown.map(describe),
       ...(asked.includeMetadata === true && { metadata: { ...stage, providerRequests: [stage] } }),
     };
     return { body: { success: true, result } };
@@ -96,6 +99,21 @@ export const helperRoutes: RouteFamily['routes'] = {
     return { body: { success: true, detected: true, region } };
   },
 };
+
+/** How many of each a room can have here. Colors alone cannot tell more of them apart. */
+const MOST_OF_A_ROOM: Readonly<Record<string, number>> = { wall: 2, floor: 1, ceiling: 1, object: 4 };
+
+/** A few surfaces that are really there help more than a name for every patch of color. */
+function certainOnes(elements: readonly SceneElement[]): SceneElement[] {
+  const counts = new Map<string, number>();
+  return elements.flatMap((element) => {
+    const surface = element.surface in MOST_OF_A_ROOM ? element.surface : 'object';
+    const count = (counts.get(surface) ?? 0) + 1;
+    if (!element.isCertain || count > (MOST_OF_A_ROOM[surface] ?? 0)) return [];
+    counts.set(surface, count);
+    return [{ ...element, surface }];
+  });
+}
 
 function describe({ surface, material, colour, box, pin }: SceneElement, index: number) {
   return {

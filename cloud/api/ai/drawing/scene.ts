@@ -14,6 +14,8 @@ export interface SceneElement {
   /** Coarse: as large as the picture was looked at. */
   mask: Layer;
   share: number;
+  /** Colors and places leave little doubt. Everything else has the name that fits best, but may be something else. */
+  isCertain: boolean;
 }
 
 export interface Scene {
@@ -199,6 +201,9 @@ function describe(area: number[], data: Uint8Array, width: number, height: numbe
     touchesBottom: bottom > height - 4,
   };
   const surface = isExterior ? nameOutdoors(facts) : nameIndoors(facts);
+  const isWhole = area.length / ((right - left + 1) * (bottom - top + 1)) > 0.6;
+  const isInside = left > 2 && right < width - 3 && top > 2 && bottom < height - 3;
+  const isObject = isWhole && isInside && facts.share < 0.25 && contrastOf(area, values, data, width) > 70;
   const thousandths = (value: number, whole: number) => Math.round((value / whole) * 1000);
   return {
     surface,
@@ -213,7 +218,40 @@ function describe(area: number[], data: Uint8Array, width: number, height: numbe
     pin: { x: thousandths((pin % width) + 0.5, width), y: thousandths(Math.floor(pin / width) + 0.5, height) },
     mask: { values, width, height },
     share: facts.share,
+    isCertain:
+      isExterior || isObject || isSurelySurface(surface, { ...facts, top: top / height, bottom: bottom / height }),
   };
+}
+
+/** How much an area differs from what lies around it. */
+function contrastOf(area: number[], values: Uint8Array, data: Uint8Array, width: number): number {
+  let [sum, count] = [0, 0];
+  for (const index of area) {
+    for (const step of [-3, 3, -3 * width, 3 * width]) {
+      const other = index + step;
+      if (other < 0 || other >= values.length || values[other]) continue;
+      sum += distance(data, data, index * 3, other * 3);
+      count += 1;
+    }
+  }
+  return count ? sum / count : 0;
+}
+
+function isSurelySurface(
+  surface: string,
+  { colour, wide, share, top, bottom }: AreaFacts & { top: number; bottom: number },
+) {
+  switch (surface) {
+    case 'floor':
+      return top > 0.6 && bottom > 0.97 && wide > 0.3;
+    case 'ceiling':
+      return bottom < 0.4 && wide > 0.45;
+    case 'wall':
+      // A large window shows as a bright area.
+      return share > 0.1 && top < 0.3 && bottom < 0.95 && Math.min(...colour) < 215;
+    default:
+      return false;
+  }
 }
 
 function far(index: number, middle: { x: number; y: number }, width: number): number {
@@ -256,9 +294,10 @@ function looksOutdoors(data: Uint8Array, width: number, height: number): boolean
   const looked = Math.floor(height / 5) * width;
   for (let at = 0; at < looked * 3; at += 3) {
     const [red, blue] = [data[at] ?? 0, data[at + 2] ?? 0];
-    if (blue > 130 && blue - red > 10) sky += 1;
+    // White walls in daylight are blue as well, but only a little.
+    if (blue > 130 && blue - red > 16) sky += 1;
   }
-  return sky > looked * 0.4;
+  return sky > looked * 0.45;
 }
 
 function isGreen([red, green, blue]: Rgb): boolean {
