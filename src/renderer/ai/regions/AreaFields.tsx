@@ -7,6 +7,7 @@ import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { areaName } from './areaName.ts';
 import {
   type Area,
   type AreaReference,
@@ -70,7 +71,7 @@ function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
   const activate = () => changeAreas(key, (areas) => (areas.activeId === id ? areas : { ...areas, activeId: id }));
   const describe = (facts: Parameters<typeof describeArea>[2]) =>
     changeAreas(key, (areas) => describeArea(areas, id, facts));
-  const name = area.label || t('area', { number });
+  const name = areaName(area, t);
   return (
     <li className={styles.area} data-active={isActive || undefined} onFocus={activate}>
       <div className={styles.head}>

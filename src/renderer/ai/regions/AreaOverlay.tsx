@@ -6,6 +6,7 @@ import type { Point, Size } from '../../../shared/board/model.ts';
 import { sortByAreaDesc } from '../../../shared/vision/boxGeometryHelper.ts';
 import { alphaOf, isMaskEmpty, type MaskShape, maskSurface } from '../kit/mask/maskShapes.ts';
 import { type AnalysisItem, analysisItemCenter } from './analysis/analysisItems.ts';
+import { itemName } from './areaName.ts';
 import type { Area } from './areas.ts';
 import { spreadOverlappingPins } from './pins.ts';
 import styles from './Regions.module.css';
@@ -78,6 +79,7 @@ interface AnalysisPinsProps {
 }
 
 export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsProps) {
+  const { t } = useTranslation('regions');
   // Pins of small things lie over those of the surface behind them.
   const pins = useMemo(() => sortByAreaDesc(items), [items]);
   const places = pins.map((item) => (item.x || item.y ? item : analysisItemCenter(item)));
@@ -92,12 +94,12 @@ export function AnalysisPins({ items, size, chosenIds, onChoose }: AnalysisPinsP
         className={styles.pin}
         aria-pressed={isChosen}
         style={placeStyle({ x: x / 1000, y: y / 1000 }, size, offsets[index])}
-        title={[item.label, item.material].filter(Boolean).join(' · ')}
+        title={itemName(item, t)}
         onPointerDown={(event) => event.stopPropagation()}
         onClick={() => onChoose(item)}
       >
         {isChosen && <Check size={12} strokeWidth={2} aria-hidden />}
-        {item.label}
+        {itemName(item, t)}
       </button>
     );
   });

@@ -6,6 +6,15 @@ const regions: English<typeof korean> = {
   areasHint:
     'Paint the parts to change with the brush or the polygon, or click an object. You can change several areas at once.',
   area: 'Area {{number}}',
+  surfaces: {
+    wall: 'Wall',
+    floor: 'Floor',
+    ceiling: 'Ceiling',
+    window: 'Window',
+    rug: 'Rug',
+    glass: 'Glass',
+    object: 'Object',
+  },
   addArea: 'Add area',
   removeArea: 'Delete {{name}}',
   chooseArea: 'Select area {{number}}',
