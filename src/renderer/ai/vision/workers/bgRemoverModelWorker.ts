@@ -7,7 +7,7 @@ import { createModelSession, loadRuntime } from './runtime.ts';
 
 const SIDE = 1024;
 /** The model is unsure about dark or cropped parts of a subject. Without these levels, they would look like fog. */
-const LEVELS = { transparent: 0.1, opaque: 0.45 };
+const LEVELS = { transparent: 0.1, opaque: 0.3 };
 const PIXEL_RANGE = { mean: [128, 128, 128], deviation: [256, 256, 256] };
 
 serveTasks<ModelTasks<Blob>>({
