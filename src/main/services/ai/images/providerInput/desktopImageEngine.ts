@@ -17,8 +17,8 @@ import {
   STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND,
   type StandardAspectPadResizePlan,
 } from '../../../../../shared/ai/standardAspectGeometry.ts';
-import { messageOf } from '../../../../../shared/errors/codedError.ts';
-import type { LooseRecord } from '../../../../../shared/records/looseValues.ts';
+import { codedError, messageOf } from '../../../../../shared/errors/codedError.ts';
+import { type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { imageWork } from '../../../file/assets/images/imageLibrary.ts';
 import { cutPicture, openPicture, placePicture, resizePicture, uprightPicture } from '../pictures.ts';
 import { pictureBytes } from '../serverReadableAssets.ts';
@@ -34,7 +34,8 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
   readPicture,
   applySafePadding,
   applySafePaddingTransform: (guide, source) =>
-    attempt(async () => {
+    attempt('safe_padding_transform_failed', async () => {
+      if (!hasSize(source.cropRect)) return { skippedReason: 'invalid_padding_metadata' };
       const originalSize = await sizeOf(guide);
       const { cropRect, canvasSize, originalSize: sourceOriginalSize = null } = source;
       const data = await placePicture(guide.data, cropRect as ImageRect, canvasSize as ImageSize, 'transparent');
@@ -43,22 +44,25 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
       return { data, mime: OUTPUT_MIME, metadata };
     }),
   applyStandardAspectCropResize: (picture, target) =>
-    attempt(async () => {
+    attempt('standard_aspect_crop_resize_failed', async () => {
       const plan = buildStandardAspectCropResizePlan(await sizeOf(picture), planOptionsOf(target));
       if (!plan || plan.skipped) return refusalOf(plan, 'standard_aspect_crop_resize_unavailable');
       const data = await cutPicture(picture.data, plan.sourceCropRect, plan.providerSize);
       return { data, mime: OUTPUT_MIME, metadata: describePlan(STANDARD_ASPECT_CROP_RESIZE_KIND, plan) };
     }),
   applyStandardAspectCropResizeTransform: (guide, source) =>
-    attempt(async () => {
+    attempt('standard_aspect_crop_resize_transform_failed', async () => {
       const { sourceCropRect, providerSize, originalSize } = source;
+      if (!hasSize(sourceCropRect) || !hasSize(providerSize)) {
+        return { skippedReason: 'invalid_standard_aspect_transform_metadata' };
+      }
       // The rectangle is one of the source, and a guide may have been drawn on a smaller copy.
       const sameSize = await resizedTo(guide, originalSize as ImageSize);
       const data = await cutPicture(sameSize, sourceCropRect as ImageRect, providerSize as ImageSize);
       return { data, mime: OUTPUT_MIME, metadata: { ...source, alignedToSource: true } };
     }),
   applyStandardAspectPadResize: (picture, target) =>
-    attempt(async () => {
+    attempt('standard_aspect_edge_pad_resize_failed', async () => {
       const plan = buildStandardAspectPadResizePlan(await sizeOf(picture), planOptionsOf(target));
       if (!plan || plan.skipped) return refusalOf(plan, 'standard_aspect_edge_pad_resize_unavailable');
       const data = await placeForProvider(picture, plan, 'edge-repeat');
@@ -66,7 +70,11 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
       return { data, mime: OUTPUT_MIME, metadata };
     }),
   applyStandardAspectPadResizeTransform: (guide, source, padMode) =>
-    attempt(async () => {
+    attempt('standard_aspect_edge_pad_resize_transform_failed', async () => {
+      const { kind, canvasSize, cropRect } = source;
+      if (kind !== STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND || !hasSize(canvasSize) || !hasSize(cropRect)) {
+        return { skippedReason: 'invalid_standard_aspect_edge_pad_metadata' };
+      }
       const data = await placeForProvider(guide, source as unknown as StandardAspectPadResizePlan, padMode);
       return { data, mime: OUTPUT_MIME, metadata: { ...source, alignedToSource: true, padMode } };
     }),
@@ -79,7 +87,7 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
 };
 
 export function applySafePadding(picture: Bytes, target: PaddingTarget): Result {
-  return attempt(async () => {
+  return attempt('safe_padding_failed', async () => {
     const plan = planSafePadding(await sizeOf(picture), target);
     const data = await placePicture(picture.data, plan.cropRect, plan.canvasSize, 'transparent');
     const bucketSize = DEFAULT_STANDARD_ASPECT_BUCKET_SIZE;
@@ -97,12 +105,24 @@ async function readPicture(value: unknown, mime: unknown): Promise<Bytes | null>
     .split(';')[0]
     ?.trim()
     .toLowerCase();
-  return uprightPicture({ data, mime: type === 'image/jpg' ? 'image/jpeg' : type || OUTPUT_MIME });
+  const picture = { data, mime: type === 'image/jpg' ? 'image/jpeg' : type || OUTPUT_MIME };
+  // The transforms say what is wrong with a damaged file.
+  return uprightPicture(picture).catch(() => picture);
 }
 
+/** The image library has a sentence of its own for every damaged file. Whoever reads the reason needs one word. */
 async function sizeOf({ data }: Bytes): Promise<ImageSize> {
-  const { width, height } = await (await openPicture(data)).metadata();
-  return { width, height };
+  if (data.length === 0) throw codedError('invalid_image_input');
+  const size = await openPicture(data)
+    .then((picture) => picture.metadata())
+    .catch(() => null);
+  if (!hasSize(size)) throw codedError('invalid_image_buffer');
+  return { width: size.width, height: size.height };
+}
+
+function hasSize(value: unknown): value is ImageSize {
+  const { width, height } = recordOf(value);
+  return Number(width) > 0 && Number(height) > 0;
 }
 
 /** The provider may get the canvas smaller than it is. */
@@ -121,11 +141,11 @@ async function resizedTo(picture: Bytes, size: ImageSize): Promise<Uint8Array> {
 }
 
 /** A picture that can't be worked on goes on as it is, or ends the request: the flow decides. */
-async function attempt(work: () => Result): Result {
+async function attempt(reason: string, work: () => Result): Result {
   try {
     return await work();
   } catch (error) {
-    return { skippedReason: messageOf(error) || 'image_engine_failed' };
+    return { skippedReason: messageOf(error) || reason };
   }
 }
 

@@ -76,6 +76,14 @@ describe('the frame of a provider input', () => {
     expect(await sharp(data).metadata()).toMatchObject({ width: 1360, height: 765 });
   });
 
+  it.each([
+    [{ ...GEMINI, requestedTier: 'balanced' }, 'padding failed: invalid_image_buffer'],
+    [PERFORMANCE, 'crop-resize failed: invalid_image_buffer'],
+  ])('gives a code for a damaged picture', async (requestPolicy, message) => {
+    const sourceData = Buffer.from('no picture').toString('base64');
+    await expect(handleDetailEditPrepareProviderInput({ sourceData, requestPolicy })).rejects.toThrow(message);
+  });
+
   it('holds a photograph the way people see it', async () => {
     const photo = await plainPicture({ width: 800, height: 600 }).withMetadata({ orientation: 6 }).jpeg().toBuffer();
     const { paddingMetadata } = await handleDetailEditPrepareProviderInput({
