@@ -203,6 +203,18 @@ test('nodes travel over the clipboard with their edges, and get ids of their own
   expect(copies).toEqual(expect.arrayContaining([edges[1]?.source, edges[1]?.target]));
 });
 
+test('a click on a node selects it, not the edge that passes behind it', async () => {
+  board = await lab.open();
+  const { page, click, selected } = board;
+  await page.evaluate(() => {
+    const edge = { id: 'behind', source: 'colour_0', target: 'colour_2', type: 'dashed' };
+    globalThis.boardLab.board.edit([{ type: 'edges.add', edges: [edge] }]);
+  });
+  await page.locator('#behind').waitFor({ state: 'attached' });
+  await click('colour_1');
+  expect(await selected()).toEqual(['colour_1']);
+});
+
 test('a copied picture is a picture to other programs and its node to a board', async () => {
   board = await lab.open();
   const { page, content, click, node } = board;

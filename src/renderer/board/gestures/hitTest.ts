@@ -1,8 +1,9 @@
 /** What lies under a point of the board, read from the board itself: it makes no difference how it is drawn. */
 import { grown, holds } from '../../../shared/board/geometry/rects.ts';
-import type { FlowStroke, Point } from '../../../shared/board/model.ts';
+import type { BoardEdge, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
+import { frameUnder } from '../edges/boardEdges.ts';
 import { shapeOf } from '../nodes/shape/shapeOf.ts';
 import { isOpenShape, lineEnds } from '../nodes/shape/shapes.ts';
 import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
@@ -20,13 +21,22 @@ export interface Hit {
 
 /** What a press on this element, at this point, means. Edges alone are found by what is drawn. */
 export function hitAt(canvas: BoardCanvasCore, point: Point, target: EventTarget | null): Hit | null {
-  const edgeId = target instanceof Element && target.closest('.react-flow__edge')?.getAttribute('data-id');
-  if (edgeId) return { kind: 'edges', id: edgeId };
+  const { scene } = canvas.state.getState();
   const viewport = canvas.viewport.get();
+  const item = nodeAt(scene, point, viewport);
+  const edgeId = target instanceof Element && target.closest('.react-flow__edge')?.getAttribute('data-id');
+  const edge = edgeId && canvas.content().edges.find(({ id }) => id === edgeId);
+  if (edge && !(item && covers(item, edge, scene))) return { kind: 'edges', id: edge.id };
   const stroke = strokeAt(canvas.content().flowStrokes, point, viewport);
   if (stroke) return { kind: 'strokes', id: stroke.id };
-  const item = nodeAt(canvas.state.getState().scene, point, viewport);
   return item && { kind: 'nodes', id: item.id, item };
+}
+
+/** Nodes take no pointer events, so the browser also reports edges that are hidden behind a picture. */
+function covers(item: SceneItem, edge: BoardEdge, scene: Scene): boolean {
+  if (item.node.type === 'frameNode') return false;
+  const frame = frameUnder(edge, scene);
+  return !frame || scene.items.indexOf(item) > scene.items.indexOf(frame);
 }
 
 export function nodeAt(scene: Scene, point: Point, { zoom }: { zoom: number }): SceneItem | null {
