@@ -10,7 +10,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
 import { captureAccountScope, type InvokeMain, invokeMain } from '../../bridge/index.ts';
-import { type HeldWork, windowClose } from '../../platform/closing/index.ts';
+import { windowClose } from '../../platform/closing/index.ts';
 import { prepareImage } from '../pictures/prepareImage.ts';
 import type { BoardSession } from '../session/boardSession.ts';
 import { photoDateOf } from './photoDate.ts';
@@ -33,21 +33,12 @@ export interface PhotoUploadOptions {
   /** Opens boards whose edits go straight to the server, and returns null for the others. */
   openLiveBoard: (target: PhotoTarget) => Promise<{ session: BoardSession; close: () => Promise<void> } | null>;
   invoke?: InvokeMain;
-  readPhoto?: typeof readPhotoFile;
-  holdWork?: (work: HeldWork) => () => void;
 }
 
 /** A phone photo takes tens of megabytes once it is decoded. */
 const UPLOADS_AT_ONCE = 2;
 
-export type PhotoUploads = ReturnType<typeof createPhotoUploads>;
-
-export function createPhotoUploads({
-  openLiveBoard,
-  invoke = invokeMain,
-  readPhoto = readPhotoFile,
-  holdWork = windowClose.holdWork,
-}: PhotoUploadOptions) {
+export function createPhotoUploads({ openLiveBoard, invoke = invokeMain }: PhotoUploadOptions) {
   const store = createStore<{ items: readonly PhotoUpload[] }>(() => ({ items: [] }));
   const permits = createPermits(UPLOADS_AT_ONCE);
   /** Kept until they are sent, so that failed ones can be sent again. */
@@ -71,7 +62,7 @@ export function createPhotoUploads({
   async function upload(target: PhotoTarget, uploads: readonly PhotoUpload[]): Promise<readonly PhotoUpload[]> {
     const ids = new Set(uploads.map(({ id }) => id));
     const work = sendAll(target, uploads);
-    const release = holdWork({ freeze() {}, thaw() {}, drain: () => work });
+    const release = windowClose.holdWork({ freeze() {}, thaw() {}, drain: () => work });
     await work.finally(release);
     return store.getState().items.filter(({ id }) => ids.has(id));
   }
@@ -83,7 +74,7 @@ export function createPhotoUploads({
         const file = files.get(id);
         if (live && 'failure' in live) throw live.failure;
         if (!file) throw codedError('photo_file_missing');
-        const photo = { id, ...(await readPhoto(file)) };
+        const photo = { id, ...(await readPhotoFile(file)) };
         await (live ? addToBoard(live.session, photo) : leaveAtServer(target, photo, invoke));
         files.delete(id);
         update(id, { state: 'sent' });
@@ -106,14 +97,10 @@ export function createPhotoUploads({
       const [first] = failed;
       return first ? upload(first, failed) : [];
     },
-    forget(ids: readonly string[]): void {
-      for (const id of ids) files.delete(id);
-      store.setState(({ items }) => ({ items: items.filter(({ id }) => !ids.includes(id)) }));
-    },
   };
 }
 
-export interface ReadPhoto {
+interface ReadPhoto {
   image: Blob;
   natural: Size;
   fileName: string;
