@@ -1,6 +1,6 @@
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { TextLayer } from '../../../../shared/imageEditor/imageDocument.ts';
-import type { Pen } from '../surfaces.ts';
+import { createCanvas, type Pen, penOf } from '../surfaces.ts';
 
 export interface TextLayout {
   lines: readonly { text: string; width: number }[];
@@ -51,4 +51,19 @@ export function fontOf({ italic, bold, size, font }: TextLayer): string {
 function startOf(align: TextLayer['align'], width: number): number {
   if (align === 'center') return -width / 2;
   return align === 'right' ? -width : 0;
+}
+
+/** The whole pixels of the document that the text may touch. Letters may reach a little beyond their lines. */
+export function textBounds(layer: TextLayer): Rect {
+  const { box } = layoutTextLayer(penOf(createCanvas(1, 1)), layer);
+  const reach = layer.size / 4;
+  const matrix = new DOMMatrix(layer.matrix ? [...layer.matrix] : undefined);
+  const corners = [box.x - reach, box.x + box.width + reach].flatMap((x) =>
+    [box.y - reach, box.y + box.height + reach].map((y) => matrix.transformPoint({ x, y })),
+  );
+  const left = Math.floor(layer.x + Math.min(...corners.map(({ x }) => x)));
+  const top = Math.floor(layer.y + Math.min(...corners.map(({ y }) => y)));
+  const right = Math.ceil(layer.x + Math.max(...corners.map(({ x }) => x)));
+  const bottom = Math.ceil(layer.y + Math.max(...corners.map(({ y }) => y)));
+  return { x: left, y: top, width: right - left, height: bottom - top };
 }

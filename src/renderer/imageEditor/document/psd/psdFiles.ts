@@ -1,0 +1,91 @@
+/** Opens and writes Photoshop files. Each call has a worker of its own, whose memory is free again afterwards. */
+import { mapLayers, type TextLayer, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
+import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
+import { drawTextLayer, textBounds } from '../compositing/textLayers.ts';
+import { createRasterLayer } from '../documentActions.ts';
+import type { EditorDocument } from '../editorDocument.ts';
+import { type Canvas, createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
+import type { MovedSurface, PsdTasks } from './psdMessages.ts';
+import type { PsdImport } from './psdToImageDocument.ts';
+
+export function isPsdFile({ name, type }: Pick<File, 'name' | 'type'>): boolean {
+  return /\.psd$/i.test(name) || type === 'image/vnd.adobe.photoshop';
+}
+
+/** Fails with "psd_unreadable" or "psd_too_large". */
+export async function importPsd(file: Blob, { untitled }: { untitled: string }): Promise<PsdImport> {
+  const bytes = await file.arrayBuffer();
+  const { surfaces, ...imported } = await inWorker((worker) =>
+    worker.run('layered', { bytes, untitled }, { transfer: [bytes] }),
+  );
+  return { ...imported, canvases: surfaces.map(([id, field, bitmap]) => [id, field, canvasOf(bitmap)] as const) };
+}
+
+/** The picture that the file itself has of all its layers. Fails with "psd_unreadable". */
+export async function flattenPsd(file: Blob): Promise<Blob> {
+  const bytes = await file.arrayBuffer();
+  return inWorker((worker) => worker.run('flat', bytes, { transfer: [bytes] }));
+}
+
+export async function exportPsd({ state, surfaces }: Pick<EditorDocument, 'state' | 'surfaces'>): Promise<Blob> {
+  const drawn = new Map<string, Canvas>();
+  const { doc } = state.getState();
+  const layers = mapLayers(doc.layers, (layer) => {
+    if (layer.type !== 'text') return layer;
+    const { canvas, box } = drawText(layer);
+    drawn.set(layer.id, canvas);
+    const { type: _, ...raster } = createRasterLayer(layer.name, box);
+    const { id, visible, opacity, blend, clipped, mask } = layer;
+    return {
+      type: 'raster',
+      ...raster,
+      id,
+      visible,
+      opacity,
+      blend,
+      ...(clipped && { clipped }),
+      ...(mask && { mask }),
+    };
+  });
+  const moved: Promise<MovedSurface>[] = [];
+  const move = (id: string, field: SurfaceField, canvas: Canvas | undefined) => {
+    if (canvas) moved.push(createImageBitmap(canvas).then((bitmap) => [id, field, bitmap] as const));
+  };
+  for (const { id } of walkLayers(layers)) {
+    const entry = surfaces.get(id);
+    move(id, 'canvas', drawn.get(id) ?? entry?.canvas);
+    move(id, 'maskCanvas', entry?.maskCanvas);
+  }
+  const bitmaps = await Promise.all(moved);
+  const transfer = bitmaps.map(([, , bitmap]) => bitmap);
+  return inWorker((worker) => worker.run('write', { doc: { ...doc, layers }, surfaces: bitmaps }, { transfer }));
+}
+
+type PsdWorker = ReturnType<typeof createWorkerClient<PsdTasks>>;
+
+async function inWorker<Answer>(task: (worker: PsdWorker) => Promise<Answer>): Promise<Answer> {
+  const worker = createWorkerClient<PsdTasks>(
+    () => new Worker(new URL('./psdWorker.ts', import.meta.url), { type: 'module' }),
+  );
+  try {
+    return await task(worker);
+  } finally {
+    worker.stop();
+  }
+}
+
+function drawText(layer: TextLayer) {
+  const box = textBounds(layer);
+  const canvas = createCanvas(box.width, box.height);
+  const pen = penOf(canvas);
+  pen.translate(-box.x, -box.y);
+  drawTextLayer(pen, layer);
+  return { canvas, box };
+}
+
+function canvasOf(bitmap: ImageBitmap): Canvas {
+  const canvas = createCanvas(bitmap.width, bitmap.height);
+  penOf(canvas).drawImage(bitmap, 0, 0);
+  bitmap.close();
+  return canvas;
+}

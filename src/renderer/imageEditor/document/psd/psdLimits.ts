@@ -1,0 +1,54 @@
+/** Keeps files out that this computer could not hold in memory, before any of their pixels are read. */
+import type { Psd, Layer as PsdLayer } from 'ag-psd';
+import { IMAGE_DOC_MAX_SIDE } from '../../../../shared/imageEditor/imageDocument.ts';
+import { MAX_DOCUMENT_LAYERS } from '../../../../shared/imageEditor/imageDocumentShape.ts';
+
+/** Of all layers and masks together: 1.6 GB. */
+export const MAX_IMPORT_PIXELS = 400_000_000;
+/** Each layer and mask is a file of the working copy, which also has a preview. */
+const MAX_SURFACES = 250;
+const MAX_DEPTH = 50;
+
+export function estimatePsdPixelArea(psd: Psd): number {
+  const { width = 1, height = 1, children = [] } = psd;
+  const scale = Math.min(1, IMAGE_DOC_MAX_SIDE / Math.max(width, height));
+  const area = children.length > 0 ? sumOf(children, areaOf) : width * height;
+  return area * scale ** 2;
+}
+
+function areaOf(layer: PsdLayer): number {
+  const mask = layer.mask ? boxArea(layer.mask) : 0;
+  if (layer.children) return mask + sumOf(layer.children, areaOf);
+  return mask + (layer.adjustment ? 0 : boxArea(layer));
+}
+
+function boxArea({ left = 0, top = 0, right = 0, bottom = 0 }: Pick<PsdLayer, 'left' | 'top' | 'right' | 'bottom'>) {
+  return Math.max(0, right - left) * Math.max(0, bottom - top);
+}
+
+export function exceedsImportLimits(psd: Psd): boolean {
+  const { children = [] } = psd;
+  return (
+    estimatePsdPixelArea(psd) > MAX_IMPORT_PIXELS ||
+    sumOf(children, countOf) > MAX_DOCUMENT_LAYERS ||
+    sumOf(children, surfacesOf) > MAX_SURFACES ||
+    depthOf(children) > MAX_DEPTH
+  );
+}
+
+function countOf({ children = [] }: PsdLayer): number {
+  return 1 + sumOf(children, countOf);
+}
+
+function surfacesOf({ children, mask, adjustment }: PsdLayer): number {
+  if (children) return sumOf(children, surfacesOf);
+  return Number(Boolean(mask)) + Number(!adjustment);
+}
+
+function depthOf(layers: readonly PsdLayer[]): number {
+  return 1 + Math.max(0, ...layers.map(({ children }) => (children ? depthOf(children) : 0)));
+}
+
+function sumOf<Item>(items: readonly Item[], read: (item: Item) => number): number {
+  return items.reduce((sum, item) => sum + read(item), 0);
+}

@@ -1,0 +1,124 @@
+/** How the layers of Photoshop files correspond to those of our documents. */
+import type { BlendMode as PsdBlendMode, Layer as PsdLayer } from 'ag-psd';
+import {
+  type AdjustmentKind,
+  type AdjustmentParams,
+  defaultAdjustmentParams,
+  isValidAdjustmentParams,
+  setAdjustmentParam,
+} from '../../../../shared/imageEditor/adjustments.ts';
+import type { BlendMode } from '../../../../shared/imageEditor/blendModes.ts';
+import { isRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+
+const BLEND_MODES: Readonly<Partial<Record<PsdBlendMode, BlendMode>>> = {
+  'pass through': 'pass-through',
+  normal: 'normal',
+  darken: 'darken',
+  multiply: 'multiply',
+  'color burn': 'color-burn',
+  lighten: 'lighten',
+  screen: 'screen',
+  'color dodge': 'color-dodge',
+  'linear dodge': 'linear-dodge',
+  overlay: 'overlay',
+  'soft light': 'soft-light',
+  'hard light': 'hard-light',
+  difference: 'difference',
+  exclusion: 'exclusion',
+  hue: 'hue',
+  saturation: 'saturation',
+  color: 'color',
+  luminosity: 'luminosity',
+};
+
+/** The modes that a canvas doesn't have, with the one that looks most alike. */
+const SIMILAR_MODES: Readonly<Partial<Record<PsdBlendMode, BlendMode>>> = {
+  'darker color': 'darken',
+  'linear burn': 'multiply',
+  'lighter color': 'lighten',
+  'vivid light': 'hard-light',
+  'linear light': 'hard-light',
+  'pin light': 'hard-light',
+  'hard mix': 'hard-light',
+  subtract: 'difference',
+  divide: 'color-dodge',
+};
+
+export function blendFromPsd(mode: PsdBlendMode = 'normal'): { blend: BlendMode; isExact: boolean } {
+  const exact = BLEND_MODES[mode];
+  return { blend: exact ?? SIMILAR_MODES[mode] ?? 'normal', isExact: exact !== undefined };
+}
+
+export function blendToPsd(blend: BlendMode): PsdBlendMode {
+  const found = Object.entries(BLEND_MODES).find(([, own]) => own === blend);
+  return (found?.[0] as PsdBlendMode | undefined) ?? 'normal';
+}
+
+/** By our names, with the names in the file. */
+const PARAMETERS: { readonly [Kind in AdjustmentKind]: Readonly<Record<string, string>> } = {
+  levels: {
+    inBlack: 'shadowInput',
+    inWhite: 'highlightInput',
+    gamma: 'midtoneInput',
+    outBlack: 'shadowOutput',
+    outWhite: 'highlightOutput',
+  },
+  brightnessContrast: { brightness: 'brightness', contrast: 'contrast' },
+  hueSaturation: { hue: 'hue', saturation: 'saturation', lightness: 'lightness' },
+};
+
+export interface ImportedAdjustment {
+  kind: AdjustmentKind;
+  params: AdjustmentParams[AdjustmentKind];
+}
+
+/** Null for kinds that we don't have, and for values that no adjustment can have. */
+export function psdAdjustmentToLayer(adjustment: unknown): ImportedAdjustment | null {
+  const source = sourceOf(recordOf(adjustment));
+  if (!source) return null;
+  const { kind, values } = source;
+  let params: AdjustmentParams[AdjustmentKind] = defaultAdjustmentParams(kind);
+  for (const [own, theirs] of Object.entries(PARAMETERS[kind])) {
+    const value = values[theirs];
+    if (typeof value === 'number' && Number.isFinite(value)) params = setAdjustmentParam(kind, params, own, value);
+  }
+  return isValidAdjustmentParams(kind, params) ? { kind, params } : null;
+}
+
+function sourceOf(adjustment: Readonly<Record<string, unknown>>) {
+  const { type, rgb, channels, master } = adjustment;
+  if (type === 'brightness/contrast') return { kind: 'brightnessContrast' as const, values: adjustment };
+  if (type === 'hue/saturation') return isRecord(master) ? { kind: 'hueSaturation' as const, values: master } : null;
+  if (type !== 'levels') return null;
+  // The first channel is for all colors. A file without any has neutral levels.
+  const all = rgb ?? (Array.isArray(channels) ? (channels[0] ?? {}) : null);
+  return isRecord(all) ? { kind: 'levels' as const, values: all } : null;
+}
+
+/** True if the adjustment treats some colors in another way, which is not imported. */
+export function hasOtherChannels(adjustment: unknown): boolean {
+  const { type, channels, colorize, ...rest } = recordOf(adjustment);
+  if (type === 'levels') return listOf(channels).length > 1;
+  if (type !== 'hue/saturation') return false;
+  const colors = ['reds', 'yellows', 'greens', 'cyans', 'blues', 'magentas'].map((name) => recordOf(rest[name]));
+  return colorize === true || colors.some(({ hue, saturation, lightness }) => Boolean(hue || saturation || lightness));
+}
+
+export function adjustmentToPsd({ kind, params }: ImportedAdjustment): NonNullable<PsdLayer['adjustment']> {
+  if (kind === 'brightnessContrast') {
+    // The older formula of the two, which is ours.
+    return { type: 'brightness/contrast', ...(params as AdjustmentParams['brightnessContrast']), useLegacy: true };
+  }
+  if (kind === 'hueSaturation') {
+    return { type: 'hue/saturation', master: params as AdjustmentParams['hueSaturation'] };
+  }
+  const { inBlack, inWhite, gamma, outBlack, outWhite } = params as AdjustmentParams['levels'];
+  const all = {
+    shadowInput: inBlack,
+    highlightInput: inWhite,
+    midtoneInput: gamma,
+    shadowOutput: outBlack,
+    highlightOutput: outWhite,
+  };
+  return { type: 'levels', channels: [all] };
+}
