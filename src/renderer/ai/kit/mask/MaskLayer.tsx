@@ -68,7 +68,7 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
     const mode: MaskMode = (tool === 'eraser') !== event.altKey ? 'remove' : 'add';
     if (tool === 'polygon') {
       if (corners.length > 2 && isNearFirst(event, frame)) closePolygon(mode);
-      else setCorners([...corners, point]);
+      else setCorners([...corners, snappedToBorder(point, frame)]);
       return;
     }
     event.currentTarget.setPointerCapture(event.pointerId);
@@ -209,6 +209,15 @@ function useShownShapes(
     else drawMask(pen, shapes, color);
     shown.current = { shapes, color, width, height };
   });
+}
+
+/** Otherwise a strip at the border of the picture would stay unselected. */
+function snappedToBorder({ x, y }: Point, { width, height }: DOMRect): Point {
+  const snapped = (value: number, length: number) => {
+    const reach = CLOSING_DISTANCE / length;
+    return value < reach ? 0 : value > 1 - reach ? 1 : value;
+  };
+  return { x: snapped(x, width), y: snapped(y, height) };
 }
 
 function promptOf(start: Point, end: Point, { width, height }: DOMRect): SubjectPrompt {
