@@ -105,7 +105,7 @@ function readSurface({ id, type, material, laying, shading, pattern }: LooseReco
   };
 }
 
-function readMaterial({ assetId, boardId, name, widthM, heightM, online }: LooseRecord): SurfaceMaterial | null {
+export function readMaterial({ assetId, boardId, name, widthM, heightM, online }: LooseRecord): SurfaceMaterial | null {
   if (!textOf(assetId)) return null;
   const length = (value: unknown) => clampNumber(finiteNumber(value, USUAL_MATERIAL_M), 0.01, 100);
   const facts = recordOf(online);

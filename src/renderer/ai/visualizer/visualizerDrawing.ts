@@ -13,6 +13,7 @@ import type { VisualizerSurface } from './surfaces.ts';
 import type {
   DrawnSurface,
   PreparedRegion,
+  RoughSelection,
   StoredPicture,
   VisualizerDrawing,
   VisualizerTasks,
@@ -87,6 +88,15 @@ export async function prepareRegion(
   requestedSize: string,
 ): Promise<PreparedRegion | null> {
   return finished.run('region', { ...(await drawingOf(assets, request, masks)), requestedSize });
+}
+
+/** Takes furniture out of the selection of a surface. */
+export async function withoutObjects(
+  assets: ReadableAssets,
+  assetId: string,
+  selection: Pick<RoughSelection, 'shapes' | 'type'>,
+): Promise<AlphaMask> {
+  return finished.run('exclude', { ...selection, picture: await storedPicture(assets, assetId) });
 }
 
 export function readSelection(shapes: readonly MaskShape[], size: Size): Promise<AlphaMask> {

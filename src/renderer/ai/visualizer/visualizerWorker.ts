@@ -14,6 +14,7 @@ import { buildPyramid, powerOfTwo, type TexturePyramid } from './painting/textur
 import { planesOf } from './planes/detectMaskPlanes.ts';
 import { listTexturePlanes } from './planes/texturePlanes.ts';
 import { buildMaskRegionPlan, type MaskRegionPlan } from './request/maskRegion.ts';
+import { excludeObjects } from './selection/excludeObjects.ts';
 import type { MaterialLaying } from './surfaces.ts';
 
 export interface StoredPicture {
@@ -42,9 +43,16 @@ export type VisualizerTasks = {
   draw: { argument: VisualizerDrawing; answer: ImageBitmap };
   encode: { argument: VisualizerDrawing & { type: 'image/png' | 'image/jpeg' }; answer: Size & { file: Blob } };
   mask: { argument: Size & { shapes: readonly MaskShape[] }; answer: AlphaMask };
+  exclude: { argument: RoughSelection; answer: AlphaMask };
   /** Null if nothing is selected. */
   region: { argument: VisualizerDrawing & { requestedSize: string }; answer: PreparedRegion | null };
 };
+
+export interface RoughSelection {
+  picture: StoredPicture;
+  shapes: readonly MaskShape[];
+  type: SurfaceType;
+}
 
 /** The region around the selected surfaces, as the image model gets it. */
 export interface PreparedRegion {
@@ -62,6 +70,8 @@ const PATTERN_SIDE = 2048;
 /** Materials of one picture, which the user compares. */
 const MOST_TEXTURES = 6;
 const QUALITY = 0.94;
+/** Fine enough for the legs of a chair. */
+const SELECTION_SIDE = 2048;
 
 let source: { key: string; pixels: Promise<Pixels> } | null = null;
 const textures = new Map<string, Promise<TexturePyramid>>();
@@ -202,6 +212,12 @@ serveTasks<VisualizerTasks>({
   },
   mask({ shapes, width, height }, { transfer }) {
     const mask = alphaOf(shapes, { width, height });
+    transfer(mask.alpha.buffer);
+    return mask;
+  },
+  async exclude({ picture, shapes, type }, { transfer }) {
+    const pixels = await readSource(picture, SELECTION_SIDE);
+    const mask = excludeObjects(alphaOf(shapes, pixels), pixels, type);
     transfer(mask.alpha.buffer);
     return mask;
   },

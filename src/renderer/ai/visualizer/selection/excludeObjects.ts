@@ -1,0 +1,122 @@
+/** Takes furniture out of a rough selection, down to the legs of a chair. */
+import type { Size } from '../../../../shared/board/model.ts';
+import type { AlphaMask, SurfaceType } from '../../../../shared/vision/masks.ts';
+import type { Pixels } from '../../retouch/pixels/filters.ts';
+import { colorCell, colorModel } from './colorModel.ts';
+
+/** Of a color: how much it belongs to the surface. Below the first value it is that of an object. */
+const OBJECT_SHARE = 0.5;
+/** Between the two, it depends on what is around: a white leg on a dark floor, though there is white on the floor elsewhere. */
+const UNSURE_SHARE = 0.85;
+/** Of 255, against the mean color around a pixel. */
+const CONTRAST = 36;
+/** The surroundings of a pixel, in sides of the picture. */
+const AROUND = 0.015;
+const PASSES = 2;
+
+/** The mask has the size of the picture. */
+export function excludeObjects({ width, height, alpha }: AlphaMask, picture: Pixels, type: SurfaceType): AlphaMask {
+  const weights = Int8Array.from(alpha, (value) => (value > 127 ? 1 : -1));
+  const contrast = localContrast(picture, Math.ceil(AROUND * Math.max(width, height)));
+  const isObject = new Uint8Array(alpha.length);
+  for (let pass = 0; pass < PASSES; pass += 1) {
+    // What was found before no longer counts as the color of the surface.
+    const shares = colorModel(
+      picture,
+      weights.map((weight, pixel) => (isObject[pixel] ? -1 : weight)),
+    );
+    for (let pixel = 0; pixel < alpha.length; pixel += 1) {
+      const share = shares[colorCell(picture.data, pixel)] as number;
+      const isOther = share < OBJECT_SHARE || (share < UNSURE_SHARE && (contrast[pixel] as number) > CONTRAST);
+      isObject[pixel] = Number((weights[pixel] as number) > 0 && isOther);
+    }
+    keepObjects(isObject, weights, { width, height, isFloor: type === 'floor' || type === 'rug' });
+  }
+  return { width, height, alpha: softened(alpha, isObject, width) };
+}
+
+/** How much each pixel differs from what is around it, in the channel that differs most. */
+function localContrast({ data, width, height }: Pixels, radius: number): Uint8Array {
+  const contrast = new Uint8Array(width * height);
+  for (let channel = 0; channel < 3; channel += 1) {
+    const sums = new Float64Array((width + 1) * (height + 1));
+    for (let y = 0; y < height; y += 1) {
+      let row = 0;
+      for (let x = 0; x < width; x += 1) {
+        row += data[(y * width + x) * 4 + channel] as number;
+        sums[(y + 1) * (width + 1) + x + 1] = (sums[y * (width + 1) + x + 1] as number) + row;
+      }
+    }
+    for (let y = 0; y < height; y += 1) {
+      const top = Math.max(0, y - radius) * (width + 1);
+      const bottom = Math.min(height, y + radius + 1) * (width + 1);
+      const rows = (bottom - top) / (width + 1);
+      for (let x = 0; x < width; x += 1) {
+        const left = Math.max(0, x - radius);
+        const right = Math.min(width, x + radius + 1);
+        const sum =
+          (sums[bottom + right] as number) -
+          (sums[top + right] as number) -
+          (sums[bottom + left] as number) +
+          (sums[top + left] as number);
+        const pixel = y * width + x;
+        const difference = Math.abs((data[pixel * 4 + channel] as number) - sum / (rows * (right - left)));
+        if (difference > (contrast[pixel] as number)) contrast[pixel] = difference;
+      }
+    }
+  }
+  return contrast;
+}
+
+/**
+ * Furniture is never seen in front of one surface alone, so it reaches the edge of the selection; on a floor, the upper edge.
+ * Everything else is the pattern of the surface, or a reflection.
+ */
+function keepObjects(
+  isObject: Uint8Array,
+  weights: Int8Array,
+  { width, height, isFloor }: Size & { isFloor: boolean },
+): void {
+  const isSeen = new Uint8Array(isObject.length);
+  const stack: number[] = [];
+  for (let start = 0; start < isObject.length; start += 1) {
+    if (!isObject[start] || isSeen[start]) continue;
+    const area = [start];
+    isSeen[start] = 1;
+    stack.push(start);
+    let isAtEdge = false;
+    for (let pixel = stack.pop(); pixel !== undefined; pixel = stack.pop()) {
+      const x = pixel % width;
+      const y = (pixel - x) / width;
+      for (let row = Math.max(0, y - 1); row <= Math.min(height - 1, y + 1); row += 1) {
+        for (let column = Math.max(0, x - 1); column <= Math.min(width - 1, x + 1); column += 1) {
+          const next = row * width + column;
+          if ((weights[next] as number) < 0 && (row < y || !isFloor)) isAtEdge = true;
+          if (!isObject[next] || isSeen[next]) continue;
+          isSeen[next] = 1;
+          area.push(next);
+          stack.push(next);
+        }
+      }
+    }
+    if (!isAtEdge) for (const pixel of area) isObject[pixel] = 0;
+  }
+}
+
+/** Half of each pixel beside an object shows the object. */
+function softened(alpha: Uint8Array, isObject: Uint8Array, width: number): Uint8Array<ArrayBuffer> {
+  const result = new Uint8Array(alpha);
+  for (let pixel = 0; pixel < alpha.length; pixel += 1) {
+    if (isObject[pixel]) {
+      result[pixel] = 0;
+      continue;
+    }
+    const beside =
+      (isObject[pixel - 1] ?? 0) +
+      (isObject[pixel + 1] ?? 0) +
+      (isObject[pixel - width] ?? 0) +
+      (isObject[pixel + width] ?? 0);
+    if (beside > 0) result[pixel] = (alpha[pixel] as number) >> 1;
+  }
+  return result;
+}
