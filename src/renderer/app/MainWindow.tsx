@@ -7,6 +7,7 @@ import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
 import { UnopenedFile } from '../documents/office/UnopenedFile.tsx';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
+import { IMAGE_EDITOR_TOOLS } from '../imageEditor/ai/editorTools.ts';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { FileViewer } from '../library/files/FileViewer.tsx';
 import { useFileTransfers } from '../library/files/transfers.ts';
@@ -38,8 +39,9 @@ const MobileBar = lazy(async () => ({ default: (await import('./frame/MobileBar.
 const MobileHome = lazy(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
 
 onAccountCleanup(removeDraftsOfDeletedAccount);
-registerAiTools(AI_TOOLS);
-registerPages({ ...PAGES, ...toolPages(AI_TOOLS) });
+const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
+registerAiTools(TOOLS);
+registerPages({ ...PAGES, ...toolPages(TOOLS) });
 
 const startup = createStartupReport({ refreshSession: session.refresh });
 

@@ -129,7 +129,7 @@ export const restoreCreate: Restore = ({ options, prompt }) => {
 };
 
 /** Pictures are rarely exact to the pixel. */
-function nearestAspect(ratio: number): string {
+export function nearestAspect(ratio: number): string {
   const distance = (aspect: string) => {
     const [width = 1, height = 1] = aspect.split(':').map(Number);
     return Math.abs(Math.log(ratio * (height / width)));

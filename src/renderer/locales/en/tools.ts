@@ -101,6 +101,8 @@ const tools: English<typeof korean> = {
     cutOutDetail: 'Keeps the main subject and makes everything around it transparent.',
     cutOutOnServer: 'The model couldn’t be downloaded, so the server removes the background.',
     detailEdit: 'Edit areas',
+    imageEdit: 'Edit with words',
+    focusExtend: 'Focus & Extend',
     erase: 'Magic eraser',
     compare: 'Compare with original',
     again: 'Generate again',

@@ -95,6 +95,8 @@ const tools = {
     cutOutDetail: '주요 대상만 남기고 주변을 투명하게 만들어요.',
     cutOutOnServer: '모델을 다운로드할 수 없어서 서버에서 배경을 제거해요.',
     detailEdit: '영역 편집',
+    imageEdit: '말로 편집',
+    focusExtend: '초점과 확장',
     erase: '매직 지우개',
     compare: '원본과 비교',
     again: '다시 생성',

@@ -1,0 +1,27 @@
+import { readSavedRun, type SavedRun, savedRuns } from './elsewhere.ts';
+import { aiJobs } from './jobs.ts';
+import { isForElsewhere } from './waitingNode.ts';
+
+/**
+ * Calls `onRun` once for each run whose result is no new node on a board, also for those of an earlier start. Returns the
+ * function that stops it.
+ */
+export function followSavedRuns(onRun: (run: SavedRun) => void): () => void {
+  const known = new Set<string>();
+
+  async function read(jobId: string): Promise<void> {
+    const run = readSavedRun(await savedRuns.of(jobId).read());
+    // It is saved a moment after its job appears; the next change of the job looks again.
+    if (!run || known.has(jobId)) return;
+    known.add(jobId);
+    onRun(run);
+  }
+
+  const look = () => {
+    for (const job of aiJobs.store.getState().jobs.values()) {
+      if (isForElsewhere(job) && !known.has(job.id)) void read(job.id);
+    }
+  };
+  look();
+  return aiJobs.store.subscribe(look);
+}
