@@ -2,6 +2,7 @@
 import { Check, X } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Guide } from '../../../shared/imageEditor/imageDocument.ts';
 import { Button, IconButton } from '../../ui/index.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
@@ -10,7 +11,7 @@ import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorCo
 import { toolOptions } from '../tools/toolOptions.ts';
 import { ratioOf } from '../tools/viewTools.ts';
 import styles from './EditorCanvas.module.css';
-import { FrameBox } from './FrameBox.tsx';
+import { FrameBox, type HandleDrag } from './FrameBox.tsx';
 import { TextWriter } from './TextWriter.tsx';
 import { draggedMatrix, measuresOf } from './transformMath.ts';
 
@@ -18,6 +19,7 @@ export function Overlay() {
   const view = useEditorUi((state) => state.view);
   const draft = useEditorUi((state) => state.draft);
   const crop = useEditorUi((state) => state.crop);
+  const frame = useEditorUi((state) => state.frame);
   const transform = useEditorUi((state) => state.transform);
   const cloneSource = useEditorUi((state) => (state.tool === 'clone' ? state.cloneSource : null));
   const selection = useEditorDocument((state) => state.selection);
@@ -43,6 +45,7 @@ export function Overlay() {
               path={`M${cloneSource.x - 8 / view.zoom} ${cloneSource.y}h${16 / view.zoom}M${cloneSource.x} ${cloneSource.y - 8 / view.zoom}v${16 / view.zoom}`}
             />
           )}
+          {frame && <FocusFrame />}
           {crop && <CropFrame />}
           {transform && <TransformFrame />}
         </g>
@@ -66,44 +69,67 @@ function Ants({ path }: { path: string }) {
 function CropFrame() {
   const { editor } = useImageEditor();
   const crop = useEditorUi((state) => state.crop);
-  const { width, height } = useEditorDocument(({ doc }) => doc);
   const first = useRef(crop);
   if (!crop) return null;
-  const { x, y } = crop;
-  const [right, bottom] = [x + crop.width, y + crop.height];
-  const far = 100_000;
-  const thirds = [1, 2].map((part) => [x + (crop.width * part) / 3, y + (crop.height * part) / 3] as const);
+  const { x, y, width, height } = crop;
+  const thirds = [1, 2].map((part) => [x + (width * part) / 3, y + (height * part) / 3] as const);
   return (
     <>
-      <path
-        className={styles.shade}
-        d={`M${-far} ${-far}h${2 * far + width}v${2 * far + height}h${-2 * far - width}ZM${x} ${y}H${right}V${bottom}H${x}Z`}
-      />
+      <Shade rect={crop} />
       {thirds.map(([column, row]) => (
-        <path key={column} className={styles.thirds} d={`M${column} ${y}V${bottom}M${x} ${row}H${right}`} />
+        <path key={column} className={styles.thirds} d={`M${column} ${y}v${height}M${x} ${row}h${width}`} />
       ))}
       <FrameBox
         rect={crop}
         onStart={() => {
           first.current = editor.ui.getState().crop;
         }}
-        onDrag={({ handle, by, shift }) => {
-          if (!first.current || handle === 'turn') return;
-          const ratio = ratioOf(toolOptions.getState().crop.ratio);
-          const kept = ratio ?? (shift ? first.current.width / first.current.height : null);
-          const next = dragFrame(first.current, handle, by.x, by.y, kept);
-          editor.ui.setState({
-            crop: {
-              x: Math.round(next.x),
-              y: Math.round(next.y),
-              width: Math.max(1, Math.round(next.width)),
-              height: Math.max(1, Math.round(next.height)),
-            },
-          });
+        onDrag={(drag) => {
+          const next = first.current && draggedRect(first.current, drag, ratioOf(toolOptions.getState().crop.ratio));
+          if (next) editor.ui.setState({ crop: next });
         }}
       />
     </>
   );
+}
+
+/** For focus and extend. */
+function FocusFrame() {
+  const { editor } = useImageEditor();
+  const frame = useEditorUi((state) => state.frame);
+  const first = useRef(frame);
+  if (!frame) return null;
+  return (
+    <>
+      <Shade rect={frame} />
+      <FrameBox
+        rect={frame}
+        onStart={() => {
+          first.current = editor.ui.getState().frame;
+        }}
+        onDrag={(drag) => {
+          const next = first.current && draggedRect(first.current, drag, null);
+          if (next) editor.ui.setState({ frame: next });
+        }}
+      />
+    </>
+  );
+}
+
+const FAR = 100_000;
+
+/** Darkens everything outside the rectangle. */
+function Shade({ rect: { x, y, width, height } }: { rect: Rect }) {
+  const around = `M${-FAR} ${-FAR}h${2 * FAR}v${2 * FAR}h${-2 * FAR}Z`;
+  return <path className={styles.shade} d={`${around}M${x} ${y}h${width}v${height}h${-width}Z`} />;
+}
+
+/** In whole pixels. Shift keeps the ratio. */
+function draggedRect(first: Rect, { handle, by, shift }: HandleDrag, ratio: number | null): Rect | null {
+  if (handle === 'turn') return null;
+  const next = dragFrame(first, handle, by.x, by.y, ratio ?? (shift ? first.width / first.height : null));
+  const side = (value: number) => Math.max(1, Math.round(value));
+  return { x: Math.round(next.x), y: Math.round(next.y), width: side(next.width), height: side(next.height) };
 }
 
 function CropBar() {

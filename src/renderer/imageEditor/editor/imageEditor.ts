@@ -37,6 +37,8 @@ export interface EditorUi {
   selectedIds: ReadonlySet<string>;
   draft: Draft | null;
   crop: Rect | null;
+  /** For focus and extend. Whole pixels; may reach beyond the document. */
+  frame: Rect | null;
   transform: FreeTransform | null;
   /** The text layer that is being written. */
   textId: string | null;
@@ -80,6 +82,7 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     selectedIds: new Set(activeLayerId ? [activeLayerId] : []),
     draft: null,
     crop: null,
+    frame: null,
     transform: null,
     textId: null,
     cloneSource: null,

@@ -2,7 +2,10 @@ import { PanelRight } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
-import { IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
+import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
+import type { AiToolId } from '../ai/aiPanelState.ts';
+import { AiPanel } from '../ai/panel/AiPanel.tsx';
+import { AiLockOverlay, AiRunWaitingRows } from '../ai/panel/AiRunWaitingRow.tsx';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
@@ -22,6 +25,8 @@ import { useShortcuts } from './useShortcuts.ts';
 
 export interface EditorWorkspaceProps {
   document: EditorDocument;
+  /** Where the document belongs. A team pays for what the AI does there. */
+  boardId: string | null;
   isReadOnly?: boolean;
   /** Before the menus: the way back and the name. */
   start: ReactNode;
@@ -31,7 +36,17 @@ export interface EditorWorkspaceProps {
   onSave: () => void;
 }
 
-export function EditorWorkspace({ document, isReadOnly = false, start, end, fileMenu, onSave }: EditorWorkspaceProps) {
+type PanelTab = 'layers' | 'ai';
+
+export function EditorWorkspace({
+  document,
+  boardId,
+  isReadOnly = false,
+  start,
+  end,
+  fileMenu,
+  onSave,
+}: EditorWorkspaceProps) {
   const { t } = useTranslation('imageEditor');
   const parts = useMemo<EditorParts>(() => {
     const editor = createImageEditor(document, { isReadOnly });
@@ -42,6 +57,8 @@ export function EditorWorkspace({ document, isReadOnly = false, start, end, file
   const [menu, setMenu] = useState<{ anchor: MenuAnchor; groups: () => MenuGroup[] } | null>(null);
   const [brush, setBrush] = useState<PopoverPlace | null>(null);
   const [hasPanel, setPanel] = useState(true);
+  const [tab, setTab] = useState<PanelTab>('layers');
+  const [sending, setSending] = useState<AiToolId | null>(null);
   const clipboard = useClipboard(parts);
   const actions = useMemo<MenuActions & { save: () => void }>(
     () => ({ openDialog: setDialog, save: onSave, ...clipboard }),
@@ -70,11 +87,21 @@ export function EditorWorkspace({ document, isReadOnly = false, start, end, file
         <OptionBar />
         <ToolRail onPickPicture={() => {}} />
         <div className={styles.stage}>
-          <EditorCanvas onMenu={openMenu} />
+          <EditorCanvas onMenu={openMenu}>{sending && <AiLockOverlay tool={sending} />}</EditorCanvas>
         </div>
         {hasPanel && (
           <aside className={styles.panel} aria-label={t('panel')}>
-            <LayersPanel />
+            <Tabs className={styles.tabs} value={tab} onChange={(next) => next && setTab(next as PanelTab)}>
+              <Tabs.List grow>
+                <Tabs.Tab value="layers">{t('layers.title')}</Tabs.Tab>
+                <Tabs.Tab value="ai">{t('ai.title')}</Tabs.Tab>
+              </Tabs.List>
+            </Tabs>
+            {tab === 'layers' ? (
+              <LayersPanel waiting={<AiRunWaitingRows docId={editor.doc().docId} boardId={boardId} />} />
+            ) : (
+              <AiPanel boardId={boardId} onSending={setSending} onStarted={() => setTab('layers')} />
+            )}
           </aside>
         )}
       </div>

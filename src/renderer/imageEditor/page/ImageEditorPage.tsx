@@ -11,5 +11,5 @@ export default function ImageEditorPage(_: PageProps) {
     const { doc, canvases } = createNewImageDocument({ width: 1600, height: 1000 }, 'white');
     return createEditorDocument(doc, canvases);
   });
-  return <EditorWorkspace document={opened} start={t('title')} fileMenu={() => []} onSave={() => {}} />;
+  return <EditorWorkspace document={opened} boardId={null} start={t('title')} fileMenu={() => []} onSave={() => {}} />;
 }

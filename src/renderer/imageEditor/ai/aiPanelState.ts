@@ -1,0 +1,45 @@
+/** What the AI panel is set to. It stays while the panel shows something else. */
+
+import { createStore } from 'zustand/vanilla';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { Quality } from '../../ai/tools/quality.ts';
+import { readStyliseSettings, type StyliseSettings } from '../../ai/tools/stylise.ts';
+import type { Selection } from '../document/selection.ts';
+import type { EditReference } from './imageEditSettings.ts';
+import type { Scope } from './startEditorRun.ts';
+
+export type AiToolId = 'imgEdit' | 'erase' | 'cutOut' | 'stylise' | 'focusExtend' | 'create';
+
+export interface EditDraft {
+  id: string;
+  prompt: string;
+  /** "current" is whatever is selected when the tool starts. */
+  area: Selection | 'current' | null;
+  reference: EditReference | null;
+}
+
+export interface AiPanelState {
+  tool: AiToolId;
+  scope: Scope;
+  quality: Quality;
+  requests: readonly EditDraft[];
+  style: Omit<StyliseSettings, keyof Quality>;
+  /** For focus and extend. */
+  framePrompt: string;
+  createPrompt: string;
+}
+
+export const newRequest = (): EditDraft => ({ id: crypto.randomUUID(), prompt: '', area: 'current', reference: null });
+
+const noSettings: PlainRecord = {};
+const { tier, size, ...noStyle } = readStyliseSettings(noSettings);
+
+export const aiPanel = createStore<AiPanelState>(() => ({
+  tool: 'imgEdit',
+  scope: 'picture',
+  quality: { tier, size },
+  requests: [newRequest()],
+  style: noStyle,
+  framePrompt: '',
+  createPrompt: '',
+}));

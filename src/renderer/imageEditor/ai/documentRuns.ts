@@ -1,0 +1,37 @@
+/** The AI runs whose results will become layers, by the id of their document. Also those of an earlier start. */
+import { createStore } from 'zustand/vanilla';
+import { followSavedRuns } from '../../ai/run/followSavedRuns.ts';
+import { aiJobs } from '../../ai/run/jobs.ts';
+import { buildSentRunRecord, readDocumentTarget, type SentRunRecord } from './sentRuns.ts';
+import { DOCUMENT_DESTINATION } from './startEditorRun.ts';
+
+export const documentRuns = createStore<ReadonlyMap<string, readonly SentRunRecord[]>>(() => new Map());
+
+/** Returns the function that stops it. */
+export function followDocumentRuns(): () => void {
+  const stops = [
+    followSavedRuns(({ jobId, destination }) => {
+      if (destination.kind !== 'feature' || destination.name !== DOCUMENT_DESTINATION) return;
+      const run = readDocumentTarget(destination.target);
+      const record = run && buildSentRunRecord(run.run, jobId, run.place);
+      if (!run || !record) return;
+      documentRuns.setState((runs) => {
+        const others = (runs.get(run.docId) ?? []).filter((other) => other.jobId !== jobId);
+        return new Map(runs).set(run.docId, [...others, record]);
+      }, true);
+    }),
+    aiJobs.store.subscribe(({ jobs }) => forgetEnded(jobs)),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/** A job leaves the list when its result is in its place. */
+function forgetEnded(jobs: ReadonlyMap<string, unknown>): void {
+  const runs = documentRuns.getState();
+  const hasEnded = [...runs.values()].some((records) => records.some(({ jobId }) => !jobs.has(jobId)));
+  if (!hasEnded) return;
+  const left = [...runs].map(([docId, records]) => [docId, records.filter(({ jobId }) => jobs.has(jobId))] as const);
+  documentRuns.setState(new Map(left), true);
+}

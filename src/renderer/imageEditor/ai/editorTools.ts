@@ -1,0 +1,38 @@
+/** The AI tools that belong to the image editor. `app` lists them with the others. */
+import { Expand, PenLine } from 'lucide-react';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
+import { openToolWith } from '../../ai/kit/page/openToolWith.ts';
+import type { AiTool } from '../../ai/tools/registry.ts';
+import type { Restore } from '../../ai/tools/tool.ts';
+import { FOCUS_EXTEND_TOOL, IMAGE_EDIT_TOOL } from './imageEditSettings.ts';
+import { submitFocusExtend, submitImageEdit } from './submitImageEdit.ts';
+
+const restoreSettings: Restore = ({ options }) => recordOf(recordOf(options.img2imgEdit).settings) as PlainRecord;
+
+export const IMAGE_EDITOR_TOOLS: readonly AiTool[] = [
+  {
+    id: IMAGE_EDIT_TOOL,
+    label: 'tools:ai.imageEdit',
+    icon: PenLine,
+    submit: submitImageEdit,
+    historyTypes: ['IMG2IMG'],
+    historyFeatures: ['imgEdit'],
+    products: ['imgEdit'],
+    restore: restoreSettings,
+  },
+  {
+    id: FOCUS_EXTEND_TOOL,
+    label: 'tools:ai.focusExtend',
+    icon: Expand,
+    submit: submitFocusExtend,
+    historyTypes: ['FOCUS_EXTEND'],
+    products: ['focusExtend'],
+    restore: restoreSettings,
+    page: () => import('../focusExtend/FocusExtendPage.tsx'),
+    toolbar: {
+      group: 'change',
+      run: ({ canvas, item }) => void openToolWith(canvas, item.node, FOCUS_EXTEND_TOOL),
+    },
+  },
+];

@@ -1,0 +1,34 @@
+/** The documents that are open in this window, by their ids. Results of AI runs wait here for theirs. */
+import { createStore } from 'zustand/vanilla';
+import type { EditorDocument } from '../document/editorDocument.ts';
+
+export interface OpenDocument {
+  document: EditorDocument;
+  /** Resolves with true when all changes up to now are safe on this computer. */
+  keep: () => Promise<boolean>;
+}
+
+export const openDocuments = createStore<ReadonlyMap<string, OpenDocument>>(() => new Map());
+
+/** Returns the function that removes it. */
+export function registerDocument(docId: string, opened: OpenDocument): () => void {
+  openDocuments.setState((documents) => new Map(documents).set(docId, opened), true);
+  return () =>
+    openDocuments.setState((documents) => {
+      const left = new Map(documents);
+      if (left.get(docId) === opened) left.delete(docId);
+      return left;
+    }, true);
+}
+
+/** Waits until the document is open. */
+export function openedDocument(docId: string): Promise<OpenDocument> {
+  const { promise, resolve } = Promise.withResolvers<OpenDocument>();
+  const look = () => {
+    const opened = openDocuments.getState().get(docId);
+    if (opened) resolve(opened);
+  };
+  const stop = openDocuments.subscribe(look);
+  look();
+  return promise.finally(stop);
+}

@@ -1,0 +1,169 @@
+import { Eraser, Expand, ImageMinus, type LucideIcon, Palette, PenLine, Sparkles } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { QualityChoice } from '../../../ai/kit/page/QualityChoice.tsx';
+import { StyleChoice } from '../../../ai/kit/presets/StyleChoice.tsx';
+import { REGION_ENGINES } from '../../../ai/regions/regionSettings.ts';
+import { Button, Form, SegmentedControl, TextArea } from '../../../ui/index.ts';
+import { notifyEditor } from '../../editor/notices.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
+import { type AiPanelState, type AiToolId, aiPanel } from '../aiPanelState.ts';
+import { runFromPanel } from '../runFromPanel.ts';
+import type { Scope } from '../startEditorRun.ts';
+import styles from './AiPanel.module.css';
+import { EditRequests } from './EditRequests.tsx';
+import { FocusExtendFields } from './FocusExtendFields.tsx';
+
+const TOOLS: readonly (readonly [AiToolId, LucideIcon])[] = [
+  ['imgEdit', PenLine],
+  ['erase', Eraser],
+  ['cutOut', ImageMinus],
+  ['stylise', Palette],
+  ['focusExtend', Expand],
+  ['create', Sparkles],
+];
+
+interface AiPanelProps {
+  /** Whose team pays, and whose server reads the pictures. */
+  boardId: string | null;
+  /** Locks the editor while the pictures are sent. */
+  onSending: (tool: AiToolId | null) => void;
+  onStarted: () => void;
+}
+
+export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
+  const { t } = useTranslation(['imageEditor', 'aiTools', 'img2style']);
+  const { editor } = useImageEditor();
+  const state = useStore(aiPanel);
+  const { tool } = state;
+  const [isStarting, setStarting] = useState(false);
+  const blocked = useBlockReason(state);
+
+  async function start(): Promise<void> {
+    if (blocked || isStarting) return;
+    setStarting(true);
+    onSending(tool);
+    try {
+      if (await runFromPanel(editor, aiPanel.getState(), boardId)) onStarted();
+    } catch (error) {
+      console.warn('[ai] a tool could not be started on a layer:', messageOf(error));
+      notifyEditor('imageEditor:ai.notStarted', { type: 'error' });
+    }
+    onSending(null);
+    setStarting(false);
+  }
+
+  return (
+    <Form className={styles.panel} onSubmit={() => void start()}>
+      <fieldset className={styles.tools} aria-label={t('ai.title')}>
+        {TOOLS.map(([id, Icon]) => (
+          <button key={id} type="button" aria-pressed={id === tool} onClick={() => aiPanel.setState({ tool: id })}>
+            <Icon size={16} strokeWidth={1.6} aria-hidden />
+            {t(`ai.names.${id}`)}
+          </button>
+        ))}
+      </fieldset>
+      <div className={styles.fields}>
+        {tool !== 'create' && tool !== 'focusExtend' && <ScopeChoice scope={state.scope} />}
+        <ToolFields state={state} boardId={boardId} />
+      </div>
+      <footer className={styles.footer}>
+        {blocked && <p>{t(`ai.blocked.${blocked}`)}</p>}
+        <Button type="submit" variant="primary" icon={Sparkles} fullWidth busy={isStarting} disabled={blocked !== null}>
+          {t(`ai.run.${tool}`)}
+        </Button>
+      </footer>
+    </Form>
+  );
+}
+
+function ScopeChoice({ scope }: { scope: Scope }) {
+  const { t } = useTranslation('imageEditor');
+  return (
+    <SegmentedControl
+      fullWidth
+      aria-label={t('ai.scope')}
+      value={scope}
+      onChange={(next) => aiPanel.setState({ scope: next as Scope })}
+      data={[
+        { value: 'picture', label: t('ai.wholePicture') },
+        { value: 'layer', label: t('ai.activeLayer') },
+      ]}
+    />
+  );
+}
+
+function ToolFields({ state, boardId }: { state: AiPanelState; boardId: string | null }) {
+  const { t } = useTranslation(['imageEditor', 'img2style']);
+  const { tool, quality, style } = state;
+  const setQuality = (next: AiPanelState['quality']) => aiPanel.setState({ quality: next });
+  if (tool === 'erase' || tool === 'cutOut') return <p className={styles.hint}>{t(`ai.hints.${tool}`)}</p>;
+  if (tool === 'imgEdit') {
+    return (
+      <>
+        <EditRequests requests={state.requests} boardId={boardId} />
+        <QualityChoice engines={REGION_ENGINES} value={quality} onChange={setQuality} />
+      </>
+    );
+  }
+  if (tool === 'focusExtend') {
+    return (
+      <>
+        <FocusExtendFields prompt={state.framePrompt} />
+        <QualityChoice engines={REGION_ENGINES} value={quality} onChange={setQuality} />
+      </>
+    );
+  }
+  if (tool === 'create') {
+    return (
+      <TextArea
+        label={t('ai.createPrompt')}
+        hint={t('ai.hints.create')}
+        value={state.createPrompt}
+        onChange={(createPrompt) => aiPanel.setState({ createPrompt })}
+      />
+    );
+  }
+  const change = (changes: Partial<AiPanelState['style']>) => aiPanel.setState({ style: { ...style, ...changes } });
+  return (
+    <>
+      <StyleChoice
+        domain={style.domain}
+        chosenId={style.style?.id ?? null}
+        onDomain={(domain) => change({ domain })}
+        onChoose={(chosen) => change({ style: chosen })}
+      />
+      <TextArea
+        label={t('img2style:wishes')}
+        minRows={2}
+        value={style.wishes}
+        onChange={(wishes) => change({ wishes })}
+      />
+      <QualityChoice value={quality} onChange={setQuality} />
+    </>
+  );
+}
+
+type BlockReason = 'readOnly' | 'noSource' | 'noLayer' | 'noPrompt' | 'noSelection' | 'noStyle' | 'noFrame';
+
+/** Why the tool can't start yet. The first reason is shown. */
+function useBlockReason({ tool, scope, requests, style, createPrompt }: AiPanelState): BlockReason | null {
+  const { editor } = useImageEditor();
+  const hasLayers = useEditorDocument(({ doc }) => doc.layers.length > 0);
+  const active = useEditorDocument(() => editor.activeLayer()?.type);
+  const hasSelection = useEditorDocument(({ selection }) => selection !== null);
+  const hasFrame = useEditorUi(({ frame }) => frame !== null);
+  const reasons: readonly (readonly [BlockReason, boolean])[] = [
+    ['readOnly', editor.isReadOnly],
+    ['noSource', tool !== 'create' && !hasLayers],
+    ['noLayer', scope === 'layer' && !['create', 'focusExtend'].includes(tool) && (!active || active === 'adjustment')],
+    ['noPrompt', tool === 'imgEdit' && requests.every(({ prompt }) => !prompt.trim())],
+    ['noPrompt', tool === 'create' && !createPrompt.trim()],
+    ['noSelection', tool === 'erase' && !hasSelection],
+    ['noStyle', tool === 'stylise' && !style.style],
+    ['noFrame', tool === 'focusExtend' && !hasFrame],
+  ];
+  return reasons.find(([, isBlocked]) => isBlocked)?.[0] ?? null;
+}

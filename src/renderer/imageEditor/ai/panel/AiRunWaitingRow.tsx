@@ -1,0 +1,61 @@
+import { Sparkles, X } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { assetsOfBoard } from '../../../ai/kit/source/sourceAssets.ts';
+import { failureText } from '../../../ai/run/failures.ts';
+import { cancelJob, resubmit } from '../../../ai/run/runs.ts';
+import { useRunState } from '../../../ai/run/useRunState.ts';
+import { textOf } from '../../../locales/index.ts';
+import { Button, IconButton } from '../../../ui/index.ts';
+import type { AiToolId } from '../aiPanelState.ts';
+import { documentRuns } from '../documentRuns.ts';
+import type { SentRunRecord } from '../sentRuns.ts';
+import styles from './AiPanel.module.css';
+
+/** Stand where their results will be, on top of the list of layers. */
+export function AiRunWaitingRows({ docId, boardId }: { docId: string; boardId: string | null }) {
+  const runs = useStore(documentRuns, (state) => state.get(docId));
+  return runs?.map((run) => <AiRunWaitingRow key={run.jobId} run={run} boardId={boardId} />);
+}
+
+function AiRunWaitingRow({ run, boardId }: { run: SentRunRecord; boardId: string | null }) {
+  const { t } = useTranslation(['imageEditor', 'activity']);
+  const state = useRunState(run.jobId);
+  if (!state || state.kind === 'others') return null;
+  const isRunning = state.kind === 'running';
+  const percent = isRunning && state.percent !== null ? ` ${state.percent}%` : '';
+  const note = isRunning ? `${textOf(state.text)}${percent}` : t('ai.running');
+  return (
+    <li className={styles.waiting} aria-busy={isRunning || state.kind === 'done'} data-ai-run={run.jobId}>
+      <span className={styles.pulse}>
+        <Sparkles size={16} strokeWidth={1.6} aria-hidden />
+      </span>
+      <div>
+        {t(`ai.names.${run.tool as AiToolId}`)}
+        <small>{state.kind === 'failed' ? failureText(state.reason) : note}</small>
+      </div>
+      {state.kind === 'unconfirmed' && (
+        <Button size="sm" onClick={() => void resubmit(run.jobId, null, assetsOfBoard(boardId))}>
+          {t('ai.sendAgain')}
+        </Button>
+      )}
+      {isRunning && state.canCancel && (
+        <IconButton icon={X} size="sm" label={t('ai.cancel')} onClick={() => void cancelJob(run.jobId)} />
+      )}
+    </li>
+  );
+}
+
+/** While the pictures are sent, the document must stay as it is. */
+export function AiLockOverlay({ tool }: { tool: AiToolId }) {
+  const { t } = useTranslation('imageEditor');
+  return (
+    <div className={styles.lock} role="status" data-tool={tool} onPointerDown={(event) => event.stopPropagation()}>
+      <span className={styles.pulse}>
+        <Sparkles size={18} strokeWidth={1.6} aria-hidden />
+      </span>
+      <strong>{t('ai.sending')}</strong>
+      <span>{t('ai.stayHere')}</span>
+    </div>
+  );
+}

@@ -1,0 +1,110 @@
+import { ImagePlus, Plus, X } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { IMG_EDIT_MAX_EDIT_REQUESTS } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
+import { Thumbnail } from '../../../ai/kit/source/PictureGrid.tsx';
+import { assetsOfBoard } from '../../../ai/kit/source/sourceAssets.ts';
+import { Button, IconButton, TextArea } from '../../../ui/index.ts';
+import { useEditorDocument } from '../../page/editorContext.ts';
+import { aiPanel, type EditDraft, newRequest } from '../aiPanelState.ts';
+import styles from './AiPanel.module.css';
+import { FloatingReferencePicker } from './FloatingReferencePicker.tsx';
+
+/** What to change, each with its own place and example picture. */
+export function EditRequests({ requests, boardId }: { requests: readonly EditDraft[]; boardId: string | null }) {
+  const { t } = useTranslation('imageEditor');
+  const selection = useEditorDocument((state) => state.selection);
+  const change = (id: string, changes: Partial<EditDraft>) =>
+    aiPanel.setState({ requests: requests.map((each) => (each.id === id ? { ...each, ...changes } : each)) });
+
+  return (
+    <>
+      {requests.map((request, index) => (
+        <Request
+          key={request.id}
+          request={request}
+          number={requests.length > 1 ? index + 1 : null}
+          boardId={boardId}
+          hasArea={request.area === 'current' ? selection !== null : request.area !== null}
+          onChange={(changes) => change(request.id, changes)}
+          onRemove={() => aiPanel.setState({ requests: requests.filter(({ id }) => id !== request.id) })}
+        />
+      ))}
+      {requests.length < IMG_EDIT_MAX_EDIT_REQUESTS && (
+        <Button
+          variant="quiet"
+          size="sm"
+          icon={Plus}
+          className={styles.add}
+          onClick={() =>
+            // The earlier request keeps its place, and the next selection belongs to the new one.
+            aiPanel.setState({
+              requests: [
+                ...requests.map((each) => (each.area === 'current' ? { ...each, area: selection } : each)),
+                newRequest(),
+              ],
+            })
+          }
+        >
+          {t('ai.addRequest')}
+        </Button>
+      )}
+    </>
+  );
+}
+
+interface RequestProps {
+  request: EditDraft;
+  number: number | null;
+  boardId: string | null;
+  hasArea: boolean;
+  onChange: (changes: Partial<EditDraft>) => void;
+  onRemove: () => void;
+}
+
+function Request({ request, number, boardId, hasArea, onChange, onRemove }: RequestProps) {
+  const { t } = useTranslation('imageEditor');
+  const [isPicking, setPicking] = useState(false);
+  const { prompt, reference } = request;
+  return (
+    <div className={styles.request}>
+      <TextArea
+        label={number ? t('ai.numberedRequest', { number }) : t('ai.request')}
+        placeholder={t('ai.requestExample')}
+        minRows={2}
+        maxRows={6}
+        value={prompt}
+        onChange={(next) => onChange({ prompt: next })}
+      />
+      <div className={styles.row}>
+        <span>{t(hasArea ? 'ai.inSelection' : 'ai.inWhole')}</span>
+        {number !== null && <IconButton icon={X} size="sm" label={t('ai.removeRequest')} onClick={onRemove} />}
+      </div>
+      {reference ? (
+        <div className={styles.row}>
+          <span className={styles.picture}>
+            <Thumbnail assets={assetsOfBoard(boardId)} assetId={reference.assetId} />
+          </span>
+          <span>{reference.label}</span>
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t('ai.removeReference')}
+            onClick={() => onChange({ reference: null })}
+          />
+        </div>
+      ) : (
+        <FloatingReferencePicker
+          open={isPicking}
+          boardId={boardId}
+          onClose={() => setPicking(false)}
+          onPick={(picked) => onChange({ reference: picked })}
+        >
+          <Button variant="quiet" size="sm" icon={ImagePlus} className={styles.add} onClick={() => setPicking(true)}>
+            {t('ai.addReference')}
+          </Button>
+        </FloatingReferencePicker>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,59 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, TextArea } from '../../../ui/index.ts';
+import { extendedCanvas, marginsOf } from '../../focusExtend/frame.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
+import { aiPanel } from '../aiPanelState.ts';
+import styles from './AiPanel.module.css';
+
+/** Of the document, on each side. */
+const EXTENSION = 0.2;
+
+/** Shows the frame on the canvas while the tool is chosen. */
+export function FocusExtendFields({ prompt }: { prompt: string }) {
+  const { t } = useTranslation(['imageEditor', 'focusExtend']);
+  const { editor } = useImageEditor();
+  const { width, height } = useEditorDocument(({ doc }) => doc);
+  const frame = useEditorUi((state) => state.frame);
+  const isExtended = frame !== null && extendedCanvas(width, height, marginsOf(frame, { width, height }))?.hasMargin;
+
+  const show = (share: number) =>
+    editor.ui.setState({
+      frame: {
+        x: Math.round(width * share),
+        y: Math.round(height * share),
+        width: Math.round(width * (1 - 2 * share)),
+        height: Math.round(height * (1 - 2 * share)),
+      },
+    });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the frame is where somebody has left it
+  useEffect(() => {
+    show(0.25);
+    return () => editor.ui.setState({ frame: null });
+  }, [editor]);
+
+  return (
+    <>
+      <p className={styles.hint}>{t('focusExtend:hint')}</p>
+      <div className={styles.row}>
+        <Button size="sm" onClick={() => show(0.25)}>
+          {t('focusExtend:focusMiddle')}
+        </Button>
+        <Button size="sm" onClick={() => show(-EXTENSION)}>
+          {t('focusExtend:extendAll')}
+        </Button>
+      </div>
+      <TextArea
+        label={t(isExtended ? 'focusExtend:merge.fillPrompt' : 'focusExtend:merge.redrawPrompt')}
+        placeholder={t(
+          isExtended ? 'focusExtend:controls.promptPlaceholder.extend' : 'focusExtend:controls.promptPlaceholder.focus',
+        )}
+        data-testid="focus-extend-prompt"
+        minRows={2}
+        value={prompt}
+        onChange={(framePrompt) => aiPanel.setState({ framePrompt })}
+      />
+    </>
+  );
+}

@@ -1,0 +1,97 @@
+/** Adds the result of an AI run to its document, as a layer over what it was made from. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import {
+  findLayer,
+  type ImageDocument,
+  type ImageLayer,
+  type RasterLayer,
+  walkLayers,
+} from '../../../shared/imageEditor/imageDocument.ts';
+import { textOf } from '../../../shared/records/looseValues.ts';
+import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
+import type { FinishedRun } from '../../ai/run/destinations.ts';
+import { aiToolOf } from '../../ai/tools/registry.ts';
+import { readPicture } from '../../board/nodes/picture/readPicture.ts';
+import { textOf as translate } from '../../locales/index.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
+import { addLayerAbove, changeLayer } from '../editor/layerEdits.ts';
+import { newRasterLayer } from '../editor/newLayers.ts';
+import type { SurfaceChange } from '../editor/transformLayer.ts';
+import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
+import { type DocumentRun, readDocumentTarget } from './sentRuns.ts';
+
+export async function placeResult(finished: FinishedRun): Promise<'placed' | 'gone'> {
+  const run = readDocumentTarget(finished.target);
+  if (!run || !resultOf(finished)) return 'gone';
+  for (;;) {
+    const opened = await openedDocument(run.docId);
+    await addResult(opened, run, finished);
+    // If it was closed meanwhile, the layer may not be saved. The next time it is looked for first.
+    if ((await opened.keep()) && openDocuments.getState().get(run.docId) === opened) return 'placed';
+    if (openDocuments.getState().get(run.docId) === opened) throw new Error('The document could not be saved here.');
+  }
+}
+
+const resultOf = ({ job }: FinishedRun) => job.resultAssetId ?? job.assetId;
+
+function hasResult({ layers }: ImageDocument, jobId: string): boolean {
+  return walkLayers(layers).some((layer) => layer.type === 'raster' && layer.origin?.jobId === jobId);
+}
+
+async function addResult({ document }: OpenDocument, run: DocumentRun, finished: FinishedRun): Promise<void> {
+  const { job, generation } = finished;
+  if (hasResult(document.state.getState().doc, job.id)) return;
+  const assets = assetsOfBoard(job.boardId);
+  const picture = await readPicture(assets, resultOf(finished) ?? null);
+  const maskAssetId = textOf(run.place.change?.maskAssetId);
+  const mask = maskAssetId ? await readPicture(assets, maskAssetId) : null;
+  const { doc } = document.state.getState();
+  // Another window event may have added it while the pictures were read.
+  if (hasResult(doc, job.id)) return;
+  const box = boxFor(run, picture, doc);
+  const layer: RasterLayer = {
+    ...newRasterLayer(
+      doc,
+      textOf(run.place.change?.name) || translate(aiToolOf(generation.tool)?.label ?? 'imageEditor:ai.result'),
+    ),
+    ...box,
+    origin: { tool: generation.tool, jobId: job.id, ...(job.historyId && { historyId: job.historyId }) },
+  };
+  const surfaces: SurfaceChange[] = [[layer.id, 'canvas', drawn(picture, box)]];
+  if (mask) {
+    surfaces.push([layer.id, 'maskCanvas', drawn(mask, box)]);
+    layer.mask = { fill: 0, enabled: true, ...box };
+    mask.close();
+  }
+  picture.close();
+  const { sourceId } = run.run;
+  document.change(
+    (each) => {
+      const added = addLayerAbove(each, topOf(each, sourceId), layer);
+      // What was cut out or drawn again would be hidden behind its own source.
+      if (!sourceId || run.place.keepSource) return added;
+      return changeLayer(added, sourceId, (source): ImageLayer => ({ ...source, visible: false }));
+    },
+    { surfaces },
+  );
+}
+
+function topOf({ layers }: ImageDocument, sourceId: string | null): string | null {
+  return findLayer(layers, sourceId) ? sourceId : (layers.at(-1)?.id ?? null);
+}
+
+function boxFor({ run, place }: DocumentRun, picture: ImageBitmap, doc: ImageDocument): Rect {
+  if (!run.sourceless) return { ...run.box, ...place.at };
+  // A new picture has no place yet: it fills the document as far as its shape allows.
+  const scale = Math.min(doc.width / picture.width, doc.height / picture.height);
+  const [width, height] = [Math.round(picture.width * scale), Math.round(picture.height * scale)];
+  return { x: Math.round((doc.width - width) / 2), y: Math.round((doc.height - height) / 2), width, height };
+}
+
+function drawn(picture: ImageBitmap, { width, height }: Rect): OffscreenCanvas {
+  const canvas = createCanvas(width, height);
+  const pen = penOf(canvas);
+  pen.imageSmoothingQuality = 'high';
+  pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  return canvas;
+}

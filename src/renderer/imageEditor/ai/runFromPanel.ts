@@ -1,0 +1,145 @@
+/** Starts the tool that the AI panel shows, with its settings. */
+import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { PlainRecord } from '../../../shared/board/model.ts';
+import { completeStyle } from '../../ai/kit/presets/presetGroups.ts';
+import { storePicture } from '../../ai/run/storePicture.ts';
+import { nearestAspect, readCreateSettings } from '../../ai/tools/create.ts';
+import { type Selection, selectionOutlinePath } from '../document/selection.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { cropDocument } from '../editor/layerEdits.ts';
+import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
+import type { AiPanelState, EditDraft } from './aiPanelState.ts';
+import type { FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
+import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
+
+/** The longer side at which the provider works. */
+const ERASE_SIDE = 1440;
+
+export async function runFromPanel(
+  editor: ImageEditor,
+  state: AiPanelState,
+  boardId: string | null,
+): Promise<string | null> {
+  const { tool, scope, quality, style } = state;
+  const common = { tool, scope, boardId };
+  switch (tool) {
+    case 'imgEdit':
+      return runImageEdit(editor, state, boardId);
+    case 'focusExtend':
+      return runFocusExtend(editor, state, boardId);
+    case 'create':
+      return startNewPicture(editor, {
+        ...{ tool, boardId },
+        settings: readCreateSettings({
+          prompt: state.createPrompt,
+          aspectRatio: nearestAspect(editor.doc().width / editor.doc().height),
+          size: quality.size,
+        }),
+      });
+    case 'erase':
+      return runErase(editor, state, boardId);
+    case 'cutOut':
+      // The layer with its background would hide what was cut out of it.
+      return startEditorRun(editor, { ...common, settings: () => ({}) });
+    case 'stylise': {
+      const chosen = style.style && (await completeStyle(style.style));
+      const placement = { keepSource: true };
+      return startEditorRun(editor, {
+        ...common,
+        placement,
+        settings: () => ({ ...style, ...quality, style: chosen }),
+      });
+    }
+  }
+}
+
+const currentSelection = (editor: ImageEditor) => editor.document.state.getState().selection;
+
+async function runImageEdit(editor: ImageEditor, { scope, quality, requests }: AiPanelState, boardId: string | null) {
+  const tool = 'imgEdit';
+  const wanted = requests.filter(({ prompt }) => prompt.trim());
+  const areaOf = ({ area }: EditDraft): Selection | null => (area === 'current' ? currentSelection(editor) : area);
+  const areas = wanted.map(areaOf);
+  // One request for the whole picture lets all of the result through.
+  const outline = areas.every((area) => area !== null)
+    ? areas.map((area) => area && selectionOutlinePath(area)).join('')
+    : '';
+  const change: PlainRecord = {
+    name: wanted
+      .map(({ prompt }) => prompt.trim())
+      .join(', ')
+      .slice(0, 60),
+  };
+  const placement = { keepSource: true, change };
+  return startEditorRun(editor, {
+    ...{ tool, scope, boardId, placement },
+    async settings(source) {
+      const store = async (path: string) =>
+        path ? storePicture(await maskFileOf(path, source), { boardId, feature: tool }) : '';
+      if (outline) change.maskAssetId = await store(outline);
+      const settings: ImageEditSettings = {
+        ...quality,
+        ...source.size,
+        references: [],
+        requests: await Promise.all(
+          wanted.map(async ({ id, prompt, reference }, index) => {
+            const area = areas[index];
+            return { id, prompt, reference, maskAssetId: await store(area ? selectionOutlinePath(area) : '') };
+          }),
+        ),
+      };
+      return cloneBoardRecord(settings);
+    },
+  });
+}
+
+async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: string | null) {
+  const tool = 'erase';
+  const selection = currentSelection(editor);
+  if (!selection) return null;
+  const change: PlainRecord = {};
+  return startEditorRun(editor, {
+    ...{ tool, scope, boardId, placement: { keepSource: true, change } },
+    async settings(source: PreparedSource) {
+      const mask = await maskFileOf(selectionOutlinePath(selection), source);
+      const maskAssetId = await storePicture(mask, { boardId, feature: tool });
+      change.maskAssetId = maskAssetId;
+      const { width, height } = source.size;
+      return {
+        ...{ sourceAssetId: source.assetId, maskAssetId, preparedSourceAssetId: source.assetId },
+        ...{ width, height, originalWidth: width, originalHeight: height },
+      };
+    },
+    longestSide: ERASE_SIDE,
+  });
+}
+
+/** A frame inside the picture is drawn again; one that reaches beyond it makes the document larger. */
+async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiPanelState, boardId: string | null) {
+  const tool = 'focusExtend';
+  const doc = editor.doc();
+  const { frame } = editor.ui.getState();
+  if (!frame) return null;
+  const dimensions = { width: doc.width, height: doc.height };
+  const margins = marginsOf(frame, dimensions);
+  const canvas = extendedCanvas(doc.width, doc.height, margins);
+  const isExtended = canvas?.hasMargin === true;
+  const sourceRect = isExtended ? null : boundFrameToImage(frame, doc.width, doc.height);
+  const mode = isExtended ? 'extend' : 'focus';
+  const place = resultPlacement({ mode, dimensions, sourceRect, margins });
+  if (!place) return null;
+  // The part that is sent has its frame already.
+  const settings: FocusExtendSettings = {
+    ...quality,
+    ...{ mode, prompt: framePrompt, sourceRect: null, margins: null },
+    dimensions: { width: place.at.width, height: place.at.height },
+  };
+  if (isExtended) editor.document.change((each) => cropDocument(each, place.at));
+  const area: Rect = isExtended ? { x: 0, y: 0, width: place.at.width, height: place.at.height } : place.at;
+  editor.ui.setState({ frame: null });
+  return startEditorRun(editor, {
+    ...{ tool, scope: 'picture', boardId, area, settings: () => cloneBoardRecord(settings) },
+    placement: { at: area, ownSize: place.ownSize, keepSource: true },
+  });
+}

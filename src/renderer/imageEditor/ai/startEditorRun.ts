@@ -1,0 +1,133 @@
+/** Starts an AI tool on a layer or on the whole picture of an open document. */
+import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { PlainRecord, Size } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
+import { startRun } from '../../ai/run/runs.ts';
+import { storePicture } from '../../ai/run/storePicture.ts';
+import { composeDocument } from '../document/compositing/composeDocument.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
+import { contentBoxes } from '../editor/hitLayers.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { shiftLayer } from '../editor/layerEdits.ts';
+import { buildPlacementRecord, type DocumentTarget, type EditorRun, type Placement } from './sentRuns.ts';
+
+export const DOCUMENT_DESTINATION = 'imageLayer';
+
+/** No model works with larger pictures. */
+const LONGEST_SIDE = 4096;
+
+export type Scope = 'layer' | 'picture';
+
+export interface PreparedSource {
+  /** The stored picture. */
+  assetId: string;
+  /** Of the stored picture, which may be smaller than its place. */
+  size: Size;
+  /** Where it is in the document. */
+  box: Rect;
+  layerId: string | null;
+  boardId: string | null;
+}
+
+export interface EditorRunOptions {
+  tool: string;
+  scope: Scope;
+  /** Instead of what the scope covers. May reach beyond the document. */
+  area?: Rect;
+  boardId: string | null;
+  placement?: Placement;
+  /** Of the picture that is sent. */
+  longestSide?: number;
+  /** Stores what else the tool needs, such as a mask. */
+  settings: (source: PreparedSource) => Promise<PlainRecord> | PlainRecord;
+}
+
+/** Returns the id of the job, or null if nobody is signed in. */
+export async function startEditorRun(editor: ImageEditor, options: EditorRunOptions): Promise<string | null> {
+  const { tool, boardId, placement = {} } = options;
+  const source = await storeSource(editor, options);
+  const settings = await options.settings(source);
+  const { box, layerId } = source;
+  const run: EditorRun = { tool, sourceId: layerId, width: box.width, height: box.height, box };
+  return send({ editor, tool, settings, boardId, run, placement }, { nodeId: '', assetId: source.assetId });
+}
+
+/** For tools that make a picture of words alone. */
+export function startNewPicture(
+  editor: ImageEditor,
+  { tool, settings, boardId }: { tool: string; settings: PlainRecord; boardId: string | null },
+): Promise<string | null> {
+  const { width, height } = editor.doc();
+  const run: EditorRun = {
+    ...{ tool, sourceId: null, width, height, sourceless: true },
+    box: { x: 0, y: 0, width, height },
+  };
+  return send({ editor, tool, settings, boardId, run, placement: { ownSize: true } }, null);
+}
+
+interface Sent {
+  editor: ImageEditor;
+  tool: string;
+  settings: PlainRecord;
+  boardId: string | null;
+  run: EditorRun;
+  placement: Placement;
+}
+
+function send(
+  { editor, tool, settings, boardId, run, placement }: Sent,
+  source: { nodeId: string; assetId: string } | null,
+) {
+  const target: DocumentTarget = {
+    docId: editor.doc().docId,
+    run: cloneBoardRecord({ ...run }) as PlainRecord,
+    place: cloneBoardRecord({ ...buildPlacementRecord(placement) }) as PlainRecord,
+  };
+  return startRun({
+    tool,
+    settings,
+    source,
+    assets: assetsOfBoard(boardId),
+    isFollowed: true,
+    destination: { kind: 'feature', name: DOCUMENT_DESTINATION, target, boardId },
+  });
+}
+
+async function storeSource(
+  editor: ImageEditor,
+  { tool, scope, area, boardId, longestSide = LONGEST_SIDE }: EditorRunOptions,
+): Promise<PreparedSource> {
+  const doc = editor.doc();
+  const { surfaces } = editor.document;
+  const layer = scope === 'layer' ? editor.activeLayer() : undefined;
+  const [content] = layer ? contentBoxes(layer, surfaces) : [];
+  if (scope === 'layer' && !content) throw codedError('image_editor_layer_empty');
+  const box = roundedBox(area ?? content ?? { x: 0, y: 0, width: doc.width, height: doc.height });
+  const scale = Math.min(1, longestSide / Math.max(box.width, box.height));
+  // The layer alone, as it looks without its opacity and what is below it.
+  const shown = layer ? [{ ...layer, visible: true, opacity: 1, blend: 'normal' as const }] : doc.layers;
+  const layers = shown.map((each) => shiftLayer(each, { x: -box.x, y: -box.y }));
+  const canvas = composeDocument({ ...doc, width: box.width, height: box.height, layers }, surfaces, { scale });
+  const assetId = await storePicture(await canvas.convertToBlob({ type: 'image/png' }), { boardId, feature: tool });
+  return { assetId, size: { width: canvas.width, height: canvas.height }, box, layerId: layer?.id ?? null, boardId };
+}
+
+function roundedBox({ x, y, width, height }: Rect): Rect {
+  const [left, top] = [Math.floor(x), Math.floor(y)];
+  return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
+}
+
+/** White inside the outline, in the size of the source. */
+export function maskFileOf(outline: string, { size, box }: PreparedSource): Promise<Blob> {
+  const mask = createCanvas(size.width, size.height);
+  const pen = penOf(mask);
+  pen.fillStyle = 'black';
+  pen.fillRect(0, 0, size.width, size.height);
+  pen.scale(size.width / box.width, size.height / box.height);
+  pen.translate(-box.x, -box.y);
+  pen.fillStyle = 'white';
+  pen.fill(new Path2D(outline));
+  return mask.convertToBlob({ type: 'image/png' });
+}

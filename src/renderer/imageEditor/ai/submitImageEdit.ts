@@ -1,0 +1,217 @@
+/** Sends edits with words, and pictures that are drawn again in part or beyond their edges. */
+import { withGlobalConstraints } from '../../../shared/ai/editVocabulary.ts';
+import { IMAGE_EDIT_FEATURE_IMG_EDIT } from '../../../shared/ai/imageEditFeaturePolicy.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../shared/board/model.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { enginePolicy, isGpt } from '../../ai/regions/regionSettings.ts';
+import {
+  buildDetailEditPrompt,
+  globalReferencePromptLines,
+  manualMaskLabel,
+  requestReferenceLabel,
+} from '../../ai/regions/request/editPrompt.ts';
+import type { Quality } from '../../ai/tools/quality.ts';
+import {
+  type PictureData,
+  pictureData,
+  requireSource,
+  SOURCE_MISSING,
+  type SubmitTool,
+  type ToolRequest,
+} from '../../ai/tools/tool.ts';
+import type { PictureSize } from '../../board/assets/boardAssets.ts';
+import { type ReadableAssets, readPicture, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
+import { extendedCanvas, type Margins } from '../focusExtend/frame.ts';
+import { type EditRequest, readFocusExtendSettings, readImageEditSettings } from './imageEditSettings.ts';
+
+const FEATURE = IMAGE_EDIT_FEATURE_IMG_EDIT;
+/** The main process then adds transparent borders only, because the picture has its shape already. */
+const FOCUS_EXTEND_PREPARATION = { strategy: 'focus-extend-transparent-64-padding-v1' };
+const REFERENCE_SIDE = 1024;
+/** The model works no larger than its result. */
+const SOURCE_SIDES: Readonly<Record<string, PictureSize>> = { '1K': 2048, '2K': 2048, '4K': 4096 };
+
+export const submitImageEdit: SubmitTool = async (run) => {
+  const edit = readImageEditSettings(run.settings);
+  const { requests, references, width, height } = edit;
+  const prompt = buildDetailEditPrompt({
+    // A request for the whole picture needs no place.
+    basePrompt: requests
+      .filter(({ maskAssetId }) => !maskAssetId)
+      .map((request) => request.prompt)
+      .join('\n'),
+    requests: requests.flatMap((request, index) =>
+      request.maskAssetId
+        ? [
+            {
+              ...{ id: request.id, label: '', prompt: request.prompt, item: null },
+              maskLabel: manualMaskLabel(index + 1),
+              referenceLabel: request.reference && requestReferenceLabel(index + 1),
+            },
+          ]
+        : [],
+    ),
+    items: [],
+    globalReferences: globalReferencePromptLines(references),
+  });
+  return send(run, {
+    quality: edit,
+    prompt,
+    size: { width, height },
+    masks: await manualEditMasks(run.assets, requests),
+    references: [
+      ...(await requestReferenceImages(run.assets, requests)),
+      ...(await Promise.all(
+        references.map(async ({ assetId, label }, index) => ({
+          ...(await referenceImage(run.assets, assetId)),
+          role: 'global-reference',
+          label: label || `ref_${index + 1}`,
+        })),
+      )),
+    ],
+    edit: { editRequests: requests, references },
+    policy: {},
+  });
+};
+
+const FOCUS_PROMPT =
+  'Redraw this part of a photograph with more detail. Keep its composition, perspective, light and colors, so that it fits into the photograph again.';
+const EXTEND_PROMPT =
+  'Fill the transparent margins around the photograph. Continue its room, perspective, light and materials seamlessly, and keep the photograph itself as it is.';
+
+/** The whole source is stored, so that its settings can be changed later. Only the frame is sent. */
+export const submitFocusExtend: SubmitTool = async (run) => {
+  const { mode, prompt, dimensions, sourceRect, margins, ...quality } = readFocusExtendSettings(run.settings);
+  const { assetId } = requireSource(run);
+  const words = mode === 'focus' ? FOCUS_PROMPT : EXTEND_PROMPT;
+  const frame = frameOf(dimensions, sourceRect, margins);
+  return send(run, {
+    quality,
+    size: frame,
+    picture:
+      sourceRect || margins ? await framedPicture(run.assets, assetId, { dimensions, frame }, quality) : undefined,
+    prompt: withGlobalConstraints([words, prompt.trim()].filter(Boolean).join('\n\n')),
+    masks: [],
+    references: [],
+    edit: { focusExtendMode: mode },
+    policy: { focusExtendMode: mode, providerInputPreparation: FOCUS_EXTEND_PREPARATION },
+  });
+};
+
+/** What the model sees, in pixels of the source. */
+function frameOf({ width, height }: Size, sourceRect: Rect | null, margins: Partial<Margins> | null): Rect {
+  const canvas = extendedCanvas(width, height, margins ?? {});
+  if (sourceRect || !canvas) return sourceRect ?? { x: 0, y: 0, width, height };
+  return { x: -canvas.offsetX, y: -canvas.offsetY, width: canvas.width, height: canvas.height };
+}
+
+async function framedPicture(
+  assets: ReadableAssets,
+  assetId: string,
+  { dimensions, frame }: { dimensions: Size; frame: Rect },
+  { size }: Quality,
+): Promise<PictureData> {
+  const image = await readPicture(assets, assetId).catch((cause) => {
+    throw codedError(SOURCE_MISSING, { cause });
+  });
+  const scale = Math.min(1, (SOURCE_SIDES[size] ?? 2048) / Math.max(frame.width, frame.height));
+  const canvas = createCanvas(frame.width * scale, frame.height * scale);
+  const pen = penOf(canvas);
+  pen.imageSmoothingQuality = 'high';
+  pen.scale(scale, scale);
+  // What lies outside the picture stays transparent, and the model fills it.
+  pen.drawImage(image, -frame.x, -frame.y, dimensions.width, dimensions.height);
+  image.close();
+  const file = await canvas.convertToBlob({ type: 'image/png' });
+  return { data: new Uint8Array(await file.arrayBuffer()).toBase64(), mime: 'image/png' };
+}
+
+interface Edit {
+  quality: Quality;
+  prompt: string;
+  /** Instead of the source as it is stored. */
+  picture?: PictureData | undefined;
+  size: Size;
+  masks: readonly LooseRecord[];
+  references: readonly LooseRecord[];
+  /** Kept by the history of the server, and read when the result is opened again. */
+  edit: LooseRecord;
+  policy: LooseRecord;
+}
+
+async function send({ request, source, settings, assets, invoke }: ToolRequest, parts: Edit) {
+  const { quality, prompt, size, masks, references, edit, policy } = parts;
+  const { nodeId, assetId } = requireSource({ source });
+  const picture = parts.picture ?? (await pictureData(assets, assetId, SOURCE_SIDES[quality.size] ?? 2048));
+  const requestPolicy: LooseRecord = { feature: FEATURE, ...enginePolicy(quality, size), ...policy };
+  const prepared = await invoke('detail-edit:prepare-provider-input', {
+    sourceData: picture.data,
+    sourceMime: picture.mime,
+    extraImages: masks,
+    requestPolicy,
+  });
+  return invoke('render:submit', {
+    ...request,
+    sourceAssetId: assetId,
+    sourceNodeId: nodeId,
+    sourceBase64: textOf(prepared.sourceData),
+    sourceMime: textOf(prepared.sourceMime),
+    provider: textOf(requestPolicy.requestedProvider),
+    ...(isGpt(quality) && { model: quality.tier }),
+    prompt,
+    resolution: quality.size,
+    quality: quality.tier,
+    refImages: [...listOf(prepared.extraImages).map(recordOf), ...references],
+    img2imgEdit: {
+      feature: FEATURE,
+      engineTier: quality.tier,
+      output: { size: quality.size },
+      settings,
+      ...edit,
+    },
+    requestPolicy: { ...requestPolicy, providerInputPadding: recordOf(prepared.paddingMetadata) },
+  });
+}
+
+/** Masks are counted with their request, also if an earlier one has none. */
+async function manualEditMasks(assets: ReadableAssets, requests: readonly EditRequest[]): Promise<LooseRecord[]> {
+  const masks = await Promise.all(
+    requests.map(async ({ id, maskAssetId }, index) => {
+      if (!maskAssetId) return null;
+      // A smaller copy of a mask may have gray edges, or be a JPEG.
+      const file = await readPictureFile(assets, maskAssetId).catch((cause) => {
+        throw codedError(SOURCE_MISSING, { cause });
+      });
+      return {
+        ...{ role: 'manual-edit-mask', label: manualMaskLabel(index + 1), requestId: id, requestIndex: index + 1 },
+        ...{ regionIds: [id], data: new Uint8Array(await file.arrayBuffer()).toBase64(), mime: 'image/png' },
+      };
+    }),
+  );
+  return masks.filter((mask) => mask !== null);
+}
+
+async function requestReferenceImages(
+  assets: ReadableAssets,
+  requests: readonly EditRequest[],
+): Promise<LooseRecord[]> {
+  const images = await Promise.all(
+    requests.map(async ({ id, reference }, index) =>
+      reference
+        ? {
+            ...(await referenceImage(assets, reference.assetId)),
+            ...{ role: 'request-reference', label: requestReferenceLabel(index + 1) },
+            ...{ requestId: id, requestIndex: index + 1, requestLabel: `request ${index + 1}` },
+          }
+        : null,
+    ),
+  );
+  return images.filter((image) => image !== null);
+}
+
+async function referenceImage(assets: ReadableAssets, assetId: string) {
+  return { ...(await pictureData(assets, assetId, REFERENCE_SIDE)), refAssetId: assetId, originalRefAssetId: assetId };
+}

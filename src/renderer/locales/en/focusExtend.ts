@@ -1,0 +1,21 @@
+import type { English } from '../english.ts';
+import type korean from '../ko/focusExtend.ts';
+
+const focusExtend: English<typeof korean> = {
+  hint: 'A frame inside the image redraws that part with more detail. A frame beyond its edges fills the new space.',
+  focusMiddle: 'Focus on the middle',
+  extendAll: 'Extend all sides',
+  ratio: 'Frame ratio',
+  frame: 'Frame',
+  runFocus: 'Create detail image',
+  runExtend: 'Extend image',
+  merge: { redrawPrompt: 'What to redraw', fillPrompt: 'What to fill in' },
+  controls: {
+    promptPlaceholder: {
+      focus: 'e.g. bring out the texture of the sofa fabric',
+      extend: 'e.g. continue with a large window and plants on the left',
+    },
+  },
+};
+
+export default focusExtend;
