@@ -47,9 +47,12 @@ export interface EditorDocument {
   select(selection: Selection | null): void;
   /** Null for a layer without pixels of its own, such as a text, and for a mask that does not exist. */
   startPainting(layerId: string, field?: SurfaceField, options?: PaintingOptions): Painting | null;
+  /** When no stroke is being painted. Changes that come from elsewhere, such as AI results, wait for it. */
+  idle(): Promise<void>;
+  isPainting(): boolean;
   undo(): void;
   redo(): void;
-  /** Replaces fields that are no edit, such as references to saved pixels, in this and in all undo steps. */
+  /** Changes what is no edit and needs no undo step, such as the active layer, in this and in all undo steps. */
   annotate(change: (doc: ImageDocument) => ImageDocument): void;
   /** Also called while a stroke is painted. Returns the function that ends it. */
   onPixels(listener: (change: PixelChange) => void): () => void;
@@ -80,6 +83,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     revision: 0,
   }));
   let painting: Painting | null = null;
+  const waiting: (() => void)[] = [];
 
   const notify = (change: PixelChange) => {
     for (const listener of listeners) listener(change);
@@ -109,6 +113,8 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     state,
     surfaces,
     change(change, { mergeKey, selection, surfaces: replaced = [] } = {}) {
+      // The stroke would otherwise end with the document from before this change.
+      painting?.commit();
       const { doc: docBefore, selection: selectionBefore } = state.getState();
       const docAfter = change(docBefore);
       const selectionAfter = selection === undefined ? selectionBefore : selection;
@@ -140,12 +146,15 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
           onEnd(entry) {
             painting = null;
             if (entry) add(entry);
+            for (const resolve of waiting.splice(0)) resolve();
           },
         },
       );
       painting = started;
       return started;
     },
+    idle: () => (painting ? new Promise((resolve) => void waiting.push(resolve)) : Promise.resolve()),
+    isPainting: () => painting !== null,
     undo: () => step('undo'),
     redo: () => step('redo'),
     annotate(change) {
