@@ -151,7 +151,7 @@ function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
 
 const thumbnails = createPromiseCache<string>({ maxEntries: 400 });
 
-function ItemPicture({ item: { thumbnailUrl: url, updatedAt } }: { item: OnlineLibraryListItem }) {
+export function ItemPicture({ item: { thumbnailUrl: url, updatedAt } }: { item: OnlineLibraryListItem }) {
   const [address, setAddress] = useState<string | null>(null);
   useEffect(() => {
     let isCurrent = true;

@@ -54,7 +54,9 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
   const { t } = useTranslation('materialVisualizer');
   const { source, picture, assets, settings, boardId } = session;
   const state = useStore(work.store);
-  const [view, setView] = useState<VisualizerView>('area');
+  const hasResult = state.cage !== null && laidSurfaces(state.surfaces, state.masks).length > 0;
+  const [chosenView, setView] = useState<VisualizerView | null>(null);
+  const view = chosenView ?? (hasResult ? 'result' : 'area');
   const output = readOutput(settings);
   const image = picture instanceof HTMLImageElement ? picture : null;
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
@@ -116,7 +118,7 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
       }
       action={{
         label: t(output.mode === 'rendered' ? 'render' : 'save'),
-        isPossible: state.cage !== null && laidSurfaces(state.surfaces, state.masks).length > 0,
+        isPossible: hasResult,
         run: () => void saveVisualization(session, state, { ...output, isLayer: output.isLayer && canBeLayer }),
       }}
     />

@@ -112,19 +112,25 @@ function createWork({ key, assetId, assets, size, restored }: OpenWork): Visuali
   }
 
   async function saveAll(): Promise<void> {
-    const { surfaces, cage, cageOrigin, masks } = store.getState();
+    const { surfaces, cage, cageOrigin } = store.getState();
     await draft.write({ surfaces, cage, cageOrigin });
     for (const id of [...unsavedMasks]) {
       unsavedMasks.delete(id);
-      const type = surfaces.find((surface) => surface.id === id)?.type;
-      const shapes = masks[id]?.shapes ?? [];
       try {
-        if (!type || !shapes.length) await clearMaskDraft(maskKey(key, id));
-        else await saveMaskDraft(maskKey(key, id), await draftOf(shapes, { size, type, cage, cageOrigin }));
+        await saveSelection(id);
       } catch (error) {
         console.warn('[MaterialVisualizer] a selection could not be saved:', messageOf(error));
       }
     }
+  }
+
+  /** Reads the state anew: the user may have gone on while the last selection was being written. */
+  async function saveSelection(id: string): Promise<void> {
+    const { surfaces, masks, cage, cageOrigin } = store.getState();
+    const type = surfaces.find((surface) => surface.id === id)?.type;
+    const shapes = masks[id]?.shapes ?? [];
+    if (!type || !shapes.length) return clearMaskDraft(maskKey(key, id));
+    return saveMaskDraft(maskKey(key, id), await draftOf(shapes, { size, type, cage, cageOrigin }));
   }
 
   void load().catch((error) => {
