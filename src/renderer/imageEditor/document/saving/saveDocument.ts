@@ -1,0 +1,171 @@
+/** Saves a document on the server: first its new tiles and its preview, then the document that names them. */
+import { pause } from '../../../../shared/async/pause.ts';
+import { createPermits } from '../../../../shared/async/permits.ts';
+import type { AssetSaveAnswer } from '../../../../shared/channels/asset.ts';
+import type {
+  ImageDocErrorDetails,
+  ImageDocOperation,
+  ImageDocPreview,
+  SavedImageDoc,
+} from '../../../../shared/channels/imageDoc.ts';
+import type { UnattachedAsset } from '../../../../shared/channels/imageEditorDraft.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
+import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
+import type { DocumentTiles, SurfaceTiles } from './surfaceTiles.ts';
+
+/** A save that the board can show. */
+export interface DocumentSave {
+  docId: string;
+  saveId: string;
+  preview: ImageDocPreview;
+  width: number;
+  height: number;
+}
+
+export type UploadPicture = (picture: Blob) => Promise<AssetSaveAnswer>;
+
+const UPLOADS_AT_ONCE = 4;
+const MAX_RATE_LIMIT_RETRIES = 4;
+/** The server names 64 lost pictures at a time. */
+const MAX_REPAIRS = 50;
+const RATE_LIMIT_WAIT_MS = 15_000;
+
+/** Failures have the code of the server, and its `details`. */
+export async function requestImageDoc(boardId: string | null, operation: ImageDocOperation) {
+  const expectedUserId = currentExpectedUserId();
+  if (!expectedUserId) throw codedError('not_authenticated');
+  const team = boardId && namesTeamBoard(boardId) ? { boardId } : {};
+  for (let retries = 0; ; retries += 1) {
+    const answer = await invokeMain('image-doc:request', { ...operation, ...team, expectedUserId });
+    if (answer.ok) return answer.result;
+    const { code, status, details } = answer;
+    const isLimited = code === 'image_doc_rate_limited' || status === 429;
+    if (!isLimited || retries >= MAX_RATE_LIMIT_RETRIES) throw codedError(code, { status, details });
+    await pause(RATE_LIMIT_WAIT_MS);
+  }
+}
+
+/** Null if this account has no such document. */
+export async function loadImageDoc(boardId: string | null, docId: string): Promise<SavedImageDoc | null> {
+  const result = await requestImageDoc(boardId, { operation: 'get', docId });
+  if (result === null) return null;
+  const { doc, saveId } = recordOf(result);
+  if (!isImageDocument(doc) || typeof saveId !== 'string') throw codedError('image_doc_response_invalid');
+  return result as unknown as SavedImageDoc;
+}
+
+interface SaveParts {
+  boardId: string | null;
+  /** Null creates the document. */
+  baseSaveId: string | null;
+  saveId: string;
+  tiles: SurfaceTiles;
+  collected: DocumentTiles;
+  preview: Blob;
+  upload: UploadPicture;
+  onProgress?: (done: number, total: number) => void;
+}
+
+export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
+  const { boardId, baseSaveId, saveId, tiles, collected, preview } = parts;
+  const { doc } = collected;
+  const send = createUpload(parts);
+  await send.tiles();
+  const shown: ImageDocPreview = { assetId: await send.picture(preview), mimeType: preview.type };
+  const save = { docId: doc.docId, saveId, doc, preview: shown };
+  const request = () =>
+    requestImageDoc(
+      boardId,
+      baseSaveId === null ? { operation: 'create', ...save } : { operation: 'save', baseSaveId, ...save },
+    );
+  for (let round = 0; ; round += 1) {
+    try {
+      await request();
+      break;
+    } catch (error) {
+      // The server has lost pictures that an earlier save had uploaded. This window still has their pixels.
+      const lost = missingAssetsOf(error);
+      if (lost.length === 0 || round >= MAX_REPAIRS) throw error;
+      await tiles.encodeAgain(new Set(lost));
+      await send.tiles();
+    }
+  }
+  await settleUnattached(saveId);
+  const { width, height } = doc;
+  return { docId: doc.docId, saveId, preview: shown, width, height };
+}
+
+function createUpload({ saveId, tiles, collected, upload, onProgress }: SaveParts) {
+  const used = new Set(
+    [...collected.surfaces.values()].flatMap((stored) => stored?.tiles.map(({ assetId }) => assetId) ?? []),
+  );
+  const permits = createPermits(UPLOADS_AT_ONCE);
+  let done = 0;
+  // The preview.
+  let total = 1;
+
+  async function picture(file: Blob): Promise<string> {
+    const { assetId, assetObjectId, createdRemoteAsset } = await permits.run(() => upload(file));
+    if (!assetId) throw codedError('image_editor_save_upload_failed');
+    if (createdRemoteAsset && assetObjectId) await noteUnattached(saveId, [{ assetId, assetObjectId }]);
+    done += 1;
+    onProgress?.(done, total);
+    return assetId;
+  }
+
+  return {
+    picture,
+    async tiles(): Promise<void> {
+      const fresh = [...tiles.unsaved].filter(([assetId]) => used.has(assetId));
+      total += fresh.length;
+      onProgress?.(done, total);
+      await Promise.all(
+        fresh.map(async ([assetId, bytes]) => {
+          const stored = await picture(new Blob([Uint8Array.from(bytes)], { type: 'image/png' }));
+          if (stored !== assetId) throw codedError('image_editor_save_upload_failed');
+          tiles.markSaved(assetId);
+        }),
+      );
+    },
+  };
+}
+
+function missingAssetsOf(error: unknown): readonly string[] {
+  const details = recordOf(error).details as ImageDocErrorDetails | null | undefined;
+  return details && 'missingAssetIds' in details ? details.missingAssetIds : [];
+}
+
+/** A crash before the document is saved would leave these pictures on the server for ever. */
+async function noteUnattached(saveId: string, assets: readonly UnattachedAsset[]): Promise<void> {
+  const expectedAccountUserId = currentExpectedUserId();
+  if (expectedAccountUserId)
+    await invokeMain('image-editor-draft:note-unattached', { expectedAccountUserId, saveId, assets });
+}
+
+async function settleUnattached(saveId: string): Promise<void> {
+  const expectedAccountUserId = currentExpectedUserId();
+  if (expectedAccountUserId)
+    await invokeMain('image-editor-draft:settle-unattached', { expectedAccountUserId, saveId });
+}
+
+/** Gives the pictures of interrupted saves to the cleanup of the asset store. */
+export async function cleanUpUnattached(): Promise<void> {
+  const expectedAccountUserId = currentExpectedUserId();
+  if (!expectedAccountUserId) return;
+  const taken = await invokeMain('image-editor-draft:take-unattached', { expectedAccountUserId });
+  if (!taken.ok || taken.assets.length === 0) return;
+  const { assets } = taken;
+  const isDone = await invokeMain('asset:schedule-aborted-board-import-assets', { assets: [...assets] }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
+  if (!isDone)
+    await invokeMain('image-editor-draft:note-unattached', {
+      expectedAccountUserId,
+      saveId: crypto.randomUUID(),
+      assets,
+    });
+}

@@ -1,0 +1,207 @@
+/**
+ * Cuts the pixels of an open document into tiles, the form in which they are stored. Only tiles that were painted on since the last
+ * time are looked at again.
+ */
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import {
+  findLayer,
+  type ImageDocument,
+  mapLayers,
+  type StoredSurface,
+  type StoredTile,
+  walkLayers,
+} from '../../../../shared/imageEditor/imageDocument.ts';
+import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
+import type { EditorDocument, PixelChange } from '../editorDocument.ts';
+import type { Canvas, SurfaceField } from '../surfaces.ts';
+import type { TileTasks } from './tileMessages.ts';
+
+interface KnownSurface {
+  canvas: Canvas;
+  version: number;
+  stored: StoredSurface;
+  /** "column:row" of the tiles that were painted on, or everything. */
+  stale: Set<string> | 'all';
+}
+
+/** By "<layer id>:pixels" and "<layer id>:mask". */
+export type SavedSurfaces = ReadonlyMap<string, StoredSurface | null>;
+
+export interface DocumentTiles {
+  /** The document with references to its pixels. */
+  doc: ImageDocument;
+  surfaces: SavedSurfaces;
+}
+
+export type SurfaceTiles = ReturnType<typeof createSurfaceTiles>;
+
+const SMALL_TILE = 512;
+const LARGE_TILE = 1024;
+const LARGE_DOCUMENT = 32_000_000;
+/** Bounds the memory of the copies that go to the worker. */
+const TILES_AT_ONCE = 24;
+
+/** `saved` is what the surfaces were read from, `unsaved` the tiles of it that are not on the server. */
+export function createSurfaceTiles(
+  editor: EditorDocument,
+  saved: SavedSurfaces = new Map(),
+  unsaved: Map<string, Uint8Array> = new Map(),
+) {
+  const { state, surfaces, onPixels } = editor;
+  const worker = createWorkerClient<TileTasks>(
+    () => new Worker(new URL('./tileWorker.ts', import.meta.url), { type: 'module' }),
+  );
+  const known = new Map<string, KnownSurface>();
+  /** Asset ids by the SHA-256 of their pixels. */
+  const assets = new Map<string, string>();
+
+  for (const [key, stored] of saved) {
+    const { canvas, version } = surfaceOf(key);
+    if (canvas && stored) known.set(key, { canvas, version, stored, stale: new Set() });
+    for (const { sha256, assetId } of stored?.tiles ?? []) assets.set(sha256, assetId);
+  }
+
+  function surfaceOf(key: string): { canvas: Canvas | undefined; version: number } {
+    const [layerId = '', field] = key.split(':');
+    const entry = surfaces.get(layerId);
+    if (field === 'mask') return { canvas: entry?.maskCanvas, version: entry?.maskVersion ?? 0 };
+    return { canvas: entry?.canvas, version: entry?.version ?? 0 };
+  }
+
+  const stop = onPixels(({ layerId, field, area }: PixelChange) => {
+    if (layerId && area) {
+      const surface = known.get(keyOf(layerId, field));
+      if (surface) note(surface, layerId, field, area);
+      return;
+    }
+    for (const [key, surface] of known) {
+      const { canvas, version } = surfaceOf(key);
+      if (surface.canvas !== canvas || surface.version !== version) surface.stale = 'all';
+    }
+  });
+
+  function note(surface: KnownSurface, layerId: string, field: SurfaceField, area: Rect): void {
+    surface.version = surfaceOf(keyOf(layerId, field)).version;
+    if (surface.stale === 'all' || area.width <= 0) return;
+    const layer = findLayer(state.getState().doc.layers, layerId);
+    const { x = 0, y = 0 } = (field === 'maskCanvas' ? layer?.mask : (layer as Partial<Rect> | undefined)) ?? {};
+    const { tile } = surface.stored;
+    const [left, top] = [Math.floor((area.x - x) / tile), Math.floor((area.y - y) / tile)];
+    for (let row = top; row * tile < area.y - y + area.height; row += 1) {
+      for (let col = left; col * tile < area.x - x + area.width; col += 1) surface.stale.add(`${col}:${row}`);
+    }
+  }
+
+  async function cut(key: string, tile: number): Promise<StoredSurface | null> {
+    const { canvas, version } = surfaceOf(key);
+    if (!canvas) {
+      known.delete(key);
+      return null;
+    }
+    const before = known.get(key);
+    const stored = before?.canvas === canvas && before.version === version ? before.stored : null;
+    const stale = before?.stale === 'all' ? null : before?.stale;
+    const earlier = stored && stale ? stored : null;
+    if (earlier && stale?.size === 0) return earlier;
+    const { width, height } = canvas;
+    const side = earlier?.tile ?? tile;
+    const places: { col: number; row: number }[] = [];
+    for (let row = 0; row * side < height; row += 1) {
+      for (let col = 0; col * side < width; col += 1)
+        if (!earlier || stale?.has(`${col}:${row}`)) places.push({ col, row });
+    }
+    // What is painted from now on belongs to the next time.
+    const next: KnownSurface = {
+      canvas,
+      version,
+      stored: earlier ?? { width, height, tile: side, tiles: [] },
+      stale: new Set(),
+    };
+    known.set(key, next);
+    const tiles = new Map<string, StoredTile>(next.stored.tiles.map((each) => [`${each.col}:${each.row}`, each]));
+    try {
+      for (let start = 0; start < places.length; start += TILES_AT_ONCE) {
+        for (const encoded of await encode(canvas, side, places.slice(start, start + TILES_AT_ONCE)))
+          tiles.set(`${encoded.col}:${encoded.row}`, encoded);
+      }
+    } catch (error) {
+      next.stale = 'all';
+      throw error;
+    }
+    next.stored = { width, height, tile: side, tiles: [...tiles.values()] };
+    return next.stored;
+  }
+
+  async function encode(canvas: Canvas, side: number, places: readonly { col: number; row: number }[]) {
+    const cuts = await Promise.all(
+      places.map(async ({ col, row }) => {
+        const [x, y] = [col * side, row * side];
+        const size = [Math.min(side, canvas.width - x), Math.min(side, canvas.height - y)] as const;
+        return { col, row, bitmap: await createImageBitmap(canvas, x, y, ...size) };
+      }),
+    );
+    const transfer = cuts.map(({ bitmap }) => bitmap);
+    const encoded = await worker.run('encode', { tiles: cuts, known: assets }, { transfer });
+    return encoded.map(({ bytes, ...tile }) => {
+      if (bytes) unsaved.set(tile.assetId, bytes);
+      assets.set(tile.sha256, tile.assetId);
+      return tile;
+    });
+  }
+
+  return {
+    /** The document as it is between two strokes. */
+    async collect(): Promise<DocumentTiles> {
+      for (;;) {
+        await editor.idle();
+        const { doc, revision } = state.getState();
+        const tile = doc.width * doc.height > LARGE_DOCUMENT ? LARGE_TILE : SMALL_TILE;
+        const saved = new Map<string, StoredSurface | null>();
+        for (const layer of walkLayers(doc.layers)) {
+          if (layer.type === 'raster') saved.set(`${layer.id}:pixels`, await cut(`${layer.id}:pixels`, tile));
+          if (layer.mask) saved.set(`${layer.id}:mask`, await cut(`${layer.id}:mask`, tile));
+        }
+        if (state.getState().revision === revision && !editor.isPainting())
+          return { doc: applySavedLayerPixels(doc, saved), surfaces: saved };
+      }
+    },
+    unsaved: unsaved as ReadonlyMap<string, Uint8Array>,
+    /** The server has the tile now. */
+    markSaved: (assetId: string) => void unsaved.delete(assetId),
+    /** For tiles that the server had and has lost. They become new ones. */
+    async encodeAgain(lost: ReadonlySet<string>): Promise<void> {
+      for (const [sha256, assetId] of assets) if (lost.has(assetId)) assets.delete(sha256);
+      for (const { canvas, stored } of known.values()) {
+        const places = stored.tiles.filter(({ assetId }) => lost.has(assetId) && !unsaved.has(assetId));
+        if (places.length > 0) await encode(canvas, stored.tile, places);
+      }
+    },
+    /** A whole surface as PNG, for documents with too many new tiles. */
+    async png(key: string): Promise<Uint8Array | null> {
+      const { canvas } = surfaceOf(key);
+      const bitmap = canvas && (await createImageBitmap(canvas));
+      return bitmap ? worker.run('png', bitmap, { transfer: [bitmap] }) : null;
+    },
+    versionOf: (key: string): number => surfaceOf(key).version,
+    close(): void {
+      stop();
+      worker.stop();
+    },
+  };
+}
+
+function keyOf(layerId: string, field: SurfaceField): string {
+  return `${layerId}:${field === 'canvas' ? 'pixels' : 'mask'}`;
+}
+
+/** A surface without pixels makes its layer empty. */
+export function applySavedLayerPixels(doc: ImageDocument, saved: SavedSurfaces): ImageDocument {
+  const layers = mapLayers(doc.layers, (layer) => {
+    const pixels = saved.get(`${layer.id}:pixels`);
+    const mask = saved.get(`${layer.id}:mask`);
+    const masked = mask !== undefined && layer.mask ? { ...layer, mask: { ...layer.mask, pixels: mask } } : layer;
+    if (pixels === undefined || masked.type !== 'raster') return masked;
+    return pixels ? { ...masked, pixels } : { ...masked, x: 0, y: 0, width: 0, height: 0, pixels: null };
+  });
+  return { ...doc, layers };
+}

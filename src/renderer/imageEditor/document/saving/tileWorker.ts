@@ -1,0 +1,47 @@
+/** Finds out which tiles are new, and encodes those. */
+import { serveTasks } from '../../../platform/workers/serveTasks.ts';
+import { type Canvas, createCanvas, penOf } from '../surfaces.ts';
+import type { EncodedTile, TileTasks } from './tileMessages.ts';
+
+serveTasks<TileTasks>({
+  async encode({ tiles, known }, { transfer, signal }) {
+    const stored = new Map(known);
+    const encoded: EncodedTile[] = [];
+    for (const { bitmap, ...place } of tiles) {
+      signal.throwIfAborted();
+      const canvas = canvasOf(bitmap);
+      const { data } = penOf(canvas).getImageData(0, 0, canvas.width, canvas.height);
+      // A short checksum of colors and alpha would mix up tiles of black ink, which differ in their alpha only.
+      const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', data));
+      const sha256 = digest.toBase64({ alphabet: 'base64url', omitPadding: true });
+      const known = stored.get(sha256);
+      if (known) {
+        encoded.push({ ...place, sha256, assetId: known, bytes: null });
+        continue;
+      }
+      const bytes = await pngOf(canvas);
+      const assetId = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex();
+      stored.set(sha256, assetId);
+      transfer(bytes.buffer);
+      encoded.push({ ...place, sha256, assetId, bytes });
+    }
+    return encoded;
+  },
+
+  async png(bitmap, { transfer }) {
+    const bytes = await pngOf(canvasOf(bitmap));
+    transfer(bytes.buffer);
+    return bytes;
+  },
+});
+
+function canvasOf(bitmap: ImageBitmap): Canvas {
+  const canvas = createCanvas(bitmap.width, bitmap.height);
+  penOf(canvas).drawImage(bitmap, 0, 0);
+  bitmap.close();
+  return canvas;
+}
+
+async function pngOf(canvas: Canvas): Promise<Uint8Array<ArrayBuffer>> {
+  return new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer());
+}
