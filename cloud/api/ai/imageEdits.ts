@@ -139,7 +139,8 @@ function boxIn(value: unknown): number[] | null {
 function coverAssignment(body: LooseRecord, pictures: Pictures, references: Reference[]): Assignment | null {
   const region = recordOf(recordOf(recordOf(body.requestPolicy).materialVisualizer).clientRoi);
   const labelled = (...labels: string[]) => {
-    const found = references.find(({ label }) => labels.includes(label));
+    // The first label counts most: the mask without a border comes after the one with it.
+    const found = labels.flatMap((label) => references.find((reference) => reference.label === label) ?? [])[0];
     return (found && pictures[found.name]) ?? null;
   };
   const inOutput = region.compositionSpace === 'output' || Number(region.version) >= 2;
