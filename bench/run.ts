@@ -5,6 +5,7 @@ import { measureBoardSizes } from './boardSizes.ts';
 import { measureBridge } from './bridge.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
+import { measurePainting } from './imageEditor/measurePainting.ts';
 import { measureLayers } from './layers/measureLayers.ts';
 import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
@@ -36,6 +37,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
   boardSizes: ['A board with 4,000 nodes, beside one with 100', measureBoardSizes],
   retouch: ['Adjusting a photograph of 24 megapixels', measureRetouch],
+  painting: ['Painting on an image document of 24 megapixels, beside a bare canvas', measurePainting],
   typing: ['A key typed in a large document, beside the same key in a small one', measureTyping],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],
 };
