@@ -14,11 +14,19 @@ interface Shown {
   besideNodeId?: string | null;
 }
 
+/** Nodes that this window has added for a document, unlike copies of such nodes. */
+const nodesOfSaves = new Set<string>();
+
+export function isNodeOfSave(nodeId: string): boolean {
+  return nodesOfSaves.has(nodeId);
+}
+
 /** Resolves with the id of the node when the board can no longer be lost, or with null if that failed. */
 export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, shown: Shown): Promise<string | null> {
   const { nodes } = board.store.getState().content;
   const known = nodes.find(({ id }) => id === shown.nodeId);
   const nodeId = known?.type === 'imageDocNode' ? known.id : `image_doc_${crypto.randomUUID()}`;
+  nodesOfSaves.add(nodeId);
   const result =
     nodeId === known?.id
       ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'none')
