@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -32,7 +32,10 @@ beforeEach(async () => {
     const start = Number(/\d+/.exec(range ?? '')?.[0] ?? 0);
     const { body, isCut, status } = answers.shift()?.(range) ?? { body: MODEL.subarray(start) };
     response.writeHead(status ?? (start ? 206 : 200), { 'content-length': isCut ? body.length + 1 : body.length });
-    response.write(body, () => (isCut ? response.destroy() : response.end()));
+    response.write(body);
+    // A connection that ends at once takes along what the client has not read yet.
+    if (isCut) void vi.waitFor(hasBeginning).finally(() => response.destroy());
+    else response.end();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
 });
@@ -46,6 +49,10 @@ const open = (config = MODEL_CONFIGS.background) => {
   const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   return createModelAssetCache(config, { environment: { R2_PUBLIC_URL_BASE: base }, getModelFolder: () => folder });
 };
+async function hasBeginning(): Promise<void> {
+  const { size } = await stat(join(folder, 'bg-remover/isnet/v1/isnet-general-use.onnx.download'));
+  expect(size).toBeGreaterThan(0);
+}
 const stored = () => readdir(join(folder, 'bg-remover/isnet/v1'));
 
 describe('downloads', () => {
