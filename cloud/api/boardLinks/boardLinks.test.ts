@@ -99,7 +99,11 @@ async function enter(token: string, name: string, answers: object = {}): Promise
 }
 
 /** Like a guest's page, but free to send what a page never would. */
-function connect({ ticket, guest }: Pick<OpenedGuestBoard, 'ticket' | 'guest'>, canvasId = LOBBY) {
+function connect(
+  { ticket, guest }: Pick<OpenedGuestBoard, 'ticket' | 'guest'>,
+  canvasId = LOBBY,
+  socket = new HocuspocusProviderWebsocket({ url: pages().replace('http', 'ws') + GUEST_ROUTES.socket }),
+) {
   const document = new Y.Doc();
   const ended = vi.fn<(code: number | string) => void>();
   const awareness = guest && new Awareness(document);
@@ -109,7 +113,6 @@ function connect({ ticket, guest }: Pick<OpenedGuestBoard, 'ticket' | 'guest'>, 
     sessionId: crypto.randomUUID(),
     selection: [],
   });
-  const socket = new HocuspocusProviderWebsocket({ url: pages().replace('http', 'ws') + GUEST_ROUTES.socket });
   const provider = new HocuspocusProvider({
     name: `board:${BOARD}:canvas:${canvasId}`,
     document,
@@ -129,6 +132,7 @@ function connect({ ticket, guest }: Pick<OpenedGuestBoard, 'ticket' | 'guest'>, 
   const nodes = () => documentTypes(document).collections.nodes.records;
   return {
     document,
+    socket,
     provider,
     ended,
     nodes,
@@ -219,6 +223,15 @@ test.each<[string, (link: PublicBoardLink) => unknown, object]>([
   await change(link);
   await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_403), PATIENCE);
   expect(await ask(link.token, { ticket: opened.ticket })).toMatchObject(expected);
+});
+
+test('one connection takes the ticket of one link only', async () => {
+  const [lobby, attic] = [await createLink(), await createLink({ canvasId: ATTIC })];
+  const guest = connect(await enter(lobby.token, 'Kim'));
+  await guest.arrived();
+  const other = connect(await enter(attic.token, 'Kim'), ATTIC, guest.socket);
+  await vi.waitFor(() => expect(other.ended).toHaveBeenCalled(), PATIENCE);
+  expect(other.nodes().size).toBe(0);
 });
 
 test('the guest limit holds for those who come and for those who are there', async () => {

@@ -39,6 +39,8 @@ export function createGuestSeats(cloud: Cloud) {
       if (guest.boardId !== place.boardId || guest.canvasId !== place.canvasId) return ENDINGS.accessChanged;
       const others = idsOn(guest.linkId).filter((id) => id !== guest.id);
       if (others.length >= (guest.maxGuests ?? Number.POSITIVE_INFINITY)) return ENDINGS.accessChanged;
+      // The review checks one ticket for each socket. A second one would go on working after its link has ended.
+      if ((seated.get(socket)?.ticket ?? ticket) !== ticket) return ENDINGS.accessChanged;
       if (socket.readyState === socket.OPEN) seated.set(socket, guest);
       return guest;
     },
