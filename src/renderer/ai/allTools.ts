@@ -3,6 +3,7 @@
  * here; `tools/registry.ts` explains the fields.
  */
 import {
+  Armchair,
   Box,
   BrickWall,
   Eraser,
@@ -27,6 +28,7 @@ import { showPanel } from '../board/screen/sidePanel.ts';
 import { askForSettings } from '../board/toolbar/actionSettings.ts';
 import { openWithPicture } from './board/openWithPicture.ts';
 import { runTool } from './board/runTool.ts';
+import { CONCEPT_TOOL, restoreConcept, submitConcept } from './concept/submitConcept.ts';
 import { openToolWith } from './kit/page/openToolWith.ts';
 import { REGION_TOOL } from './regions/regionSettings.ts';
 import { restoreRegionEdit, submitRegionEdit } from './regions/request/submitRegionEdit.ts';
@@ -52,6 +54,7 @@ const CutOutDock = lazy(async () => ({ default: (await import('./board/dock/CutO
 
 const VideoDock = lazy(async () => ({ default: (await import('./board/dock/VideoDock.tsx')).VideoDock }));
 
+const RegionDock = lazy(async () => ({ default: (await import('./regions/RegionDock.tsx')).RegionDock }));
 const PresetDock = lazy(async () => ({ default: (await import('./board/dock/PresetDock.tsx')).PresetDock }));
 const AdjustDock = lazy(async () => ({ default: (await import('./board/dock/AdjustDock.tsx')).AdjustDock }));
 const PerspectiveDock = lazy(async () => ({
@@ -82,6 +85,17 @@ export const AI_TOOLS: readonly AiTool[] = [
     dock: { order: 1, Panel: CreateDock },
   },
   {
+    id: CONCEPT_TOOL,
+    label: 'common:conceptToImage.title',
+    icon: Armchair,
+    submit: submitConcept,
+    historyTypes: ['CONCEPT_TO_IMAGE', 'CONCEPT2IMG'],
+    products: ['interiorGenerate', 'archGenerate'],
+    restore: restoreConcept,
+    takesNoPicture: true,
+    page: () => import('./concept/ConceptPage.tsx'),
+  },
+  {
     id: REGION_TOOL,
     label: 'tools:ai.detailEdit',
     icon: SquareDashedMousePointer,
@@ -93,6 +107,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     needsBoard: true,
     page: () => import('./regions/RegionEditPage.tsx'),
     toolbar: { group: 'change', run: openPageOf(REGION_TOOL) },
+    dock: { order: 8, Panel: RegionDock },
   },
   {
     id: 'materialVisualizer',

@@ -12,6 +12,7 @@ import { useTool } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { failureText } from '../run/failures.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
+import { AtmosphereFields } from './AtmosphereFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
 import { type Area, listAreas, NO_AREAS } from './areas.ts';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
@@ -22,6 +23,7 @@ import {
   REGION_TOOL,
   type RegionSettings,
   readRegionSettings,
+  wholePictureRequests,
 } from './regionSettings.ts';
 import { PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
@@ -41,13 +43,13 @@ export default function RegionEditPage({ params }: PageProps) {
   const areas = useAreas(key);
   const list = listAreas(areas);
   const analysis = useAnalysis(board, source);
+  const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
   const image = picture instanceof HTMLImageElement ? picture : null;
   useCurrentSource(session);
   useRestoredAreas(key, settings, session.boardId);
 
   async function run(): Promise<void> {
     if (!source || !image || !board) return;
-    const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
     const pictureSize = { width: image.naturalWidth, height: image.naturalHeight };
     try {
       const edit = { ...settings, areas: list, domain, pictureSize };
@@ -77,6 +79,11 @@ export default function RegionEditPage({ params }: PageProps) {
               value={settings.wishes}
               onChange={(wishes) => change({ wishes })}
             />
+            <AtmosphereFields
+              value={settings.atmosphere}
+              domain={domain}
+              onChange={(atmosphere) => change({ atmosphere })}
+            />
             {[...settings.references, null].slice(0, MOST_REFERENCES).map((reference, index) => (
               <ReferenceField
                 key={reference?.assetId ?? 'next'}
@@ -105,8 +112,8 @@ export default function RegionEditPage({ params }: PageProps) {
 }
 
 /** Every area needs a place, and something to become. */
-function isComplete(areas: readonly Area[], { wishes, references }: RegionSettings): boolean {
-  if (areas.length === 0) return wishes.trim() !== '' || references.length > 0;
+function isComplete(areas: readonly Area[], settings: RegionSettings): boolean {
+  if (areas.length === 0) return wholePictureRequests(settings).length > 0 || settings.references.length > 0;
   return areas.every(
     ({ shapes, item, prompt, reference }) =>
       (shapes.length > 0 || item !== null) && (prompt.trim() !== '' || reference !== null),

@@ -5,6 +5,7 @@ import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/reco
 import { IMAGE_ENGINES, type Quality, qualityPolicy, readQuality } from '../tools/quality.ts';
 import { type AnalysisItem, readAnalysis, type SceneDomain } from './analysis/analysisItems.ts';
 import type { AreaReference } from './areas.ts';
+import { atmospherePrompts, type ChosenAtmosphere, readAtmosphere } from './atmospheres.ts';
 
 export const REGION_TOOL = 'detailEdit';
 
@@ -22,6 +23,7 @@ export type RegionSettings = Quality & {
   areas: readonly StoredArea[];
   /** Holds for the whole picture. */
   wishes: string;
+  atmosphere: ChosenAtmosphere;
   /** Pictures whose look the whole edit follows. */
   references: readonly AreaReference[];
   domain: SceneDomain | null;
@@ -43,6 +45,7 @@ export function readRegionSettings(settings: LooseRecord): RegionSettings {
     ...(tier === GPT && { tier: GPT }),
     areas: listOf(areas).map((area) => readArea(recordOf(area))),
     wishes: typeof wishes === 'string' ? wishes : '',
+    atmosphere: readAtmosphere(settings.atmosphere),
     references: listOf(references)
       .flatMap((reference) => readReference(reference) ?? [])
       .slice(0, MOST_REFERENCES),
@@ -66,6 +69,11 @@ function readArea(area: LooseRecord): StoredArea {
 function readReference(value: unknown): AreaReference | null {
   const { assetId, label } = recordOf(value);
   return textOf(assetId) ? { assetId: textOf(assetId), label: textOf(label) } : null;
+}
+
+/** Everything that is asked for the whole picture. Empty if only areas change. */
+export function wholePictureRequests({ wishes, atmosphere }: Pick<RegionSettings, 'wishes' | 'atmosphere'>): string[] {
+  return [wishes.trim(), ...atmospherePrompts(atmosphere)].filter(Boolean);
 }
 
 export const isGpt = ({ tier }: Quality) => tier === GPT;

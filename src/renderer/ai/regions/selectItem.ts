@@ -35,7 +35,8 @@ export async function selectItem(
   });
 }
 
-async function outlineOf(
+/** Returns null if the segmentation finds nothing there. */
+export async function outlineOf(
   item: AnalysisItem,
   { assets, assetId }: { assets: ReadableAssets; assetId: string },
 ): Promise<MaskShape | null> {

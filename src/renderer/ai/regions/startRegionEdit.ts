@@ -15,7 +15,7 @@ import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { startRun } from '../run/runs.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { type Area, MOST_AREAS } from './areas.ts';
-import { isGpt, REGION_TOOL, type RegionSettings } from './regionSettings.ts';
+import { isGpt, REGION_TOOL, type RegionSettings, wholePictureRequests } from './regionSettings.ts';
 
 export const PICTURE_LOCKED = 'region_edit_picture_locked';
 /** No model works with larger masks. */
@@ -23,10 +23,10 @@ const MASK_SIDE = 2048;
 /** The layer engine reads blue as a point on a surface whose outline nobody has drawn. */
 const SURFACE_POINT = '#0000ff';
 
+export type EditedArea = Omit<Area, 'number' | 'color'>;
+
 export interface RegionEdit extends Omit<RegionSettings, 'areas' | 'width' | 'height'> {
-  areas: readonly Area[];
-  /** Of the picture. */
-  size: RegionSettings['size'];
+  areas: readonly EditedArea[];
   pictureSize: Size;
 }
 
@@ -61,6 +61,7 @@ export async function startRegionEdit(
     // A larger result would replace the whole photograph, not only the areas.
     sizeChoice: 'fit',
     ...(areas.length === 0 && { whole: true }),
+    ...(areas.length > 0 && wholePictureRequests(settings).length > 0 && { open: true }),
   });
   const jobId = await startRun({
     tool: REGION_TOOL,
@@ -97,7 +98,7 @@ async function addSourceNode(session: BoardSession, source: SourcePicture, size:
 }
 
 /** For the layer. Areas that only have a pin are marked as a point on a surface. */
-function intentMaskOf(areas: readonly Area[], size: Size): Promise<Blob> {
+function intentMaskOf(areas: readonly EditedArea[], size: Size): Promise<Blob> {
   const selected = areas.filter(({ shapes }) => !isMaskEmpty(shapes));
   return joinedMaskFile(
     selected.map(({ shapes }) => shapes),

@@ -14,7 +14,7 @@ export interface EditRequest {
 }
 
 export interface EditPrompt {
-  /** For the whole picture. */
+  /** For the whole picture, one wish on each line. */
   basePrompt: string;
   requests: readonly EditRequest[];
   /** Everything that the analysis has found, also what nobody has selected. */
@@ -35,7 +35,7 @@ export function buildDetailEditPrompt({ basePrompt, requests, items, globalRefer
     ].flatMap((line) => (line ? [`   ${line}`] : [])),
   ]);
   const sections = [
-    basePrompt.trim() && buildAtmosphereLine(basePrompt),
+    basePrompt.split('\n').map(buildAtmosphereLine).join('\n').trim(),
     lines.length > 0 && ['[Edit Requests]', ...lines].join('\n'),
     globalReferences.length > 0 && ['[References]', ...globalReferences].join('\n'),
   ];

@@ -6,7 +6,14 @@ import type { PictureSize } from '../../../board/assets/boardAssets.ts';
 import { type ReadableAssets, readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
 import { pictureData, type Restore, requireSource, SOURCE_MISSING, type SubmitTool } from '../../tools/tool.ts';
 import type { AnalysisItem } from '../analysis/analysisItems.ts';
-import { enginePolicy, isGpt, type RegionSettings, readRegionSettings, type StoredArea } from '../regionSettings.ts';
+import {
+  enginePolicy,
+  isGpt,
+  type RegionSettings,
+  readRegionSettings,
+  type StoredArea,
+  wholePictureRequests,
+} from '../regionSettings.ts';
 import {
   buildDetailEditPrompt,
   type EditRequest,
@@ -24,7 +31,7 @@ const SOURCE_SIDES: Readonly<Record<string, PictureSize>> = { '1K': 2048, '2K': 
 export const submitRegionEdit: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
   const edit = readRegionSettings(settings);
-  const { areas, wishes, references, domain, width, height } = edit;
+  const { areas, references, domain, width, height } = edit;
   const picture = await pictureData(assets, assetId, SOURCE_SIDES[edit.size] ?? 2048);
   const imageEditDomain = domain === 'exterior' ? 'architecture' : 'interior';
   const requestPolicy = {
@@ -43,7 +50,7 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
   const transform = recordOf(padding.providerInputTransform ?? padding.source);
   const items = areas.flatMap(({ item }) => item ?? []);
   const prompt = buildDetailEditPrompt({
-    basePrompt: wishes,
+    basePrompt: wholePictureRequests(edit).join('\n'),
     requests: requestsOf(areas, transform),
     items,
     globalReferences: globalReferencePromptLines(references),
@@ -137,11 +144,13 @@ function requestsOf(areas: readonly StoredArea[], transform: LooseRecord): EditR
 
 /** Kept by the server's history. `restoreRegionEdit` reads it. */
 function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord {
-  const { areas, wishes, tier, size, domain, references, width, height } = edit;
+  const { areas, wishes, atmosphere, tier, size, domain, references, width, height } = edit;
   return {
     feature: FEATURE,
     imageEditDomain,
-    basePrompt: wishes,
+    basePrompt: wholePictureRequests(edit).join('\n'),
+    wishes,
+    atmosphere,
     engineTier: tier,
     output: { size },
     editRequests: areas,
@@ -157,7 +166,8 @@ export const restoreRegionEdit: Restore = ({ options }) => {
   return cloneBoardRecord(
     readRegionSettings({
       areas: edit.editRequests,
-      wishes: edit.basePrompt,
+      wishes: edit.wishes,
+      atmosphere: edit.atmosphere,
       references: edit.references,
       domain: edit.domain,
       tier: edit.engineTier,

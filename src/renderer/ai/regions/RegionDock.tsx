@@ -1,0 +1,116 @@
+/** Changes one recognized part of the selected picture without leaving the board. */
+import { ScanSearch } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import type { SceneItem } from '../../board/canvas/scene.ts';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { openBoards } from '../../project/index.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { addToast, Button, Form, Select, TextField } from '../../ui/index.ts';
+import { PictureDock } from '../board/dock/PictureDock.tsx';
+import { readLargePicture } from '../kit/mask/largePicture.ts';
+import { type SourcePicture, sourceOfNode } from '../kit/source/sourcePicture.ts';
+import { failureText } from '../run/failures.ts';
+import type { DockPanelProps } from '../tools/registry.ts';
+import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
+import { itemName } from './areaName.ts';
+import styles from './Regions.module.css';
+import { REGION_TOOL, readRegionSettings } from './regionSettings.ts';
+import { outlineOf } from './selectItem.ts';
+import { startRegionEdit } from './startRegionEdit.ts';
+import { useAnalysis } from './useAnalysis.ts';
+import { newAreaId } from './useAreas.ts';
+
+export function RegionDock(props: DockPanelProps) {
+  const { board } = useCanvas();
+  const session = openBoards.get(board.boardId) ?? null;
+  return (
+    <PictureDock {...props} tool={REGION_TOOL}>
+      {(item) => session && <QuickEdit key={item.id} session={session} item={item} />}
+    </PictureDock>
+  );
+}
+
+function QuickEdit({ session, item: { node } }: { session: BoardSession; item: SceneItem }) {
+  const { t } = useTranslation('regions');
+  const source = useSourceOfNode(session, node);
+  const { items, step, start } = useAnalysis(session, source);
+  const [chosenId, choose] = useState<string | null>(null);
+  const [prompt, setPrompt] = useState('');
+  const [isStarting, setStarting] = useState(false);
+  const chosen = items.find(({ id }) => id === chosenId) ?? items[0];
+
+  async function run(): Promise<void> {
+    if (!source || !chosen || !prompt.trim()) return;
+    setStarting(true);
+    try {
+      const { assets } = session;
+      const bitmap = await createImageBitmap(await readLargePicture(assets, source.assetId));
+      const pictureSize = { width: bitmap.width, height: bitmap.height };
+      bitmap.close();
+      // Without an outline, the request still names the place.
+      const outline = await outlineOf(chosen, { assets, assetId: source.assetId }).catch(() => null);
+      const area = { id: newAreaId(), label: chosen.label, prompt, reference: null, item: chosen };
+      const started = await startRegionEdit(session, source, {
+        ...readRegionSettings({}),
+        areas: [{ ...area, shapes: outline ? [outline] : [] }],
+        domain: classifySceneFromAnalysisItems(items),
+        pictureSize,
+      });
+      if (started) setPrompt('');
+    } catch (error) {
+      console.warn('[ai] a region edit could not be started:', messageOf(error));
+      addToast({ type: 'error', message: failureText(codeOf(error) ?? messageOf(error)) });
+    }
+    setStarting(false);
+  }
+
+  if (!chosen) {
+    return (
+      <Button icon={ScanSearch} busy={step !== null} disabled={!source} onClick={start}>
+        {t('analyze')}
+      </Button>
+    );
+  }
+  return (
+    <Form onSubmit={() => void run()}>
+      <div className={styles.quick}>
+        <Select
+          aria-label={t('areas')}
+          allowDeselect={false}
+          data={items.map((item) => ({ value: item.id, label: itemName(item, t) }))}
+          value={chosen.id}
+          onChange={choose}
+        />
+        <TextField
+          aria-label={t('request', { name: itemName(chosen, t) })}
+          placeholder={t('requestPlaceholder')}
+          value={prompt}
+          onChange={setPrompt}
+        />
+        <Button type="submit" variant="primary" busy={isStarting} disabled={!prompt.trim()}>
+          {t('run')}
+        </Button>
+      </div>
+    </Form>
+  );
+}
+
+function useSourceOfNode(session: BoardSession, node: SceneItem['node']): SourcePicture | null {
+  const [source, setSource] = useState<SourcePicture | null>(null);
+  const { assetId, turns } = pictureOf(node);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another picture of the node matters
+  useEffect(() => {
+    let isCurrent = true;
+    sourceOfNode(session, node).then(
+      (found) => isCurrent && setSource(found),
+      (error) => console.warn('[ai] a picture could not be prepared:', messageOf(error)),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [session, assetId, turns]);
+  return source;
+}
