@@ -119,7 +119,9 @@ export async function recomputeRemoteStats(
       .select('id, node_count', COUNTED)
       .eq('project_id', projectId)
       .eq('user_id', userId)
-      .is('deleted_at', null),
+      .is('deleted_at', null)
+      // The hidden home project is in no list, so counting it would show one project too many.
+      .eq('home_library', false),
   );
   const nodeCount = rows.reduce((sum, row) => sum + numberOf(row.node_count), 0);
   const updatedAt = new Date().toISOString();
