@@ -106,7 +106,8 @@ function waitingBoardOf(session: BoardSession): WaitingBoard {
 /** Notifies users who are on another page. */
 async function notifyElsewhere(boardId: string): Promise<void> {
   const { route, params } = placeOf(location.hash);
-  if (route.startsWith('ai/') || (route === 'board' && params.id === boardId)) return;
+  // The image editor shows its results among its layers.
+  if (route.startsWith('ai/') || route === 'imageEditor' || (route === 'board' && params.id === boardId)) return;
   await notify({ message: 'activity:arrived', label: 'activity:openBoard' }, () => openPage('board', { id: boardId }));
 }
 

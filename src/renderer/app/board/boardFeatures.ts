@@ -8,6 +8,7 @@ import { officeFeature } from '../../documents/office/board/officeFeature.ts';
 import { pageFeature } from '../../documents/pages/card/pageFeature.tsx';
 import { sheetFeature } from '../../documents/sheets/card/sheetFeature.ts';
 import { slideFeature } from '../../documents/slides/board/slideFeature.ts';
+import { imageEditorFeature } from '../../imageEditor/board/imageEditorFeature.ts';
 import { libraryFeature } from '../../library/board/libraryFeature.tsx';
 import { fileFeature } from '../../library/files/fileFeature.tsx';
 import { photoFeature } from '../../project/photos/WaitingPhotos.tsx';
@@ -26,4 +27,5 @@ export const BOARD_FEATURES: readonly BoardFeature[] = [
   photoFeature,
   aiFeature,
   layersFeature,
+  imageEditorFeature,
 ];

@@ -17,6 +17,7 @@ import { createCanvas, penOf } from '../document/surfaces.ts';
 import { addLayerAbove, changeLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import type { SurfaceChange } from '../editor/transformLayer.ts';
+import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
 import { type DocumentRun, readDocumentTarget } from './sentRuns.ts';
 
@@ -43,8 +44,10 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   if (hasResult(document.state.getState().doc, job.id)) return;
   const assets = assetsOfBoard(job.boardId);
   const picture = await readPicture(assets, resultOf(finished) ?? null);
+  const outline = hasOutline(run) && generation.source ? await readPicture(assets, generation.source.assetId) : null;
   const maskAssetId = textOf(run.place.change?.maskAssetId);
   const mask = maskAssetId ? await readPicture(assets, maskAssetId) : null;
+  await document.idle();
   const { doc } = document.state.getState();
   // Another window event may have added it while the pictures were read.
   if (hasResult(doc, job.id)) return;
@@ -57,13 +60,14 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
     ...box,
     origin: { tool: generation.tool, jobId: job.id, ...(job.historyId && { historyId: job.historyId }) },
   };
-  const surfaces: SurfaceChange[] = [[layer.id, 'canvas', drawn(picture, box)]];
+  const surfaces: SurfaceChange[] = [[layer.id, 'canvas', drawn(picture, box, outline)]];
   if (mask) {
     surfaces.push([layer.id, 'maskCanvas', drawn(mask, box)]);
     layer.mask = { fill: 0, enabled: true, ...box };
     mask.close();
   }
   picture.close();
+  outline?.close();
   const { sourceId } = run.run;
   document.change(
     (each) => {
@@ -88,10 +92,17 @@ function boxFor({ run, place }: DocumentRun, picture: ImageBitmap, doc: ImageDoc
   return { x: Math.round((doc.width - width) / 2), y: Math.round((doc.height - height) / 2), width, height };
 }
 
-function drawn(picture: ImageBitmap, { width, height }: Rect): OffscreenCanvas {
+/** Models return opaque pictures. The result of a sofa without its room shall have the shape of the sofa. */
+function hasOutline({ run }: DocumentRun): boolean {
+  return !run.sourceless && run.tool !== FOCUS_EXTEND_TOOL;
+}
+
+function drawn(picture: ImageBitmap, { width, height }: Rect, outline: ImageBitmap | null = null): OffscreenCanvas {
   const canvas = createCanvas(width, height);
   const pen = penOf(canvas);
   pen.imageSmoothingQuality = 'high';
   pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  pen.globalCompositeOperation = 'destination-in';
+  if (outline) pen.drawImage(outline, 0, 0, canvas.width, canvas.height);
   return canvas;
 }

@@ -147,6 +147,8 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   );
 }
 
+const SHOWN = ['view', 'room', 'transform', 'moving'] as const;
+
 /** Draws in step with the screen, and only if something has changed. */
 function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
   const { editor } = useImageEditor();
@@ -156,7 +158,7 @@ function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
     const draw = () => {
       frame = 0;
       const { current } = canvas;
-      const { view: shown, room, transform } = editor.ui.getState();
+      const { view: shown, room, transform, moving } = editor.ui.getState();
       if (!current || room.width === 0) return;
       const ratio = devicePixelRatio;
       const [width, height] = [Math.round(room.width * ratio), Math.round(room.height * ratio)];
@@ -164,9 +166,9 @@ function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
       if (current.width !== width) current.width = width;
       if (current.height !== height) current.height = height;
       const { x, y, zoom } = shown;
-      const transforms = new Map(
-        transform && [...transform.layerIds].map((id) => [id, new DOMMatrix([...transform.matrix])] as const),
-      );
+      const matrix = transform ? [...transform.matrix] : [1, 0, 0, 1, moving?.by.x ?? 0, moving?.by.y ?? 0];
+      const layerIds = transform?.layerIds ?? moving?.layerIds ?? [];
+      const transforms = new Map([...layerIds].map((id) => [id, new DOMMatrix(matrix)] as const));
       view.draw(current, { x: -x / zoom, y: -y / zoom, zoom: zoom * ratio }, { transforms });
     };
     const ask = () => {
@@ -175,7 +177,8 @@ function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
     const stops = [
       view.onChange(ask),
       editor.ui.subscribe((next, last) => {
-        if (next.view !== last.view || next.room !== last.room || next.transform !== last.transform) ask();
+        const isSame = SHOWN.every((name) => next[name] === last[name]);
+        if (!isSame) ask();
       }),
     ];
     ask();

@@ -40,6 +40,8 @@ export interface EditorUi {
   /** For focus and extend. Whole pixels; may reach beyond the document. */
   frame: Rect | null;
   transform: FreeTransform | null;
+  /** Layers that follow the pointer. */
+  moving: { layerIds: ReadonlySet<string>; by: Point } | null;
   /** The text layer that is being written. */
   textId: string | null;
   /** Where the clone stamp copies from. */
@@ -84,6 +86,7 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     crop: null,
     frame: null,
     transform: null,
+    moving: null,
     textId: null,
     cloneSource: null,
     isBusy: false,

@@ -2,16 +2,22 @@ import { PanelRight } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
+import { SourcePicker } from '../../ai/kit/source/SourcePicker.tsx';
+import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
+import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
+import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
 import { AiPanel } from '../ai/panel/AiPanel.tsx';
 import { AiLockOverlay, AiRunWaitingRows } from '../ai/panel/AiRunWaitingRow.tsx';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
 import type { EditorDocument } from '../document/editorDocument.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
 import { createImageEditor } from '../editor/imageEditor.ts';
-import { createLayerCommands } from '../editor/layerCommands.ts';
+import { createLayerCommands, type LayerCommands } from '../editor/layerCommands.ts';
 import { type DialogName, editMenu, layersUnderPointer, type MenuActions } from '../editor/menus.ts';
+import { notifyEditor } from '../editor/notices.ts';
 import { LayersPanel } from '../panels/LayersPanel.tsx';
 import { OptionBar } from '../panels/OptionBar.tsx';
 import { ToolRail } from '../panels/ToolRail.tsx';
@@ -33,6 +39,8 @@ export interface EditorWorkspaceProps {
   fileMenu: () => MenuGroup[];
   /** After the menus: the state of saving. */
   end?: ReactNode;
+  /** Over the canvas. */
+  notices?: ReactNode;
   onSave: () => void;
 }
 
@@ -44,6 +52,7 @@ export function EditorWorkspace({
   isReadOnly = false,
   start,
   end,
+  notices,
   fileMenu,
   onSave,
 }: EditorWorkspaceProps) {
@@ -58,6 +67,7 @@ export function EditorWorkspace({
   const [brush, setBrush] = useState<PopoverPlace | null>(null);
   const [hasPanel, setPanel] = useState(true);
   const [tab, setTab] = useState<PanelTab>('layers');
+  const [isPicking, setPicking] = useState(false);
   const [sending, setSending] = useState<AiToolId | null>(null);
   const clipboard = useClipboard(parts);
   const actions = useMemo<MenuActions & { save: () => void }>(
@@ -85,9 +95,12 @@ export function EditorWorkspace({
           <IconButton icon={PanelRight} label={t('panel')} pressed={hasPanel} onClick={() => setPanel(!hasPanel)} />
         </header>
         <OptionBar />
-        <ToolRail onPickPicture={() => {}} />
+        <ToolRail onPickPicture={() => setPicking(true)} />
         <div className={styles.stage}>
-          <EditorCanvas onMenu={openMenu}>{sending && <AiLockOverlay tool={sending} />}</EditorCanvas>
+          <EditorCanvas onMenu={openMenu}>
+            {notices}
+            {sending && <AiLockOverlay tool={sending} />}
+          </EditorCanvas>
         </div>
         {hasPanel && (
           <aside className={styles.panel} aria-label={t('panel')}>
@@ -107,7 +120,26 @@ export function EditorWorkspace({
       </div>
       <EditorDialogs open={dialog} onClose={() => setDialog(null)} />
       <PointMenu anchor={menu?.anchor ?? null} groups={() => menu?.groups() ?? []} onClose={() => setMenu(null)} />
+      {isPicking && (
+        <SourcePicker
+          boardId={boardId}
+          onClose={() => setPicking(false)}
+          onPick={(picture) => void addPicture(parts.layers, picture)}
+        />
+      )}
       {brush && <BrushOptionsPopover place={brush} onClose={() => setBrush(null)} />}
     </EditorContext>
   );
+}
+
+async function addPicture(layers: LayerCommands, { assetId, boardId, name }: SourcePicture): Promise<void> {
+  try {
+    const bitmap = await readPicture(assetsOfBoard(boardId), assetId);
+    const canvas = createCanvas(bitmap.width, bitmap.height);
+    penOf(canvas).drawImage(bitmap, 0, 0);
+    bitmap.close();
+    layers.addPicture(canvas, name);
+  } catch {
+    notifyEditor('imageEditor:notices.unreadable', { type: 'error' });
+  }
 }

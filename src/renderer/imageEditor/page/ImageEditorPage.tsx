@@ -1,15 +1,157 @@
-import { useState } from 'react';
+import { ChevronLeft } from 'lucide-react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { canGenerateOn } from '../../ai/run/teamScope.ts';
+import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { createNewImageDocument } from '../document/documentActions.ts';
-import { createEditorDocument } from '../document/editorDocument.ts';
-import { EditorWorkspace } from './EditorWorkspace.tsx';
+import { projects } from '../../project/index.ts';
+import { listProjects } from '../../project/projectItems.ts';
+import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
+import { leaveBoard } from '../../project/tabs.ts';
+import { Button, Message, Progress, Select, Tip } from '../../ui/index.ts';
+import { StartScreen } from '../start/StartScreen.tsx';
+import styles from './ImageEditorPage.module.css';
+import { OpenedDocument } from './OpenedDocument.tsx';
+import { openDocument, openInEditor } from './openRequests.ts';
+import { type DocumentOpening, useDocumentSession } from './useDocumentSession.ts';
 
-export default function ImageEditorPage(_: PageProps) {
+/**
+ * `#/imageEditor?id=<project>&document=<document>`, with `canvas` for the board of the project and `node` for the node that
+ * shows the document. Without a document, it asks what to open.
+ */
+export default function ImageEditorPage({ params }: PageProps) {
+  const { id, canvas } = params;
+  const { i18n } = useTranslation();
+  const { projects: folders, currentBoardId } = useStore(projects.store);
+  const boards = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language })
+    .filter(({ board }) => canGenerateOn(board.id))
+    .map(({ board }) => ({ value: board.id, label: board.name }));
+  const isOffered = (wanted: string | null | undefined) => boards.some(({ value }) => value === wanted);
+  const boardId = id ?? [currentBoardId, boards[0]?.value].find(isOffered) ?? null;
+  return <EditorOfBoard key={boardId} boardId={boardId} canvasId={canvas ?? null} boards={boards} params={params} />;
+}
+
+interface EditorOfBoardProps extends PageProps {
+  boardId: string | null;
+  canvasId: string | null;
+  boards: readonly { value: string; label: string }[];
+}
+
+function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps) {
+  const { t } = useTranslation([
+    'imageEditor',
+    'common',
+    'aiTools',
+    'activity',
+    'textToImage',
+    'img2style',
+    'focusExtend',
+    'tools',
+  ]);
+  const board = useOpenBoard(boardId ?? '', canvasId);
+  const session = board.status === 'open' ? board.session : null;
+  useEffect(() => () => leaveBoard(boardId ?? ''), [boardId]);
+  const { document: docId, node: nodeId, name, open } = params;
+  const { opening, retry } = useDocumentSession({ boardId, docId, nodeId, name, open }, session);
+  const openedId = opening.status === 'open' ? opening.session.docId : null;
+  const openedName = opening.status === 'open' ? opening.name : '';
+  const place = { boardId, canvasId };
+
+  // From now on, the address leads to the document, also after the window was loaded again.
+  useEffect(() => {
+    if (!openedId || openedId === docId) return;
+    const { open: _, ...kept } = params;
+    const address = { ...kept, ...(boardId && { id: boardId }), ...(openedName && { name: openedName }) };
+    location.replace(pageLink('imageEditor', { ...address, document: openedId }));
+  }, [openedId, openedName, docId, boardId, params]);
+
+  if (opening.status === 'none') {
+    return (
+      <StartScreen
+        boardId={boardId}
+        destination={
+          <Select
+            className={styles.destination}
+            label={t('start.destination')}
+            allowDeselect={false}
+            searchable={boards.length > 8}
+            data={[...boards]}
+            value={boardId}
+            onChange={(next) => next && openPage('imageEditor', { id: next })}
+          />
+        }
+        onNew={(document) => openInEditor({ kind: 'new', document }, place)}
+        onFile={(file) => openInEditor({ kind: 'file', file }, place)}
+        onPicture={(picture) => openInEditor({ kind: 'picture', picture }, place)}
+        onWorkingCopy={(copy) =>
+          openDocument(copy.docId, { boardId: copy.boardId ?? boardId, node: copy.nodeId, name: copy.fileName })
+        }
+      />
+    );
+  }
+  if (opening.status === 'open') {
+    return (
+      <OpenedDocument
+        key={opening.session.docId}
+        {...opening}
+        place={place}
+        isReadOnly={session?.viewOnly !== null && session !== null}
+        back={<WayBack boardId={boardId} canvasId={canvasId} />}
+      />
+    );
+  }
+  return <Waiting opening={opening} boardId={boardId} canvasId={canvasId} onRetry={retry} />;
+}
+
+interface PlaceProps {
+  boardId: string | null;
+  canvasId: string | null;
+}
+
+function linkBack({ boardId, canvasId }: PlaceProps): string {
+  return boardId ? pageLink('board', { id: boardId, ...(canvasId && { canvas: canvasId }) }) : pageLink('home');
+}
+
+function WayBack(place: PlaceProps) {
+  const { t } = useTranslation('imageEditor');
+  return (
+    <Tip label={t('backToBoard')}>
+      <a className={styles.back} href={linkBack(place)} aria-label={t('backToBoard')}>
+        <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
+      </a>
+    </Tip>
+  );
+}
+
+interface WaitingProps extends PlaceProps {
+  opening: Extract<DocumentOpening, { status: 'opening' | 'failed' }>;
+  onRetry: () => void;
+}
+
+const FAILURES = ['psd_unreadable', 'psd_too_large', 'image_unreadable', 'image_doc_missing'] as const;
+
+function Waiting({ opening, onRetry, ...place }: WaitingProps) {
   const { t } = useTranslation(['imageEditor', 'common']);
-  const [opened] = useState(() => {
-    const { doc, canvases } = createNewImageDocument({ width: 1600, height: 1000 }, 'white');
-    return createEditorDocument(doc, canvases);
-  });
-  return <EditorWorkspace document={opened} boardId={null} start={t('title')} fileMenu={() => []} onSave={() => {}} />;
+  if (opening.status === 'opening') {
+    const { done = 0, total = 0 } = opening.progress ?? {};
+    return (
+      <div className={styles.waiting} role="status">
+        <Progress label={t('opening')} percent={total ? (done / total) * 100 : null} />
+      </div>
+    );
+  }
+  const known = FAILURES.find((code) => code === opening.code);
+  return (
+    <Message role="alert" title={t('failed.title')} detail={t(`failed.${known ?? 'other'}`)}>
+      <Button onClick={() => location.assign(linkBack(place))}>{t('backToBoard')}</Button>
+      {known ? (
+        <Button onClick={() => openPage('imageEditor', place.boardId ? { id: place.boardId } : {})}>
+          {t('failed.another')}
+        </Button>
+      ) : (
+        <Button onClick={onRetry}>{t('common:actions.retry')}</Button>
+      )}
+    </Message>
+  );
 }

@@ -6,7 +6,7 @@ import { i18n } from '../../locales/index.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { hitLayers } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
-import { addLayerAbove, shiftLayers } from '../editor/layerEdits.ts';
+import { addLayerAbove, shiftLayers, topLayers } from '../editor/layerEdits.ts';
 import { COMMON_FIELDS, newLayerId, numberedName } from '../editor/newLayers.ts';
 import { isSelected } from '../selection/selections.ts';
 import { draggedBox, type StartGesture, snappedLine, type ToolPoint } from './gesture.ts';
@@ -23,17 +23,21 @@ const startMove: StartGesture = (editor, start) => {
   }
   const { selectedIds } = ui.getState();
   if (isReadOnly || selectedIds.size === 0) return {};
-  const before = editor.doc();
-  const mergeKey = `move-${crypto.randomUUID()}`;
+  const wayTo = (point: ToolPoint) => {
+    const to = point.shift ? snappedLine(start, point) : point;
+    return { x: Math.round(to.x - start.x), y: Math.round(to.y - start.y) };
+  };
+  const layerIds = new Set(topLayers(editor.doc().layers, selectedIds).map(({ id }) => id));
   return {
     move(points) {
       const last = points.at(-1);
-      if (!last) return;
-      const to = last.shift ? snappedLine(start, last) : last;
-      const by = { x: Math.round(to.x - start.x), y: Math.round(to.y - start.y) };
-      document.change(() => shiftLayers(before, selectedIds, by), { mergeKey });
+      if (last) ui.setState({ moving: { layerIds, by: wayTo(last) } });
     },
-    cancel: () => document.change(() => before, { mergeKey }),
+    end(to, hasMoved) {
+      ui.setState({ moving: null });
+      if (hasMoved) document.change((doc) => shiftLayers(doc, layerIds, wayTo(to)));
+    },
+    cancel: () => ui.setState({ moving: null }),
   };
 };
 

@@ -1,0 +1,21 @@
+/** Results of AI runs become layers of their document. Both the board and the editor load this, whichever is opened first. */
+import { registerDestination } from '../../ai/run/destinations.ts';
+import { failureText } from '../../ai/run/failures.ts';
+import { i18n, textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { DOCUMENT_DESTINATION } from './startEditorRun.ts';
+
+registerDestination({
+  name: DOCUMENT_DESTINATION,
+  place: async (run) => (await import('./placeResult.ts')).placeResult(run),
+  async fail({ job }) {
+    if (job.status !== 'failed') return;
+    await i18n.loadNamespaces('imageEditor');
+    addToast({
+      type: 'error',
+      title: textOf('imageEditor:ai.failed'),
+      message: failureText(job.error ?? ''),
+      duration: 0,
+    });
+  },
+});

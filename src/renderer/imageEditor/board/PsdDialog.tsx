@@ -1,0 +1,75 @@
+import { Image, Layers2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { addPictures } from '../../board/clipboard/pictures.ts';
+import { addToast, Button, Dialog } from '../../ui/index.ts';
+import { flattenPsd } from '../document/psd/psdFiles.ts';
+import { openInEditor } from '../page/openRequests.ts';
+import { psdDrops } from './psdDrops.ts';
+
+/** Asks whether a dropped Photoshop file is opened with its layers, or becomes a picture of the board. */
+export function PsdDialog() {
+  const { t } = useTranslation('imageEditor');
+  const canvas = useCanvas();
+  const drop = useStore(psdDrops, (state) => state.drop);
+  const [isReading, setReading] = useState(false);
+  if (drop?.canvas !== canvas) return null;
+  const { files, at } = drop;
+  const [first] = files;
+  const close = () => psdDrops.setState({ drop: null });
+
+  async function addFlat(): Promise<void> {
+    setReading(true);
+    try {
+      const pictures = await Promise.all(
+        files.map(async (file) => {
+          const flat = await flattenPsd(file);
+          return new File([flat], file.name.replace(/\.psd$/i, '.png'), { type: flat.type });
+        }),
+      );
+      close();
+      await addPictures(canvas, pictures, at);
+    } catch (error) {
+      console.warn('[image editor] a Photoshop file could not be read:', messageOf(error));
+      addToast({ type: 'error', message: t('psd.unreadable') });
+      close();
+    }
+    setReading(false);
+  }
+
+  return (
+    <Dialog
+      open
+      onClose={close}
+      title={t('psd.title')}
+      width={440}
+      actions={
+        <>
+          <Button icon={Image} busy={isReading} onClick={() => void addFlat()}>
+            {t('psd.asPicture')}
+          </Button>
+          {first && files.length === 1 && (
+            <Button
+              variant="primary"
+              icon={Layers2}
+              onClick={() => {
+                close();
+                openInEditor(
+                  { kind: 'file', file: first },
+                  { boardId: canvas.board.boardId, canvasId: canvas.viewId ?? null },
+                );
+              }}
+            >
+              {t('psd.withLayers')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {t('psd.detail', { name: files.map(({ name }) => name).join(', ') })}
+    </Dialog>
+  );
+}

@@ -1,0 +1,71 @@
+/** The image editor on the board: what opens it, and the nodes that show its documents. */
+import { Layers2 } from 'lucide-react';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { textOf as labelIn } from '../../../shared/records/looseValues.ts';
+import { isImageToolSourceNode } from '../../ai/board/generateDock.ts';
+import { pictureActions } from '../../ai/board/pictureActions.ts';
+import { sourceOfNode } from '../../ai/kit/source/sourcePicture.ts';
+import { isStoredModel } from '../../ai/models/openModel.ts';
+import type { ActionContext } from '../../board/actions/boardAction.ts';
+import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
+import type { BoardFeature } from '../../board/features.ts';
+import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
+import { textOf } from '../../locales/index.ts';
+import { addToast } from '../../ui/index.ts';
+import { IMAGE_EDITOR_TOOLS } from '../ai/editorTools.ts';
+import '../ai/resultDestination.ts';
+import { imageDocRefOf } from '../document/documentOnBoard.ts';
+import { isPsdFile } from '../document/psd/psdFiles.ts';
+import { openDocument, openInEditor } from '../page/openRequests.ts';
+import { EditorOverlay } from './EditorOverlay.tsx';
+import { psdDrops } from './psdDrops.ts';
+
+const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardId, canvasId: viewId ?? null });
+
+function openNode(canvas: BoardCanvasCore, node: BoardNode): void {
+  const saved = imageDocRefOf(node);
+  if (saved) openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label) });
+  else void openPicture(canvas, node);
+}
+
+async function openPicture(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
+  try {
+    openInEditor({ kind: 'picture', picture: await sourceOfNode(canvas, node) }, placeOf(canvas));
+  } catch {
+    addToast({ type: 'error', message: textOf('imageEditor:notices.unreadable') });
+  }
+}
+
+function editableNode({ items: [item, ...others] }: ActionContext): BoardNode | null {
+  if (!item || others.length > 0) return null;
+  const { node } = item;
+  if (imageDocRefOf(node)) return node;
+  return isImageToolSourceNode(node) && !isStoredModel(node) ? node : null;
+}
+
+export const imageEditorFeature: BoardFeature = {
+  id: 'image-editor',
+  texts: ['imageEditor', 'focusExtend'],
+  nodeViews: { imageDocNode: { ...pictureView, open: (canvas, { node }) => openNode(canvas, node) } },
+  actions: [
+    {
+      id: 'edit-in-image-editor',
+      group: 'ai',
+      section: 'tools:ai.sections.change',
+      icon: Layers2,
+      label: 'imageEditor:openHere',
+      visible: (context) => editableNode(context) !== null,
+      run(context) {
+        const node = editableNode(context);
+        if (node) openNode(context.canvas, node);
+      },
+    },
+    ...pictureActions(IMAGE_EDITOR_TOOLS).filter(({ id }) => id === 'ai-focusExtend'),
+  ],
+  takeFiles(canvas, files, at) {
+    const psds = files.filter(isPsdFile);
+    if (psds.length) psdDrops.setState({ drop: { canvas, files: psds, at } });
+    return files.filter((file) => !isPsdFile(file));
+  },
+  Overlay: EditorOverlay,
+};

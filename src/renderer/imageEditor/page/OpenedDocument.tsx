@@ -1,0 +1,178 @@
+import { Download, FilePlus2, FolderOpen, Save } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { chooseFiles } from '../../bridge/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { Button, Tip } from '../../ui/index.ts';
+import '../ai/resultDestination.ts';
+import { followDocumentRuns } from '../ai/documentRuns.ts';
+import type { ImageDocSession } from '../document/session.ts';
+import { NewDocumentDialog } from '../start/NewDocumentDialog.tsx';
+import { EDITABLE_FILES } from '../start/StartScreen.tsx';
+import { EditorWorkspace } from './EditorWorkspace.tsx';
+import { type ExportKind, exportFile } from './exportFile.ts';
+import styles from './OpenedDocument.module.css';
+import { type EditorPlace, openDocument, openInEditor } from './openRequests.ts';
+import type { NewContent } from './readRequest.ts';
+
+interface OpenedDocumentProps {
+  session: ImageDocSession;
+  name: string;
+  /** What an imported file lost. */
+  left: NewContent['left'];
+  place: EditorPlace;
+  isReadOnly: boolean;
+  back: ReactNode;
+}
+
+export function OpenedDocument({ session, name, left, place, isReadOnly, back }: OpenedDocumentProps) {
+  const { t } = useTranslation('imageEditor');
+  const [isNew, setNew] = useState(false);
+  const title = name || t('untitled');
+  const save = useCallback(() => {
+    if (!isReadOnly) void session.save();
+  }, [session, isReadOnly]);
+  useEffect(followDocumentRuns, []);
+
+  const fileMenu = () => [
+    {
+      entries: [
+        { label: t('file.new'), icon: FilePlus2, run: () => setNew(true) },
+        {
+          label: t('file.open'),
+          icon: FolderOpen,
+          run: () =>
+            void chooseFiles(EDITABLE_FILES).then(([file]) => file && openInEditor({ kind: 'file', file }, place)),
+        },
+        {
+          label: t('file.copies'),
+          run: () => openPage('imageEditor', place.boardId ? { id: place.boardId } : {}),
+        },
+      ],
+    },
+    { entries: [{ label: t('file.save'), icon: Save, shortcut: 'Mod+S', disabled: isReadOnly, run: save }] },
+    {
+      heading: t('file.export'),
+      entries: (['png', 'jpeg', 'psd'] as const).map((kind: ExportKind) => ({
+        label: t(`export.${kind}`),
+        icon: Download,
+        run: () => void exportFile(session.editor, kind, title),
+      })),
+    },
+  ];
+
+  return (
+    <>
+      <EditorWorkspace
+        document={session.editor}
+        boardId={place.boardId}
+        isReadOnly={isReadOnly}
+        start={
+          <>
+            {back}
+            <span className={styles.title} title={title}>
+              {title}
+            </span>
+          </>
+        }
+        end={<SaveControls session={session} isReadOnly={isReadOnly} onSave={save} />}
+        notices={<Notices session={session} left={left} place={place} />}
+        fileMenu={fileMenu}
+        onSave={save}
+      />
+      {isNew && (
+        <NewDocumentDialog
+          onClose={() => setNew(false)}
+          onDone={(document) => openInEditor({ kind: 'new', document }, place)}
+        />
+      )}
+    </>
+  );
+}
+
+interface SaveControlsProps {
+  session: ImageDocSession;
+  isReadOnly: boolean;
+  onSave: () => void;
+}
+
+function SaveControls({ session, isReadOnly, onSave }: SaveControlsProps) {
+  const { t } = useTranslation('imageEditor');
+  const { status, progress, errorCode, isKept } = useStore(session.state);
+  if (isReadOnly) return <span className={styles.status}>{t('save.readOnly')}</span>;
+  const percent = progress?.total ? Math.round((progress.done / progress.total) * 100) : null;
+  const state = errorCode && status === 'unsaved' ? 'failed' : status;
+  const hint = status === 'unsaved' ? t(isKept ? 'save.kept' : 'save.notKept') : t(`save.${state}`);
+  return (
+    <>
+      <Tip label={hint}>
+        <span className={styles.status} role="status" data-save-state={state}>
+          {t(`save.${state}`)}
+          {percent !== null && ` ${percent}%`}
+        </span>
+      </Tip>
+      <Button
+        size="sm"
+        variant="primary"
+        icon={Save}
+        busy={status === 'saving'}
+        disabled={status === 'saved' || status === 'conflict'}
+        onClick={onSave}
+      >
+        {t('save.button')}
+      </Button>
+    </>
+  );
+}
+
+type NoticesProps = Pick<OpenedDocumentProps, 'session' | 'left' | 'place'>;
+
+const LOSSES = ['texts', 'adjustments', 'effects', 'groupMasks', 'blendModes'] as const;
+
+function Notices({ session, left, place }: NoticesProps) {
+  const { t } = useTranslation(['imageEditor', 'common']);
+  const { status } = useStore(session.state);
+  const [isRead, setRead] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+
+  async function settle(run: () => Promise<string | null>): Promise<void> {
+    setBusy(true);
+    const docId = await run();
+    setBusy(false);
+    if (docId === session.docId) location.reload();
+    else if (docId) openDocument(docId, place);
+  }
+
+  const lost = left && [
+    ...LOSSES.map((loss) => left[loss] > 0 && t(`left.${loss}`, { count: left[loss] })),
+    left.scale < 1 && t('left.scale', { percent: Math.round(left.scale * 100) }),
+  ];
+  return (
+    <div className={styles.notices} onPointerDown={(event) => event.stopPropagation()}>
+      {status === 'conflict' && (
+        <div className={styles.notice} role="alert">
+          <span>{t('conflict.title')}</span>
+          <Button
+            size="sm"
+            busy={isBusy}
+            onClick={() => void settle(() => session.discardChanges().then(() => session.docId))}
+          >
+            {t('conflict.theirs')}
+          </Button>
+          <Button size="sm" variant="primary" busy={isBusy} onClick={() => void settle(session.saveAsCopy)}>
+            {t('conflict.copy')}
+          </Button>
+        </div>
+      )}
+      {lost && !isRead && (
+        <div className={styles.notice} role="status">
+          <span>{`${t('left.title')} ${lost.filter(Boolean).join(', ')}`}</span>
+          <Button size="sm" onClick={() => setRead(true)}>
+            {t('common:actions.close')}
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+/** Saves the document as a file of this computer. */
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
+import { composeDocument } from '../document/compositing/composeDocument.ts';
+import type { EditorDocument } from '../document/editorDocument.ts';
+import { exportPsd } from '../document/psd/psdFiles.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
+import { notifyEditor } from '../editor/notices.ts';
+
+export type ExportKind = 'png' | 'jpeg' | 'psd';
+
+const FILES = {
+  png: { extension: 'png', mimeType: 'image/png' },
+  jpeg: { extension: 'jpg', mimeType: 'image/jpeg' },
+  psd: { extension: 'psd', mimeType: 'image/vnd.adobe.photoshop' },
+} as const;
+
+const JPEG_QUALITY = 0.95;
+
+export async function exportFile(document: EditorDocument, kind: ExportKind, name: string): Promise<void> {
+  const { extension, mimeType } = FILES[kind];
+  try {
+    const file = kind === 'psd' ? await exportPsd(document) : await pictureFile(document, kind);
+    const source = { buffer: new Uint8Array(await file.arrayBuffer()) };
+    const saved = await saveDownload({ source, mimeType, defaultName: `${name}.${extension}` });
+    if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
+  } catch (error) {
+    console.warn('[image editor] a file could not be saved:', messageOf(error));
+    notifyEditor('imageEditor:export.failed', { type: 'error' });
+  }
+}
+
+function pictureFile({ state, surfaces }: EditorDocument, kind: 'png' | 'jpeg'): Promise<Blob> {
+  const picture = composeDocument(state.getState().doc, surfaces);
+  if (kind === 'png') return picture.convertToBlob({ type: 'image/png' });
+  // JPEG has no transparency, and would show it as black.
+  const opaque = createCanvas(picture.width, picture.height);
+  const pen = penOf(opaque);
+  pen.fillStyle = 'white';
+  pen.fillRect(0, 0, opaque.width, opaque.height);
+  pen.drawImage(picture, 0, 0);
+  return opaque.convertToBlob({ type: 'image/jpeg', quality: JPEG_QUALITY });
+}

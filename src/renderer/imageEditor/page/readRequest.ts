@@ -1,0 +1,63 @@
+/** Makes a document of what somebody wants to open. */
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
+import { IMAGE_DOC_MAX_SIDE } from '../../../shared/imageEditor/imageDocument.ts';
+import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { i18n } from '../../locales/index.ts';
+import { prepareImage } from '../../project/pictures/prepareImage.ts';
+import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
+import type { SurfaceTriple } from '../document/editorDocument.ts';
+import { importPsd, isPsdFile } from '../document/psd/psdFiles.ts';
+import type { PsdLosses } from '../document/psd/psdToImageDocument.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
+import type { OpenRequest } from './openRequests.ts';
+
+export interface NewContent {
+  doc: ImageDocument;
+  canvases: readonly SurfaceTriple[];
+  name: string;
+  /** New nodes are placed beside it. */
+  besideNodeId: string | null;
+  /** What an imported file lost. */
+  left: (PsdLosses & { scale: number }) | null;
+}
+
+/** Fails with "psd_unreadable", "psd_too_large" or "image_unreadable". */
+export async function readRequest(request: OpenRequest): Promise<NewContent> {
+  const plain = { besideNodeId: null, left: null };
+  if (request.kind === 'new') {
+    const { background, ...size } = request.document;
+    const backgroundName = i18n.t('imageEditor:layers.backgroundName');
+    return { ...plain, ...createNewImageDocument(size, background, { backgroundName }), name: '' };
+  }
+  if (request.kind === 'picture') {
+    const { assetId, boardId, name, nodeId } = request.picture;
+    const file = await readPictureFile(assetsOfBoard(boardId), assetId);
+    return { ...plain, ...(await documentOf(file, name)), name, besideNodeId: nodeId };
+  }
+  const { file } = request;
+  const name = file.name.replace(/\.[^.]*$/, '');
+  if (!isPsdFile(file)) return { ...plain, ...(await documentOf(file, name)), name };
+  const { doc, canvases, left, scale } = await importPsd(file, { untitled: i18n.t('imageEditor:layers.untitled') });
+  const isWhole = Object.values(left).every((count) => count === 0) && scale === 1;
+  return { ...plain, doc, canvases, name, left: isWhole ? null : { ...left, scale } };
+}
+
+/** A picture as the only layer of a document. */
+async function documentOf(file: Blob, name: string): Promise<Pick<NewContent, 'doc' | 'canvases'>> {
+  const bitmap = await createImageBitmap(file).catch(async () => {
+    // The main process reads more formats than the window.
+    const prepared = await prepareImage(file, 'convert').catch(() => null);
+    return prepared && createImageBitmap(prepared).catch(() => null);
+  });
+  if (!bitmap) throw codedError('image_unreadable');
+  const scale = Math.min(1, IMAGE_DOC_MAX_SIDE / Math.max(bitmap.width, bitmap.height));
+  const size = { width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) };
+  const canvas = createCanvas(size.width, size.height);
+  penOf(canvas).drawImage(bitmap, 0, 0, size.width, size.height);
+  bitmap.close();
+  const layer = createRasterLayer(name || i18n.t('imageEditor:layers.backgroundName'), { x: 0, y: 0, ...size });
+  const { doc } = createNewImageDocument(size, 'transparent');
+  return { doc: { ...doc, layers: [layer], activeLayerId: layer.id }, canvases: [[layer.id, 'canvas', canvas]] };
+}

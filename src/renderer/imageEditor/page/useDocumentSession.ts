@@ -1,0 +1,158 @@
+/** Opens the document of the editor's page, and closes it when the page is left. */
+import { useEffect, useRef, useState } from 'react';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
+import { savePicture } from '../../ai/run/storePicture.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { registerDocument } from '../ai/openDocuments.ts';
+import { showDocumentOnBoard } from '../document/documentOnBoard.ts';
+import { type ImageDocSession, openNewDocument, openSavedDocument, type SessionOptions } from '../document/session.ts';
+import { type OpenRequest, requestOf } from './openRequests.ts';
+import { type NewContent, readRequest } from './readRequest.ts';
+
+export interface DocumentAddress {
+  boardId: string | null;
+  docId?: string | undefined;
+  nodeId?: string | undefined;
+  name?: string | undefined;
+  /** Of an `OpenRequest`. */
+  open?: string | undefined;
+}
+
+export type DocumentOpening =
+  | { status: 'none' }
+  | { status: 'opening'; progress: { done: number; total: number } | null }
+  | { status: 'failed'; code: string }
+  | { status: 'open'; session: ImageDocSession; name: string; left: NewContent['left'] };
+
+interface Shown {
+  nodeId: string | null;
+  besideNodeId: string | null;
+  label: string;
+}
+
+interface OpenedSession {
+  session: ImageDocSession;
+  name: string;
+  left: NewContent['left'];
+}
+
+/**
+ * By document. A session stays open for a moment after its page is gone: the address of a new document changes when it is
+ * open, and React may unmount and mount the page again at once.
+ */
+const held = new Map<string, { opened: OpenedSession; holders: number; unregister: () => void }>();
+
+function hold(opened: OpenedSession): () => void {
+  const { session } = opened;
+  const { docId } = session;
+  const entry = held.get(docId) ?? {
+    opened,
+    holders: 0,
+    unregister: registerDocument(docId, { document: session.editor, keep: session.keep }),
+  };
+  held.set(docId, entry);
+  entry.holders += 1;
+  return () => {
+    entry.holders -= 1;
+    setTimeout(() => {
+      if (entry.holders > 0 || held.get(docId) !== entry) return;
+      held.delete(docId);
+      entry.unregister();
+      void session.close();
+    });
+  };
+}
+
+/** `board` is where saves are shown. It may still be opening. */
+export function useDocumentSession(address: DocumentAddress, board: BoardSession | null) {
+  const { boardId, docId, nodeId, name = '', open } = address;
+  const [opening, setOpening] = useState<DocumentOpening>(() =>
+    docId || requestOf(open) ? { status: 'opening', progress: null } : { status: 'none' },
+  );
+  const [attempt, setAttempt] = useState(0);
+  const latestBoard = useRef(board);
+  latestBoard.current = board;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the node is only where the document was found
+  useEffect(() => {
+    const request = requestOf(open);
+    let isCurrent = true;
+    let release = () => {};
+    const show = (opened: OpenedSession) => {
+      release = hold(opened);
+      setOpening({ status: 'open', ...opened });
+    };
+    const begin = async () => {
+      setOpening({ status: 'opening', progress: null });
+      const shown: Shown = { nodeId: nodeId ?? null, besideNodeId: null, label: name };
+      const options = optionsFor(
+        shown,
+        boardId,
+        () => latestBoard.current,
+        (progress) => {
+          if (isCurrent) setOpening((now) => (now.status === 'opening' ? { status: 'opening', progress } : now));
+        },
+      );
+      const opened = await openAny({ request, docId, shown, options });
+      if (!isCurrent) void opened?.session.close();
+      else if (opened) show(opened);
+      else setOpening({ status: 'failed', code: 'image_doc_missing' });
+    };
+    const known = docId ? held.get(docId) : undefined;
+    if (known) show(known.opened);
+    else if (!request && !docId) setOpening({ status: 'none' });
+    else {
+      begin().catch((error) => {
+        console.warn('[image editor] a document could not be opened:', messageOf(error));
+        if (isCurrent) setOpening({ status: 'failed', code: codeOf(error) ?? 'image_editor_open_failed' });
+      });
+    }
+    return () => {
+      isCurrent = false;
+      release();
+    };
+  }, [open, docId, boardId, attempt]);
+
+  return { opening, retry: () => setAttempt((count) => count + 1) };
+}
+
+interface Opening {
+  request: OpenRequest | null;
+  docId: string | undefined;
+  shown: Shown;
+  options: (fileName: string) => SessionOptions;
+}
+
+async function openAny({ request, docId, shown, options }: Opening): Promise<OpenedSession | null> {
+  if (request) {
+    const { doc, canvases, name, left, besideNodeId } = await readRequest(request);
+    Object.assign(shown, { besideNodeId, label: name });
+    return { session: openNewDocument(doc, canvases, options(name)), name, left };
+  }
+  const session = await openSavedDocument(docId ?? '', options(shown.label));
+  return session && { session, name: shown.label, left: null };
+}
+
+function optionsFor(
+  shown: Shown,
+  boardId: string | null,
+  board: () => BoardSession | null,
+  onProgress: (progress: { done: number; total: number }) => void,
+) {
+  return (fileName: string): SessionOptions => ({
+    ...{ boardId, nodeId: shown.nodeId, fileName },
+    readPicture: (assetId) => readPictureFile(assetsOfBoard(boardId), assetId),
+    upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
+    async showOnBoard(save, { isCopy }) {
+      const session = board();
+      if (!session) return false;
+      const place = isCopy ? { nodeId: null, besideNodeId: shown.nodeId } : shown;
+      const placed = await showDocumentOnBoard(session.board, save, { ...place, label: shown.label });
+      if (placed && !isCopy) shown.nodeId = placed;
+      return placed !== null;
+    },
+    onProgress: (done, total) => onProgress({ done, total }),
+  });
+}
