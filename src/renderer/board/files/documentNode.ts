@@ -119,5 +119,6 @@ export function boardDocumentErrorText(error: unknown, translate: (key: TextKey)
 
 export function sizeText(bytes: number): string {
   const megabytes = bytes / 1024 ** 2;
+  if (megabytes >= 1000) return `${(megabytes / 1024).toFixed(1)} GB`;
   return megabytes >= 1 ? `${megabytes.toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`;
 }
