@@ -58,7 +58,8 @@ export function useSettingsHistory<Settings>(
   return history;
 }
 
-function useUndoKeys({ undo, redo }: Pick<SettingsHistory<unknown>, 'undo' | 'redo'>): void {
+/** The usual keys, also where the board behind has them. */
+export function useUndoKeys({ undo, redo }: Pick<SettingsHistory<unknown>, 'undo' | 'redo'>): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');

@@ -1,7 +1,9 @@
 import type { English } from '../english.ts';
 import type korean from '../ko/common.ts';
+import conceptToImage from './conceptToImage.ts';
 
 const common: English<typeof korean> = {
+  conceptToImage,
   actions: {
     cancel: 'Cancel',
     close: 'Close',

@@ -1,4 +1,7 @@
+import conceptToImage from './conceptToImage.ts';
+
 const common = {
+  conceptToImage,
   actions: {
     cancel: '취소',
     close: '닫기',

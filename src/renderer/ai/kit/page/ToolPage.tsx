@@ -33,14 +33,16 @@ export interface ToolPageProps {
   empty?: ReactNode;
   /** In place of the comparison, for results that are no pictures. */
   result?: (result: ToolResult) => ReactNode;
+  /** For tools that need the whole width. The history is still one click away. */
+  startsWithoutHistory?: boolean;
 }
 
 /** Below this width, the history covers the picture instead of taking its room. */
 const WIDE = '(min-width: 1200px)';
 
-export function ToolPage({ session, settings, action, ...stage }: ToolPageProps) {
+export function ToolPage({ session, settings, action, startsWithoutHistory = false, ...stage }: ToolPageProps) {
   const { t } = useTranslation(['aiTools', 'tools', 'textToImage', 'activity', 'common', 'canvas']);
-  const [isHistoryShown, showHistory] = useHistoryColumn();
+  const [isHistoryShown, showHistory] = useHistoryColumn(startsWithoutHistory);
   const { tool, isStarting } = session;
   const isReady = action.isPossible && session.board.status !== 'opening' && !isStarting;
   return (
@@ -83,10 +85,10 @@ export function ToolPage({ session, settings, action, ...stage }: ToolPageProps)
 }
 
 /** A narrow window starts without it. */
-function useHistoryColumn() {
+function useHistoryColumn(startsWithoutHistory: boolean) {
   const isWide = useMediaQuery(WIDE, true, { getInitialValueInEffect: false });
   const [choice, setChoice] = useState<{ isWide: boolean; isShown: boolean } | null>(null);
-  const isShown = choice?.isWide === isWide ? choice.isShown : isWide;
+  const isShown = choice?.isWide === isWide ? choice.isShown : isWide && !startsWithoutHistory;
   return [isShown, (next: boolean) => setChoice({ isWide, isShown: next })] as const;
 }
 

@@ -1,0 +1,109 @@
+/** Plans a room step by step, and lets the AI make a picture of it. */
+import { RotateCcw } from 'lucide-react';
+import type { KeyboardEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { addToast, Button } from '../../ui/index.ts';
+import { ToolPage } from '../kit/page/ToolPage.tsx';
+import { useTool } from '../kit/page/useTool.ts';
+import { recipeHasBriefContent } from './brief/conceptBrief.ts';
+import { RoomStage } from './stage/RoomStage.tsx';
+import { CameraStep } from './steps/CameraStep.tsx';
+import { FurnitureStep } from './steps/FurnitureStep.tsx';
+import { RoomStep } from './steps/RoomStep.tsx';
+import { StepList } from './steps/StepList.tsx';
+import { SurfaceStep } from './steps/SurfaceStep.tsx';
+import { WishesStep } from './steps/WishesStep.tsx';
+import { CONCEPT_TOOL } from './submitConcept.ts';
+import { type ConceptEditor, STEP_IDS, useConceptEditor } from './useConceptEditor.ts';
+
+export default function ConceptPage({ params }: PageProps) {
+  const { t } = useTranslation('common');
+  const session = useTool(CONCEPT_TOOL, params);
+  const editor = useConceptEditor(session);
+  const { step, brief } = editor;
+  const next = STEP_IDS[STEP_IDS.indexOf(step) + 1];
+
+  async function generate(): Promise<void> {
+    try {
+      const { generateImage } = await import('./generateImage.ts');
+      await session.whileStarting(() => generateImage(session, brief, t('conceptToImage.title')));
+    } catch (error) {
+      console.warn('[C2I] captureRoom failed', messageOf(error));
+      addToast({ type: 'error', message: t('conceptToImage.labels.captureFailed') });
+    }
+  }
+
+  function goOn(): void {
+    if (!next) return void generate();
+    if (step === 'camera') editor.change({ cameraViewConfirmed: true });
+    editor.goTo(next);
+  }
+
+  const stage = <RoomStage editor={editor} />;
+  // The room is the source, except while a run shows what it was started with.
+  const isRunShown = session.shown !== null;
+  return (
+    <ToolPage
+      session={isRunShown ? session : { ...session, source: null }}
+      startsWithoutHistory
+      settings={
+        // biome-ignore lint/a11y/noStaticElementInteractions: only looks at the keys of the fields in it
+        <div onKeyDown={leaveFieldOnEnter}>
+          <StepList editor={editor}>
+            <StepFields editor={editor} boardId={session.boardId} />
+          </StepList>
+          {recipeHasBriefContent(session.settings) && (
+            <Button size="sm" variant="quiet" icon={RotateCcw} onClick={() => confirmNewStart(editor, t)}>
+              {t('conceptToImage.actions.startAnew')}
+            </Button>
+          )}
+        </div>
+      }
+      action={{
+        label: t(next ? 'conceptToImage.actions.next' : 'conceptToImage.actions.generate'),
+        isPossible: true,
+        run: goOn,
+      }}
+      empty={stage}
+    />
+  );
+}
+
+function StepFields({ editor, boardId }: { editor: ConceptEditor; boardId: string | null }) {
+  switch (editor.step) {
+    case 'room':
+      return <RoomStep editor={editor} />;
+    case 'surfaceInput':
+      return <SurfaceStep editor={editor} boardId={boardId} />;
+    case 'furniture':
+      return <FurnitureStep editor={editor} />;
+    case 'camera':
+      return <CameraStep editor={editor} />;
+    case 'wishes':
+      return <WishesStep editor={editor} />;
+  }
+}
+
+/** Otherwise it would go to the next step, or even start a run. */
+function leaveFieldOnEnter(event: KeyboardEvent): void {
+  const { target, key, nativeEvent } = event;
+  if (key !== 'Enter' || nativeEvent.isComposing || !(target instanceof HTMLInputElement)) return;
+  event.preventDefault();
+  target.blur();
+}
+
+function confirmNewStart({ startAnew }: ConceptEditor, t: ReturnType<typeof useTranslation<'common'>>['t']): void {
+  addToast({
+    type: 'warning',
+    title: t('conceptToImage.sidebar.newStartConfirmTitle'),
+    message: t('conceptToImage.sidebar.newStartConfirmMessage'),
+    duration: 0,
+    replaceKey: 'concept-new-start',
+    actions: [
+      { label: t('conceptToImage.sidebar.newStartConfirmOk'), onClick: startAnew },
+      { label: t('conceptToImage.sidebar.newStartConfirmCancel'), onClick: () => {} },
+    ],
+  });
+}

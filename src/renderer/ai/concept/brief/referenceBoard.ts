@@ -1,0 +1,95 @@
+/**
+ * One picture that shows several references under their names. The image model sees each material without the light and the
+ * perspective of the room, and gets one picture instead of many.
+ */
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
+import { type PictureUse, storePicture } from '../../run/storePicture.ts';
+import { SURFACE_IDS } from '../room/roomShape.ts';
+import type { ConceptBrief } from './conceptBrief.ts';
+import { SURFACE_LABELS } from './conceptPrompt.ts';
+
+export type ReferenceBoard = {
+  assetId: string;
+  /** The surfaces or the items that it shows, in order. */
+  ids: string[];
+  labels: string[];
+};
+
+interface Reference {
+  id: string;
+  label: string;
+  read: () => Promise<Blob>;
+}
+
+const CELL = 480;
+const CAPTION = 44;
+const MOST_COLUMNS = 4;
+
+/** The materials of the surfaces. Null if none has a picture. */
+export function storeFaceBoard({ surfaces }: ConceptBrief, use: PictureUse): Promise<ReferenceBoard | null> {
+  const references = SURFACE_IDS.flatMap((id): Reference[] => {
+    const { materialSelection: material } = surfaces[id];
+    if (!material) return [];
+    const read = () => readPictureFile(assetsOfBoard(material.boardId), material.assetId);
+    return [{ id, label: SURFACE_LABELS[id], read }];
+  });
+  return storeBoard(references, use);
+}
+
+/** The furniture, with numbers. Without a connection there is none, and the view of the room has to do. */
+export async function storeFurnitureBoard(
+  { furniture }: ConceptBrief,
+  use: PictureUse,
+): Promise<ReferenceBoard | null> {
+  const references = furniture.map(({ itemId }, index) => ({
+    id: itemId,
+    label: String(index + 1),
+    read: () => readItemPicture(itemId),
+  }));
+  try {
+    return await storeBoard(references, use);
+  } catch (error) {
+    console.warn('[concept] the furniture is sent without its pictures:', messageOf(error));
+    return null;
+  }
+}
+
+async function readItemPicture(id: string): Promise<Blob> {
+  const { item } = await invokeMain('online-library:detail', { id });
+  const { thumbnailUrl: url, updatedAt } = item;
+  const { buffer, contentType } = await invokeMain('online-library:cache-media', {
+    url,
+    updatedAt,
+    returnBuffer: true,
+  });
+  return new Blob([Uint8Array.from(buffer ?? [])], { type: contentType ?? 'image/webp' });
+}
+
+async function storeBoard(references: readonly Reference[], use: PictureUse): Promise<ReferenceBoard | null> {
+  if (!references.length) return null;
+  const pictures = await Promise.all(references.map(async ({ read }) => createImageBitmap(await read())));
+  const columns = Math.min(MOST_COLUMNS, references.length);
+  const rows = Math.ceil(references.length / columns);
+  const canvas = new OffscreenCanvas(columns * CELL, rows * (CELL + CAPTION));
+  const pen = canvas.getContext('2d');
+  if (!pen) throw new Error('The references could not be drawn.');
+  pen.fillStyle = '#fff';
+  pen.fillRect(0, 0, canvas.width, canvas.height);
+  pen.font = '600 24px sans-serif';
+  pen.textAlign = 'center';
+  pen.textBaseline = 'middle';
+  pictures.forEach((picture, index) => {
+    const [left, top] = [(index % columns) * CELL, Math.floor(index / columns) * (CELL + CAPTION)];
+    const side = Math.min(picture.width, picture.height);
+    const [x, y] = [(picture.width - side) / 2, (picture.height - side) / 2];
+    pen.drawImage(picture, x, y, side, side, left + 4, top + CAPTION, CELL - 8, CELL - 4);
+    pen.fillStyle = '#1a1a1a';
+    pen.fillText(references[index]?.label ?? '', left + CELL / 2, top + CAPTION / 2);
+    picture.close();
+  });
+  const assetId = await storePicture(await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.88 }), use);
+  return { assetId, ids: references.map(({ id }) => id), labels: references.map(({ label }) => label) };
+}

@@ -1,0 +1,76 @@
+/** Edits of the furniture in a brief. Each returns the changed fields. */
+import type { ConceptBrief, FurnitureItem } from '../brief/conceptBrief.ts';
+import { type FurnitureKindId, furnitureKind } from './kinds.ts';
+import { clampMockup, duplicateMockup, fitSide, MOST_MOCKUPS, type Mockup, placeMockup } from './mockups.ts';
+
+type Furniture = Pick<ConceptBrief, 'furniture' | 'furnitureMockups'>;
+
+export interface NewFurniture {
+  kind: FurnitureKindId;
+  item?: FurnitureItem;
+  /** Width, depth and height. Without it, the usual size of the kind. */
+  sizeMm?: readonly number[];
+}
+
+/** Null if the room is full. */
+export function addFurniture(
+  brief: ConceptBrief,
+  { kind, item, sizeMm = furnitureKind(kind).size }: NewFurniture,
+): (Furniture & { id: string }) | null {
+  const { furniture, furnitureMockups, dimensions } = brief;
+  if (furnitureMockups.length >= MOST_MOCKUPS) return null;
+  const [widthMm = 1000, depthMm = 1000, heightMm = 1000] = sizeMm.map(fitSide);
+  const id = crypto.randomUUID();
+  const mockup = placeMockup(
+    {
+      id,
+      kind,
+      x: 0,
+      z: 0,
+      yaw: 0,
+      widthMm,
+      depthMm,
+      heightMm,
+      liftMm: 0,
+      mirror: false,
+      itemId: item?.itemId ?? null,
+    },
+    furnitureMockups,
+    dimensions,
+  );
+  const isKnown = !item || furniture.some(({ itemId }) => itemId === item.itemId);
+  return {
+    id,
+    furniture: isKnown ? furniture : [...furniture, item],
+    furnitureMockups: [...furnitureMockups, mockup],
+  };
+}
+
+export function changeMockup(
+  { furnitureMockups, dimensions }: ConceptBrief,
+  id: string,
+  changes: Partial<Mockup>,
+): Pick<ConceptBrief, 'furnitureMockups'> {
+  return {
+    furnitureMockups: furnitureMockups.map((mockup) =>
+      mockup.id === id ? clampMockup({ ...mockup, ...changes }, dimensions) : mockup,
+    ),
+  };
+}
+
+/** Items that no volume shows any more are left out as well. */
+export function removeMockup({ furniture, furnitureMockups }: ConceptBrief, id: string): Furniture {
+  const left = furnitureMockups.filter((mockup) => mockup.id !== id);
+  return {
+    furnitureMockups: left,
+    furniture: furniture.filter(({ itemId }) => left.some((mockup) => mockup.itemId === itemId)),
+  };
+}
+
+export function copyMockup(
+  brief: ConceptBrief,
+  id: string,
+): (Pick<Furniture, 'furnitureMockups'> & { id: string }) | null {
+  const copy = duplicateMockup(brief.furnitureMockups, id, brief.dimensions);
+  return copy && { id: copy.id, furnitureMockups: [...brief.furnitureMockups, copy] };
+}

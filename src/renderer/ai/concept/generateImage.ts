@@ -1,0 +1,58 @@
+/** Captures the view of the camera, stores it with the references, and starts the run. */
+import { textOf } from '../../../shared/records/looseValues.ts';
+import type { BoardSession } from '../../project/session/boardSession.ts';
+import { placeUnseen, sizeOfAspect } from '../board/places.ts';
+import type { ToolSession } from '../kit/page/useTool.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { addResult } from '../run/addResult.ts';
+import { startRun } from '../run/runs.ts';
+import { savePicture } from '../run/storePicture.ts';
+import { readGeneration } from '../run/waitingNode.ts';
+import { type ConceptBrief, settingsOf } from './brief/conceptBrief.ts';
+import { storeFaceBoard, storeFurnitureBoard } from './brief/referenceBoard.ts';
+import { captureSizeFor } from './room/capture.ts';
+import { renderOffscreenView } from './scene/roomPresenter.ts';
+import { CONCEPT_TOOL, FEATURE } from './submitConcept.ts';
+
+export async function generateImage(session: ToolSession, planned: ConceptBrief, fileName: string): Promise<void> {
+  const brief: ConceptBrief = { ...planned, cameraViewConfirmed: true };
+  const saved = settingsOf(brief);
+  const board = session.board.session?.viewOnly ? null : session.board.session;
+  const boardId = board?.boardId ?? null;
+  const use = { boardId, feature: FEATURE };
+  const { captureSize, sourceAspectRatio } = captureSizeFor(brief.aspectPresetId, brief.size);
+  const [capture, faceBoard, furnitureBoard] = await Promise.all([
+    renderOffscreenView(brief, captureSize),
+    storeFaceBoard(brief, use),
+    storeFurnitureBoard(brief, use),
+  ]);
+  const picture = await savePicture(capture, use);
+  const settings = { ...saved, faceBoard, furnitureBoard };
+  const { assetId } = picture;
+  const nodeId = board
+    ? (findCapture(board, assetId) ??
+      addResult(board.board, {
+        ...{ tool: CONCEPT_TOOL, settings: saved, saved: picture, natural: captureSize, fileName },
+        source: { assetId: '', nodeId: null },
+      }))
+    : null;
+  const jobId = await startRun({
+    tool: CONCEPT_TOOL,
+    settings,
+    isFollowed: true,
+    source: { nodeId: nodeId ?? '', assetId },
+    assets: assetsOfBoard(boardId),
+    destination: board ? placeUnseen(board.board, nodeId, sizeOfAspect(sourceAspectRatio)) : { kind: 'window' },
+  });
+  if (!jobId) return;
+  const source = { assetId, nodeId, boardId, name: fileName };
+  session.change({ settings: saved, source, shown: { kind: 'run', jobId, boardId, source } });
+}
+
+/** The same view may have been generated before. */
+function findCapture({ board }: BoardSession, assetId: string): string | null {
+  const node = board.store
+    .getState()
+    .content.nodes.find(({ data }) => textOf(data.assetId) === assetId && readGeneration(data)?.tool === CONCEPT_TOOL);
+  return node?.id ?? null;
+}

@@ -1,0 +1,117 @@
+/** The format of the captured view, and where the surfaces of the room lie in it. */
+import type { Size } from '../../../../shared/board/model.ts';
+import { type CameraControls, gatePoint, seenFrom } from './camera.ts';
+import { faceVertices3D, type Point3, type RoomDimensions, SURFACE_IDS, type SurfaceId } from './roomShape.ts';
+
+export interface AspectPreset {
+  id: string;
+  label: string;
+  captureSize: Size;
+}
+
+/** Both sides are multiples of 16, as image models want them. */
+export const ASPECT_PRESETS: readonly AspectPreset[] = [
+  preset('3:2', 1536, 1024),
+  preset('16:9', 1536, 864),
+  preset('4:3', 1408, 1056),
+  preset('1:1', 1024, 1024),
+  preset('4:5', 1024, 1280),
+  preset('2:3', 1024, 1536),
+];
+
+const LONG_EDGES: Readonly<Record<string, number>> = { '1K': 1024, '2K': 2048, '4K': 3840 };
+
+export interface CaptureContract {
+  aspectPresetId: string;
+  sourceAspectRatio: string;
+  captureSize: Size;
+}
+
+function preset(label: string, width: number, height: number): AspectPreset {
+  return { id: label, label, captureSize: { width, height } };
+}
+
+export function aspectPreset(id: unknown): AspectPreset {
+  return ASPECT_PRESETS.find((each) => each.id === id) ?? (ASPECT_PRESETS[0] as AspectPreset);
+}
+
+/** Never smaller than the format's own size: details of the room would be lost. */
+export function captureSizeFor(aspectPresetId: string, outputSize: string): CaptureContract {
+  const { id, label, captureSize: base } = aspectPreset(aspectPresetId);
+  const scale = Math.max(1, (LONG_EDGES[outputSize] ?? 0) / Math.max(base.width, base.height));
+  return {
+    aspectPresetId: id,
+    sourceAspectRatio: label,
+    captureSize: { width: Math.round(base.width * scale), height: Math.round(base.height * scale) },
+  };
+}
+
+/** The part of the camera's square that the picture shows, in pixels of the picture. */
+export interface CropGate {
+  fullGateSize: number;
+  offsetX: number;
+  offsetY: number;
+}
+
+export function cropGateOf({ width, height }: Size): CropGate {
+  const fullGateSize = Math.max(width, height);
+  return { fullGateSize, offsetX: (fullGateSize - width) / 2, offsetY: (fullGateSize - height) / 2 };
+}
+
+export type Polygon = readonly (readonly [number, number])[];
+export type SurfacePolygons = Partial<Record<SurfaceId, Polygon>>;
+
+/** In pixels of the picture. Surfaces outside of it are left out. */
+export function surfacePolygonsOf(room: RoomDimensions, controls: CameraControls, size: Size): SurfacePolygons {
+  const faces = faceVertices3D(room);
+  const { fullGateSize, offsetX, offsetY } = cropGateOf(size);
+  const polygons = SURFACE_IDS.flatMap((id) => {
+    const seen = clip(faces[id], (point) => seenFrom(controls, point)[2] - NEAR).flatMap((point) => {
+      const place = gatePoint(controls, point);
+      return place ? [[place[0] * fullGateSize - offsetX, place[1] * fullGateSize - offsetY, 0] as const] : [];
+    });
+    const inside = [
+      ([x]: Point3) => x,
+      ([x]: Point3) => size.width - x,
+      ([, y]: Point3) => y,
+      ([, y]: Point3) => size.height - y,
+    ].reduce<readonly Point3[]>(clip, seen);
+    const outline = inside.map(([x, y]) => [Math.round(x * 10) / 10, Math.round(y * 10) / 10] as const);
+    return areaOf(outline) < LEAST_AREA ? [] : [[id, outline] as const];
+  });
+  return Object.fromEntries(polygons);
+}
+
+const NEAR = 0.05;
+/** In pixels; a surface that is seen exactly from its edge covers nothing. */
+const LEAST_AREA = 4;
+
+/** Keeps the part of a polygon where `distance` is positive. */
+function clip(polygon: readonly Point3[], distance: (point: Point3) => number): Point3[] {
+  return polygon.flatMap((point, index) => {
+    const next = polygon[(index + 1) % polygon.length] ?? point;
+    const [from, to] = [distance(point), distance(next)];
+    const kept = from >= 0 ? [point] : [];
+    if (from >= 0 === to >= 0) return kept;
+    const share = from / (from - to);
+    const between = (axis: 0 | 1 | 2) => point[axis] + (next[axis] - point[axis]) * share;
+    return [...kept, [between(0), between(1), between(2)]];
+  });
+}
+
+function areaOf(polygon: Polygon): number {
+  const doubled = polygon.reduce((sum, [x, y], index) => {
+    const [nextX = 0, nextY = 0] = polygon[(index + 1) % polygon.length] ?? [];
+    return sum + x * nextY - nextX * y;
+  }, 0);
+  return Math.abs(doubled) / 2;
+}
+
+/** Where lines along the depth of the room meet; null for a camera that looks sideways. */
+export function projectDepthVanishingPoint(controls: CameraControls, size: Size): readonly [number, number] | null {
+  const { fullGateSize, offsetX, offsetY } = cropGateOf(size);
+  const ahead = Math.cos(controls.yaw);
+  if (Math.abs(ahead) < 0.0001) return null;
+  const far = gatePoint({ ...controls, x: 0, z: 0, height: 0 }, [0, 0, -Math.sign(ahead)]);
+  return far && [far[0] * fullGateSize - offsetX, far[1] * fullGateSize - offsetY];
+}

@@ -1,0 +1,93 @@
+/**
+ * The room of the wizard, in meters. x goes from wall to wall with 0 in the middle, y up from the floor, and z from the
+ * front wall towards the camera. The room is open at the back, so that the camera can stand there.
+ */
+export const SURFACE_IDS = ['frontWall', 'leftWall', 'rightWall', 'ceiling', 'floor'] as const;
+export type SurfaceId = (typeof SURFACE_IDS)[number];
+export const WALL_IDS = ['frontWall', 'leftWall', 'rightWall'] as const;
+export type WallId = (typeof WALL_IDS)[number];
+export type Point3 = readonly [x: number, y: number, z: number];
+
+export type RoomDimensions = { widthM: number; depthM: number; heightM: number };
+
+/** The side walls end here; the camera stands in what is left of the depth. */
+const BUILT_SHARE = 0.85;
+
+export function builtDepth({ depthM }: RoomDimensions): number {
+  return depthM * BUILT_SHARE;
+}
+
+export function faceVertices3D(room: RoomDimensions): Record<SurfaceId, readonly Point3[]> {
+  const [half, high, deep] = [room.widthM / 2, room.heightM, builtDepth(room)];
+  const side = (x: number): Point3[] => [
+    [x, 0, 0],
+    [x, 0, deep],
+    [x, high, deep],
+    [x, high, 0],
+  ];
+  return {
+    frontWall: [
+      [-half, 0, 0],
+      [half, 0, 0],
+      [half, high, 0],
+      [-half, high, 0],
+    ],
+    leftWall: side(-half),
+    rightWall: side(half),
+    ceiling: [
+      [-half, high, 0],
+      [half, high, 0],
+      [half, high, deep],
+      [-half, high, deep],
+    ],
+    floor: [
+      [-half, 0, 0],
+      [half, 0, 0],
+      [half, 0, deep],
+      [-half, 0, deep],
+    ],
+  };
+}
+
+/** A surface as somebody in the room sees it: from its lower left corner, `right` and `up` lead along it. */
+export interface SurfaceFrame {
+  origin: Point3;
+  right: Point3;
+  up: Point3;
+  /** Into the room. */
+  normal: Point3;
+  width: number;
+  height: number;
+}
+
+export function surfaceFrames(room: RoomDimensions): Record<SurfaceId, SurfaceFrame> {
+  const [wide, high, deep] = [room.widthM, room.heightM, builtDepth(room)];
+  const half = wide / 2;
+  return {
+    frontWall: {
+      ...{ origin: [-half, 0, 0], right: [1, 0, 0], up: [0, 1, 0], normal: [0, 0, 1] },
+      ...{ width: wide, height: high },
+    },
+    leftWall: {
+      ...{ origin: [-half, 0, deep], right: [0, 0, -1], up: [0, 1, 0], normal: [1, 0, 0] },
+      ...{ width: deep, height: high },
+    },
+    rightWall: {
+      ...{ origin: [half, 0, 0], right: [0, 0, 1], up: [0, 1, 0], normal: [-1, 0, 0] },
+      ...{ width: deep, height: high },
+    },
+    ceiling: {
+      ...{ origin: [-half, high, 0], right: [1, 0, 0], up: [0, 0, 1], normal: [0, -1, 0] },
+      ...{ width: wide, height: deep },
+    },
+    floor: {
+      ...{ origin: [-half, 0, deep], right: [1, 0, 0], up: [0, 0, -1], normal: [0, 1, 0] },
+      ...{ width: wide, height: deep },
+    },
+  };
+}
+
+export function pointOn({ origin, right, up, normal }: SurfaceFrame, across: number, high: number, out = 0): Point3 {
+  const along = (axis: 0 | 1 | 2) => origin[axis] + right[axis] * across + up[axis] * high + normal[axis] * out;
+  return [along(0), along(1), along(2)];
+}

@@ -1,0 +1,109 @@
+/** Keeps the objects of the scene in step with the furniture of the room. */
+import { CylinderGeometry, type Group, Mesh, MeshLambertMaterial, type Object3D } from 'three';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { type Footprint, type Mockup, mockupFootprints } from '../furniture/mockups.ts';
+import type { RoomDimensions } from '../room/roomShape.ts';
+import { blockOf, type LoadedModel, readFurniture } from './furnitureObjects.ts';
+
+interface Shown {
+  object: Object3D;
+  /** Everything but its place, which changes while it is dragged. */
+  shape: string;
+}
+
+const CORD = new MeshLambertMaterial({ color: '#2d2b29' });
+
+export function createFurnitureLayer(group: Group, onChange: () => void) {
+  const shown = new Map<string, Shown>();
+  const models = new Map<string, LoadedModel | 'missing'>();
+  const loading = new Map<string, Promise<void>>();
+  let newest: { mockups: readonly Mockup[]; room: RoomDimensions } = {
+    mockups: [],
+    room: { widthM: 1, depthM: 1, heightM: 1 },
+  };
+
+  async function load(itemId: string): Promise<void> {
+    try {
+      const answer = await invokeMain('furniture-3d:read-model', { itemId });
+      if (!answer.ok) throw new Error(answer.error);
+      models.set(itemId, await readFurniture(answer.bytes));
+    } catch (error) {
+      console.warn('[concept] a piece of furniture is shown as a block:', messageOf(error));
+      models.set(itemId, 'missing');
+    }
+    loading.delete(itemId);
+    update(newest.mockups, newest.room);
+    onChange();
+  }
+
+  function build(mockup: Mockup, boxes: readonly Footprint[]): Object3D[] {
+    const model = mockup.itemId ? models.get(mockup.itemId) : undefined;
+    if (mockup.itemId && !model && !loading.has(mockup.itemId)) loading.set(mockup.itemId, load(mockup.itemId));
+    if (model && model !== 'missing') {
+      // The model of a set shows all of its pieces.
+      return [placeModelInstance(model, mockup, boxes[0]?.y ?? 0)];
+    }
+    return boxes.map(({ x, z, yaw, y, widthM, depthM, heightM, plan }) => {
+      const block = blockOf([widthM, depthM, heightM], plan === 'round');
+      block.position.set(x, y, z);
+      block.rotation.y = (yaw * Math.PI) / 180;
+      return block;
+    });
+  }
+
+  function update(mockups: readonly Mockup[], room: RoomDimensions): void {
+    newest = { mockups, room };
+    const ids = new Set(mockups.map(({ id }) => id));
+    for (const [id, { object }] of shown) {
+      if (ids.has(id)) continue;
+      object.removeFromParent();
+      shown.delete(id);
+    }
+    for (const mockup of mockups) {
+      const { id, x, z, yaw, ...rest } = mockup;
+      const shape = JSON.stringify([rest, room.heightM, mockup.itemId !== null && models.has(mockup.itemId)]);
+      let known = shown.get(id);
+      if (known?.shape !== shape) {
+        known?.object.removeFromParent();
+        const boxes = mockupFootprints(mockup, room);
+        const object = group.clone(false).clear();
+        object.userData = { mockup: id };
+        object.add(...build(mockup, boxes), ...cordOf(boxes[0], room));
+        group.add(object);
+        known = { object, shape };
+        shown.set(id, known);
+      }
+      known.object.position.set(x, 0, z);
+      known.object.rotation.y = (yaw * Math.PI) / 180;
+    }
+  }
+
+  return {
+    update,
+    /** Resolves when every model is there, or known to be missing. */
+    async settled(): Promise<void> {
+      while (loading.size > 0) await Promise.all(loading.values());
+    },
+  };
+}
+
+/** Scaled to the size of the volume. All instances share one geometry and one texture. */
+function placeModelInstance({ object, size }: LoadedModel, mockup: Mockup, y: number): Object3D {
+  const instance = object.clone(true);
+  const [width, depth, height] = [mockup.widthMm, mockup.depthMm, mockup.heightMm].map(
+    (side, index) => side / 1000 / (size[index] ?? 1),
+  ) as [number, number, number];
+  instance.scale.set(mockup.mirror ? -width : width, height, depth);
+  instance.position.y = y;
+  return instance;
+}
+
+/** From a lamp that hangs lower up to the ceiling. */
+function cordOf(box: Footprint | undefined, { heightM }: RoomDimensions): Object3D[] {
+  const top = box ? box.y + box.heightM : heightM;
+  if (box?.plan !== 'round' || heightM - top < 0.01) return [];
+  const cord = new Mesh(new CylinderGeometry(0.004, 0.004, heightM - top, 6), CORD);
+  cord.position.y = (heightM + top) / 2;
+  return [cord];
+}

@@ -1,0 +1,57 @@
+/** Furniture in the scene: the model of its item, or a plain block where there is none. */
+import {
+  Box3,
+  EdgesGeometry,
+  Group,
+  LineBasicMaterial,
+  LineSegments,
+  Mesh,
+  MeshLambertMaterial,
+  type Object3D,
+  Vector3,
+} from 'three';
+import { RoundedBoxGeometry } from 'three/addons/geometries/RoundedBoxGeometry.js';
+import { readModelObject } from '../../models/readModelObject.ts';
+
+export interface LoadedModel {
+  object: Object3D;
+  /** Width, depth and height. */
+  size: readonly [number, number, number];
+}
+
+export async function readFurniture(bytes: Uint8Array<ArrayBuffer>): Promise<LoadedModel> {
+  return normalizeLoadedModel(await readModelObject(bytes));
+}
+
+/** Centered on its footprint, and standing at 0. Its materials need no reflections, which are slow to draw. */
+export function normalizeLoadedModel(model: Object3D): LoadedModel {
+  const box = new Box3().setFromObject(model);
+  const extent = box.getSize(new Vector3());
+  if (!(extent.x > 0 && extent.y > 0 && extent.z > 0)) throw new Error('empty model');
+  const center = box.getCenter(new Vector3());
+  model.position.sub(new Vector3(center.x, box.min.y, center.z));
+  model.traverse((part) => {
+    if (!(part instanceof Mesh)) return;
+    const { map, color } = part.material;
+    part.material.dispose();
+    part.material = new MeshLambertMaterial({ map: map ?? null, color });
+  });
+  const object = new Group();
+  object.add(model);
+  return { object, size: [extent.x, extent.z, extent.y] };
+}
+
+const clay = new MeshLambertMaterial({ color: '#d9d2c6' });
+const edge = new LineBasicMaterial({ color: '#8d8476' });
+
+/** One meter on each side. */
+export function blockOf([width, depth, height]: readonly [number, number, number], isRound: boolean): Object3D {
+  const least = Math.min(width, depth, height);
+  const geometry = new RoundedBoxGeometry(width, height, depth, 3, Math.min(isRound ? 0.08 : 0.025, least * 0.3));
+  const group = new Group();
+  const mesh = new Mesh(geometry, clay);
+  mesh.add(new LineSegments(new EdgesGeometry(geometry, 40), edge));
+  mesh.position.y = height / 2;
+  group.add(mesh);
+  return group;
+}

@@ -1,0 +1,111 @@
+/** Shows a brief in the scene: its materials, its furniture and its light. The preview and the captured picture both use it. */
+import type { Size } from '../../../../shared/board/model.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
+import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
+import type { ConceptBrief, SurfaceEntry } from '../brief/conceptBrief.ts';
+import { SURFACE_IDS } from '../room/roomShape.ts';
+import { createFurnitureLayer } from './furnitureLayer.ts';
+import type { LightTasks } from './lightWorker.ts';
+import { lightRequestOf } from './roomLightRequest.ts';
+import { ROOM_LIGHTS } from './roomLights.ts';
+import { createRoomScene } from './roomScene.ts';
+
+export type RoomPresenter = ReturnType<typeof createRoomPresenter>;
+
+const PICTURE_SIDE = 1024;
+const worker = createWorkerClient<LightTasks>(
+  () => new Worker(new URL('./lightWorker.ts', import.meta.url), { type: 'module' }),
+);
+
+export function createRoomPresenter(canvas: HTMLCanvasElement) {
+  const scene = createRoomScene(canvas);
+  const furniture = createFurnitureLayer(scene.furniture, scene.drawSoon);
+  const shown = new Map<string, string>();
+  const looks = new Set<Promise<void>>();
+  let light: { wanted: ConceptBrief | null; running: Promise<void> | null } = { wanted: null, running: null };
+  let isDisposed = false;
+
+  /** True if this part differs from what is shown. */
+  function isNew(part: string, value: unknown): boolean {
+    const text = JSON.stringify(value);
+    const isChanged = shown.get(part) !== text;
+    shown.set(part, text);
+    return isChanged;
+  }
+
+  async function cover(entry: SurfaceEntry): Promise<void> {
+    const { surfaceId, color, materialSelection: material, rotation, scale } = entry;
+    const read = async () =>
+      material && (await assetsOfBoard(material.boardId).loadAsset(material.assetId, PICTURE_SIDE));
+    const picture = await read().catch((error) => {
+      console.warn('[concept] a material could not be read:', messageOf(error));
+      return null;
+    });
+    // Another material may have been chosen meanwhile.
+    if (shown.get(surfaceId) !== JSON.stringify(entry)) return;
+    const size = { width: (material?.widthM ?? 1) * scale, height: (material?.heightM ?? 1) * scale };
+    await scene.setLook(surfaceId, { color, picture, size, rotation });
+  }
+
+  /** While the furniture is dragged, its shadows follow as fast as they can be computed. */
+  async function followLight(): Promise<void> {
+    while (light.wanted && !isDisposed) {
+      const brief = light.wanted;
+      light.wanted = null;
+      try {
+        const maps = await worker.run('bake', lightRequestOf(brief));
+        if (!isDisposed) scene.setLight(maps);
+      } catch (error) {
+        console.warn('[concept] the light of the room could not be computed:', messageOf(error));
+      }
+    }
+    light = { wanted: null, running: null };
+  }
+
+  return {
+    scene,
+    show(brief: ConceptBrief): void {
+      const { dimensions, openings, lightingPreset, furnitureMockups, surfaces, cameraControls } = brief;
+      if (isNew('room', [dimensions, openings, lightingPreset])) {
+        scene.setRoom({ dimensions, openings, light: ROOM_LIGHTS[lightingPreset] });
+      }
+      for (const id of SURFACE_IDS) {
+        if (!isNew(id, surfaces[id])) continue;
+        const look = cover(surfaces[id]).catch((error) => console.warn('[concept] a surface stays plain:', error));
+        looks.add(look);
+        void look.finally(() => looks.delete(look));
+      }
+      if (isNew('furniture', [furnitureMockups, dimensions])) {
+        furniture.update(furnitureMockups, dimensions);
+        scene.drawSoon();
+      }
+      if (isNew('light', [dimensions, openings, lightingPreset, furnitureMockups])) {
+        light.wanted = brief;
+        light.running ??= followLight();
+      }
+      scene.setCamera(cameraControls);
+    },
+    async settled(): Promise<void> {
+      await Promise.all([...looks, furniture.settled()]);
+      await light.running;
+    },
+    dispose(): void {
+      isDisposed = true;
+      scene.dispose();
+    },
+  };
+}
+
+/** The view of the camera as a picture. It needs no preview on the screen, so it also works beside a result. */
+export async function renderOffscreenView(brief: ConceptBrief, size: Size): Promise<Blob> {
+  const presenter = createRoomPresenter(document.createElement('canvas'));
+  try {
+    presenter.scene.setView('camera');
+    presenter.show(brief);
+    await presenter.settled();
+    return await presenter.scene.capture(size);
+  } finally {
+    presenter.dispose();
+  }
+}

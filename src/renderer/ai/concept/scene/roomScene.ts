@@ -1,0 +1,368 @@
+/**
+ * The room on a canvas. Draws only when something has changed. `view` is either the camera of the picture, or a look at the
+ * room from outside, through the walls that stand in the way.
+ */
+import {
+  Color,
+  DirectionalLight,
+  Group,
+  HemisphereLight,
+  type Material,
+  Mesh,
+  type MeshBasicMaterial,
+  NeutralToneMapping,
+  type Object3D,
+  PerspectiveCamera,
+  Plane,
+  Raycaster,
+  RepeatWrapping,
+  Scene,
+  SRGBColorSpace,
+  Texture,
+  TextureLoader,
+  Vector2,
+  Vector3,
+  WebGLRenderer,
+} from 'three';
+import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
+import type { Size } from '../../../../shared/board/model.ts';
+import { type CameraControls, GATE_ANGLE, poseOf } from '../room/camera.ts';
+import { cropGateOf } from '../room/capture.ts';
+import type { Opening } from '../room/openings.ts';
+import {
+  builtDepth,
+  type Point3,
+  type RoomDimensions,
+  SURFACE_IDS,
+  type SurfaceId,
+  surfaceFrames,
+  WALL_IDS,
+} from '../room/roomShape.ts';
+import type { LightMap } from './bakeLight.ts';
+import type { RoomLight } from './roomLights.ts';
+import { addJoinery, lightTexture, surfaceMesh } from './roomMeshes.ts';
+
+/** What a surface is covered with. */
+export interface SurfaceLook {
+  color: string;
+  /** The address of a picture that repeats. */
+  picture: string | null;
+  /** What the picture shows, in meters. */
+  size: Size;
+  /** In degrees. */
+  rotation: number;
+}
+
+export interface ShownRoom {
+  dimensions: RoomDimensions;
+  openings: readonly Opening[];
+  light: RoomLight;
+}
+
+export type RoomView = 'camera' | 'around' | 'plan';
+
+export type Hit = { kind: 'furniture' | 'opening'; id: string } | { kind: 'surface'; id: SurfaceId };
+
+export type RoomScene = ReturnType<typeof createRoomScene>;
+
+const AROUND_ANGLE = 32;
+const PLAN_ANGLE = 8;
+/** Edges are smoothed by drawing more pixels than are shown, but only once the view is at rest. */
+const FINE_RATIO = 2;
+const LEAST_RATIO = 0.4;
+const REST_MS = 160;
+const SLOW_FRAME_MS = 45;
+const QUICK_FRAME_MS = 22;
+const MOST_PIXELS_WIDE = 4096;
+
+export function createRoomScene(surface: HTMLCanvasElement) {
+  const renderer = new WebGLRenderer({ canvas: surface, alpha: true });
+  renderer.toneMapping = NeutralToneMapping;
+  const scene = new Scene();
+  const [shell, furniture] = [new Group(), new Group()];
+  const [sky, sun] = [new HemisphereLight(), new DirectionalLight()];
+  scene.add(shell, furniture, sky, sun, sun.target);
+  const textures = new TextureLoader();
+  const pictures = new Map<string, Promise<Texture>>();
+
+  const inside = new PerspectiveCamera(GATE_ANGLE, 1, 0.05, 100);
+  const outside = new PerspectiveCamera(AROUND_ANGLE, 1, 0.5, 200);
+  const orbit = new OrbitControls(outside, surface);
+  orbit.enablePan = false;
+  orbit.maxPolarAngle = Math.PI * 0.49;
+  const [caster, pointer] = [new Raycaster(), new Vector2()];
+  const listeners = new Set<() => void>();
+
+  let view: RoomView = 'around';
+  let size: Size = { width: 1, height: 1 };
+  let room: ShownRoom | null = null;
+  let faces: Partial<Record<SurfaceId, Mesh<never, MeshBasicMaterial>>> = {};
+  let frame = 0;
+  let isDisposed = false;
+
+  /** While something moves. Adapts to the computer, which may have no graphics card. */
+  let quickRatio = 1;
+  let lastDrawing = 0;
+  let rest: ReturnType<typeof setTimeout> | undefined;
+
+  const camera = () => (view === 'camera' ? inside : outside);
+  function draw(ratio: number): void {
+    if (renderer.getPixelRatio() !== ratio) renderer.setPixelRatio(ratio);
+    renderer.render(scene, camera());
+    for (const listener of [...listeners]) listener();
+  }
+  function drawFine(): void {
+    clearTimeout(rest);
+    draw(Math.min(FINE_RATIO * devicePixelRatio, MOST_PIXELS_WIDE / Math.max(size.width, size.height)));
+  }
+  function drawQuickly(time: number): void {
+    frame = 0;
+    const passed = time - lastDrawing;
+    lastDrawing = time;
+    // A longer time means that nothing had to be drawn.
+    if (passed < REST_MS * 2) {
+      if (passed > SLOW_FRAME_MS) quickRatio = Math.max(LEAST_RATIO, quickRatio * 0.85);
+      else if (passed < QUICK_FRAME_MS) quickRatio = Math.min(devicePixelRatio, quickRatio * 1.05);
+    }
+    draw(quickRatio);
+    clearTimeout(rest);
+    rest = setTimeout(drawFine, REST_MS);
+  }
+  const drawSoon = () => {
+    if (!isDisposed) frame ||= requestAnimationFrame(drawQuickly);
+  };
+  orbit.addEventListener('change', drawSoon);
+
+  function setCameraSize(next: Size): void {
+    const { fullGateSize, offsetX, offsetY } = cropGateOf(next);
+    inside.setViewOffset(fullGateSize, fullGateSize, offsetX, offsetY, next.width, next.height);
+    outside.aspect = next.width / next.height;
+    outside.updateProjectionMatrix();
+  }
+
+  /** So that the whole room is seen. */
+  function lookFromOutside(): void {
+    if (!room) return;
+    const { widthM, heightM } = room.dimensions;
+    const deep = builtDepth(room.dimensions);
+    orbit.target.set(0, view === 'plan' ? 0 : heightM * 0.42, deep / 2);
+    outside.fov = view === 'plan' ? PLAN_ANGLE : AROUND_ANGLE;
+    orbit.enableRotate = view === 'around';
+    const reach = Math.tan((outside.fov * Math.PI) / 360);
+    const radius = Math.hypot(widthM, deep, heightM) / 2;
+    if (view === 'plan') {
+      const away = Math.max(deep / 2 / reach, widthM / 2 / (reach * outside.aspect)) * 1.16 + heightM;
+      // Not quite from above, where the controls could not tell which way is up.
+      outside.position.set(0, away, deep / 2 + 0.001);
+    } else {
+      const away = (radius * 1.06) / (reach * Math.min(1, outside.aspect));
+      outside.position.set(0.42, 0.62, 1).normalize().multiplyScalar(away).add(orbit.target);
+    }
+    orbit.minDistance = radius;
+    orbit.maxDistance = radius * (view === 'plan' ? 40 : 8);
+    outside.updateProjectionMatrix();
+    orbit.update();
+    drawSoon();
+  }
+
+  function pointAt({ clientX, clientY }: { clientX: number; clientY: number }): void {
+    const { left, top, width, height } = surface.getBoundingClientRect();
+    pointer.set(((clientX - left) / width) * 2 - 1, 1 - ((clientY - top) / height) * 2);
+    caster.setFromCamera(pointer, camera());
+  }
+
+  function loadPicture(address: string): Promise<Texture> {
+    const known = pictures.get(address) ?? textures.loadAsync(address);
+    pictures.set(address, known);
+    return known;
+  }
+
+  return {
+    furniture,
+    drawSoon,
+    /** Called after every drawing, for what lies over the canvas. */
+    onDraw(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+
+    setRoom(next: ShownRoom): void {
+      const { dimensions, openings, light } = next;
+      const isFirst = room === null;
+      const old = room?.dimensions;
+      room = next;
+      const before = faces;
+      faces = {};
+      const frames = surfaceFrames(dimensions);
+      const meshes = SURFACE_IDS.map((id) => {
+        const mesh = surfaceMesh(
+          id,
+          frames[id],
+          openings.filter(({ wall }) => wall === id),
+        ) as unknown as Mesh<never, MeshBasicMaterial>;
+        // Its look and its light stay until there are new ones.
+        const former = before[id]?.material;
+        if (former) mesh.material = former;
+        faces[id] = mesh;
+        return mesh;
+      });
+      releaseAll(shell, { keep: new Set(meshes.map(({ material }) => material)) });
+      shell.clear();
+      shell.add(...meshes);
+      for (const wall of WALL_IDS) {
+        addJoinery(
+          shell,
+          frames[wall],
+          openings.filter((opening) => opening.wall === wall),
+          light,
+        );
+      }
+      const [opening] = openings.filter(({ kind }) => kind === 'window');
+      const from = frames[opening?.wall ?? 'leftWall'].normal;
+      const { sky: skyColor, lamp, brightness } = light;
+      const [red = 1, green = 1, blue = 1] = skyColor.map((part, index) => part + (lamp[index] ?? 0));
+      const mixed = new Color(red, green, blue);
+      mixed.multiplyScalar(1 / Math.max(mixed.r, mixed.g, mixed.b));
+      sky.color.copy(mixed);
+      sky.groundColor.copy(mixed).multiplyScalar(0.6);
+      sky.intensity = 3 * brightness;
+      sun.color.copy(mixed);
+      sun.intensity = 1.35 * brightness;
+      sun.position.set(-from[0] * 2 + 0.4, 2.6, -from[2] * 2 + 0.9);
+      const isResized = JSON.stringify(old) !== JSON.stringify(dimensions);
+      if (isFirst || isResized) lookFromOutside();
+      drawSoon();
+    },
+
+    async setLook(id: SurfaceId, { color, picture, size: shown, rotation }: SurfaceLook): Promise<void> {
+      const source = picture ? await loadPicture(picture) : null;
+      const material = faces[id]?.material;
+      if (!material || isDisposed) return;
+      material.map?.dispose();
+      material.map = null;
+      material.color.set(source ? '#ffffff' : color);
+      if (source) {
+        const map = source.clone();
+        map.colorSpace = SRGBColorSpace;
+        map.wrapS = RepeatWrapping;
+        map.wrapT = RepeatWrapping;
+        map.repeat.set(1 / shown.width, 1 / shown.height);
+        map.rotation = (rotation * Math.PI) / 180;
+        map.anisotropy = 1;
+        map.needsUpdate = true;
+        material.map = map;
+      }
+      material.needsUpdate = true;
+      drawSoon();
+    },
+
+    setLight(maps: Record<SurfaceId, LightMap>): void {
+      for (const id of SURFACE_IDS) {
+        const material = faces[id]?.material;
+        if (!material) continue;
+        material.lightMap?.dispose();
+        material.needsUpdate = material.lightMap === null;
+        material.lightMap = lightTexture(maps[id]);
+      }
+      drawSoon();
+    },
+
+    setCamera(controls: CameraControls): void {
+      const {
+        position: [x, y, z],
+        direction: [dx, dz],
+      } = poseOf(controls);
+      inside.position.set(x, y, z);
+      inside.lookAt(x + dx, y, z + dz);
+      if (view === 'camera') drawSoon();
+    },
+
+    setView(next: RoomView): void {
+      const isChanged = view !== next;
+      view = next;
+      orbit.enabled = next !== 'camera';
+      if (isChanged && next !== 'camera') lookFromOutside();
+      drawSoon();
+    },
+
+    resize(next: Size): void {
+      if (next.width < 1 || next.height < 1) return;
+      const isFirst = size.width === 1;
+      size = next;
+      renderer.setSize(next.width, next.height, false);
+      setCameraSize(next);
+      if (isFirst || view === 'plan') lookFromOutside();
+      // The canvas is empty after a change of its size.
+      drawFine();
+    },
+
+    /** What lies under the pointer. */
+    pick(event: { clientX: number; clientY: number }): Hit | null {
+      pointAt(event);
+      for (const { object } of caster.intersectObjects([furniture, shell], true)) {
+        for (let part: Object3D | null = object; part; part = part.parent) {
+          const { mockup, opening, surface: id } = part.userData;
+          if (mockup) return { kind: 'furniture', id: mockup };
+          if (opening) return { kind: 'opening', id: opening };
+          if (id) return { kind: 'surface', id };
+        }
+      }
+      return null;
+    },
+
+    /** Where the pointer meets the plane at this height; null if it never does. */
+    groundAt(event: { clientX: number; clientY: number }, height = 0): Point3 | null {
+      pointAt(event);
+      const hit = caster.ray.intersectPlane(new Plane(new Vector3(0, 1, 0), -height), new Vector3());
+      return hit && [hit.x, hit.y, hit.z];
+    },
+
+    /** In pixels of the canvas; null behind the camera. */
+    project(point: Point3): readonly [number, number] | null {
+      const seen = new Vector3(...point).project(camera());
+      return seen.z > 1 ? null : [((seen.x + 1) / 2) * size.width, ((1 - seen.y) / 2) * size.height];
+    },
+
+    /** The view of the camera, drawn by the same renderer as the preview. */
+    async capture(captured: Size): Promise<Blob> {
+      const fine = Math.min(FINE_RATIO, Math.max(1, MOST_PIXELS_WIDE / Math.max(captured.width, captured.height)));
+      renderer.setPixelRatio(fine);
+      renderer.setSize(captured.width, captured.height, false);
+      setCameraSize(captured);
+      renderer.render(scene, inside);
+      const picture = new OffscreenCanvas(captured.width, captured.height);
+      const pen = picture.getContext('2d');
+      if (pen) pen.imageSmoothingQuality = 'high';
+      // Takes what was just drawn; a moment later the canvas may be empty.
+      pen?.drawImage(surface, 0, 0, captured.width, captured.height);
+      renderer.setSize(size.width, size.height, false);
+      setCameraSize(size);
+      drawFine();
+      return picture.convertToBlob({ type: 'image/png' });
+    },
+
+    dispose(): void {
+      isDisposed = true;
+      cancelAnimationFrame(frame);
+      clearTimeout(rest);
+      orbit.dispose();
+      releaseAll(scene);
+      for (const picture of pictures.values()) void picture.then((texture) => texture.dispose()).catch(() => {});
+      renderer.dispose();
+      // Windows have few of these, and give them back late.
+      renderer.forceContextLoss();
+    },
+  };
+}
+
+function releaseAll(parent: Object3D, { keep = new Set<Material>() }: { keep?: ReadonlySet<Material> } = {}): void {
+  parent.traverse((part) => {
+    if (!(part instanceof Mesh)) return;
+    part.geometry.dispose();
+    for (const material of [part.material].flat() as Material[]) {
+      if (keep.has(material)) continue;
+      for (const value of Object.values(material)) if (value instanceof Texture) value.dispose();
+      material.dispose();
+    }
+  });
+}

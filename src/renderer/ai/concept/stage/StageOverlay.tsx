@@ -1,0 +1,31 @@
+/** What lies over the canvas: the outline of the selected surface, and the handles of the furniture and the camera. */
+import { useEffect, useReducer } from 'react';
+import type { Size } from '../../../../shared/board/model.ts';
+import { surfacePolygonsOf } from '../room/capture.ts';
+import { faceVertices3D } from '../room/roomShape.ts';
+import { CameraMarker } from './CameraMarker.tsx';
+import { FurnitureGizmo } from './FurnitureGizmo.tsx';
+import { type OverlayProps, pathOf, seenPoints } from './overlayPoints.ts';
+import styles from './RoomStage.module.css';
+
+export function StageOverlay({ scene, editor, size }: OverlayProps & { size: Size }) {
+  // The view can turn without any change of the brief.
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => scene.onDraw(redraw), [scene]);
+  const { step, selection, view, brief } = editor;
+  const { width, height } = size;
+  const mockup = brief.furnitureMockups.find(({ id }) => selection?.kind === 'furniture' && id === selection.id);
+  const outline =
+    selection?.kind !== 'surface'
+      ? null
+      : view === 'camera'
+        ? surfacePolygonsOf(brief.dimensions, brief.cameraControls, size)[selection.id]
+        : seenPoints(scene, faceVertices3D(brief.dimensions)[selection.id]);
+  return (
+    <svg aria-hidden className={styles.overlay} width={width} height={height} viewBox={`0 0 ${width} ${height}`}>
+      {outline && <polygon className={styles.outline} points={pathOf(outline)} />}
+      {step === 'furniture' && mockup && <FurnitureGizmo scene={scene} editor={editor} mockup={mockup} />}
+      {step === 'camera' && view !== 'camera' && <CameraMarker scene={scene} editor={editor} />}
+    </svg>
+  );
+}

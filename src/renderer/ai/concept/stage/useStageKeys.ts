@@ -1,0 +1,83 @@
+/** Moves the selected furniture, or the camera, by key. */
+import type { KeyboardEvent } from 'react';
+import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
+import { normalizeYaw } from '../furniture/mockups.ts';
+import { type CameraMove, moveCamera } from '../room/camera.ts';
+import type { ConceptEditor } from '../useConceptEditor.ts';
+
+const STEP_M = 0.1;
+const FINE_STEP_M = 0.01;
+const TURN = 15;
+const LIFT_MM = 50;
+
+/** Along x and z, as they are seen from the camera. */
+const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+const CAMERA_KEYS: Readonly<Record<string, CameraMove>> = {
+  ArrowUp: { forward: 1 },
+  ArrowDown: { forward: -1 },
+  ArrowLeft: { right: -1 },
+  ArrowRight: { right: 1 },
+  PageUp: { up: 1 },
+  PageDown: { up: -1 },
+};
+
+export function useStageKeys(editor: ConceptEditor): (event: KeyboardEvent) => void {
+  return (event) => {
+    if (editor.step === 'furniture' && editor.selection?.kind === 'furniture') {
+      if (moveFurniture(event, editor, editor.selection.id)) event.preventDefault();
+    } else if (editor.step === 'camera' && !event.ctrlKey && !event.metaKey) {
+      const move = CAMERA_KEYS[event.key];
+      if (!move) return;
+      event.preventDefault();
+      walk(editor, move, event.shiftKey ? FINE_STEP_M : STEP_M);
+    }
+  };
+}
+
+export function walk({ current, change }: ConceptEditor, move: CameraMove, meters: number): void {
+  const { dimensions, cameraControls } = current();
+  const { forward = 0, right = 0, up = 0 } = move;
+  const moved = moveCamera(dimensions, cameraControls, {
+    ...{ forward: forward * meters, right: right * meters, up: up * meters },
+  });
+  change({ cameraControls: { ...cameraControls, ...moved } }, 'walk');
+}
+
+/** False for a key that does nothing here. */
+function moveFurniture({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent, editor: ConceptEditor, id: string): boolean {
+  const brief = editor.current();
+  const mockup = brief.furnitureMockups.find((each) => each.id === id);
+  if (!mockup) return false;
+  const edit = (changes: Parameters<typeof changeMockup>[2], gesture: string) =>
+    editor.change(changeMockup(brief, id, changes), `${gesture} ${id}`);
+  const arrow = ARROWS[key];
+  if (ctrlKey || metaKey) {
+    if (key.toLowerCase() !== 'd') return false;
+    const copied = copyMockup(brief, id);
+    if (copied) {
+      editor.change({ furnitureMockups: copied.furnitureMockups });
+      editor.select({ kind: 'furniture', id: copied.id });
+    }
+    return true;
+  }
+  if (arrow) {
+    const step = shiftKey ? FINE_STEP_M : STEP_M;
+    edit({ x: mockup.x + arrow[0] * step, z: mockup.z + arrow[1] * step }, 'nudge');
+  } else if (key === '[' || key === ']') {
+    edit({ yaw: normalizeYaw(mockup.yaw + (key === '[' ? TURN : -TURN)) }, 'turn');
+  } else if (key === 'PageUp' || key === 'PageDown') {
+    edit({ liftMm: Math.max(0, mockup.liftMm + (key === 'PageUp' ? LIFT_MM : -LIFT_MM)) }, 'lift');
+  } else if (key === 'Delete' || key === 'Backspace') {
+    editor.change(removeMockup(brief, id));
+    editor.select(null);
+  } else if (key === 'Escape') {
+    editor.select(null);
+  } else return false;
+  return true;
+}

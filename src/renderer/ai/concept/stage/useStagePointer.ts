@@ -1,0 +1,104 @@
+/** Selecting and dragging on the canvas: furniture, surfaces, windows, and the direction of the camera. */
+import { type RefObject, useEffect, useRef } from 'react';
+import { bottomOf } from '../furniture/mockups.ts';
+import { snapMove } from '../furniture/moving.ts';
+import { GATE_ANGLE, moveCamera } from '../room/camera.ts';
+import type { Hit, RoomScene } from '../scene/roomScene.ts';
+import type { ConceptEditor, StepId } from '../useConceptEditor.ts';
+
+/** What can be selected in a step. */
+const SELECTED: Partial<Record<StepId, Hit['kind']>> = {
+  room: 'opening',
+  surfaceInput: 'surface',
+  furniture: 'furniture',
+};
+const CLICK_PX = 4;
+const WHEEL_METERS = 0.0015;
+
+export function useStagePointer(
+  scene: RoomScene | null,
+  canvas: RefObject<HTMLCanvasElement | null>,
+  editor: ConceptEditor,
+): void {
+  const newest = useRef(editor);
+  newest.current = editor;
+
+  useEffect(() => {
+    const element = canvas.current;
+    if (!scene || !element) return;
+
+    function press(event: PointerEvent): void {
+      if (!scene || event.button !== 0) return;
+      const { step, view, current } = newest.current;
+      const found = scene.pick(event);
+      // A pendant hangs in front of much, and a wall lies behind everything.
+      const hit = found?.kind === SELECTED[step] ? found : null;
+      const mockup = hit?.kind === 'furniture' ? current().furnitureMockups.find(({ id }) => id === hit.id) : undefined;
+      const gesture = crypto.randomUUID();
+      if (mockup) {
+        newest.current.select({ kind: 'furniture', id: mockup.id });
+        const height = bottomOf(mockup, current().dimensions);
+        const start = scene.groundAt(event, height);
+        follow(event, (moved) => {
+          const ground = scene.groundAt(moved, height);
+          if (!start || !ground) return;
+          const { furnitureMockups, dimensions } = current();
+          const wanted = { ...mockup, x: mockup.x + ground[0] - start[0], z: mockup.z + ground[2] - start[2] };
+          const { mockup: placed } = snapMove(wanted, furnitureMockups, dimensions);
+          const others = furnitureMockups.map((each) =>
+            each.id === placed.id ? { ...each, x: placed.x, z: placed.z } : each,
+          );
+          newest.current.change({ furnitureMockups: others }, gesture);
+        });
+        return;
+      }
+      if (view === 'camera' && step === 'camera') {
+        const { cameraControls } = current();
+        const perPixel = (GATE_ANGLE * Math.PI) / 180 / Math.max(element?.clientWidth ?? 1, element?.clientHeight ?? 1);
+        follow(event, ({ clientX }) => {
+          const yaw = cameraControls.yaw - (clientX - event.clientX) * perPixel;
+          newest.current.change({ cameraControls: { ...cameraControls, yaw } }, gesture);
+        });
+        return;
+      }
+      // Dragging looks around, so only a click selects.
+      const release = (up: PointerEvent) => {
+        removeEventListener('pointerup', release);
+        if (Math.hypot(up.clientX - event.clientX, up.clientY - event.clientY) > CLICK_PX) return;
+        if (SELECTED[step]) newest.current.select(hit);
+      };
+      addEventListener('pointerup', release);
+    }
+
+    /** Takes the drag away from the controls that turn the view. */
+    function follow(start: PointerEvent, move: (event: PointerEvent) => void): void {
+      start.stopImmediatePropagation();
+      element?.focus();
+      element?.setPointerCapture(start.pointerId);
+      const stop = () => {
+        element?.removeEventListener('pointermove', move);
+        element?.removeEventListener('pointerup', stop);
+        element?.removeEventListener('pointercancel', stop);
+      };
+      element?.addEventListener('pointermove', move);
+      element?.addEventListener('pointerup', stop);
+      element?.addEventListener('pointercancel', stop);
+    }
+
+    function roll(event: WheelEvent): void {
+      const { step, view, current, change } = newest.current;
+      if (view !== 'camera' || step !== 'camera') return;
+      event.preventDefault();
+      const { dimensions, cameraControls } = current();
+      const moved = moveCamera(dimensions, cameraControls, { forward: -event.deltaY * WHEEL_METERS });
+      change({ cameraControls: { ...cameraControls, ...moved } }, 'wheel');
+    }
+
+    element.addEventListener('pointerdown', press, { capture: true });
+    element.addEventListener('wheel', roll, { passive: false });
+    return () => {
+      element.removeEventListener('pointerdown', press, { capture: true });
+      element.removeEventListener('wheel', roll);
+    };
+  }, [scene, canvas]);
+}

@@ -1,0 +1,119 @@
+/** Furniture of the online library that has a 3D model, and plain volumes for what is still open. */
+import { BoxSelect, SearchX } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
+import { addToast, Button, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
+import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
+import { ItemPicture } from '../../visualizer/MaterialPicker.tsx';
+import { addFurniture, type NewFurniture } from '../furniture/furnitureEdits.ts';
+import { type FurnitureKindId, KIND_IDS, kindOfNames } from '../furniture/kinds.ts';
+import { MOST_MOCKUPS } from '../furniture/mockups.ts';
+import type { ConceptEditor } from '../useConceptEditor.ts';
+import styles from './Steps.module.css';
+
+const PAGE = 80;
+const MOST_PAGES = 10;
+
+interface CatalogItem {
+  item: OnlineLibraryListItem;
+  kind: FurnitureKindId;
+  sizeMm: readonly number[] | undefined;
+}
+
+export function FurnitureCatalog({ editor }: { editor: ConceptEditor }) {
+  const { t } = useTranslation('common');
+  const { brief, change, select } = editor;
+  const [kind, setKind] = useState<FurnitureKindId | null>(null);
+  const [search, setSearch] = useState('');
+  const [loaded, retry] = useLoaded(readCatalog);
+  const items = useMemo(() => {
+    const all = loaded.status === 'ready' ? loaded.value : [];
+    const words = search.trim().toLowerCase();
+    const isFound = ({ name, tags }: OnlineLibraryListItem) =>
+      [name, ...tags].some((text) => text.toLowerCase().includes(words));
+    return all.filter((each) => (!kind || each.kind === kind) && (!words || isFound(each.item)));
+  }, [loaded, kind, search]);
+
+  function add(furniture: NewFurniture): void {
+    const added = addFurniture(brief, furniture);
+    if (!added) {
+      addToast({ type: 'warning', message: t('conceptToImage.furniture.full', { count: MOST_MOCKUPS }) });
+      return;
+    }
+    const { id, ...changes } = added;
+    change(changes);
+    select({ kind: 'furniture', id });
+  }
+
+  return (
+    <>
+      <SearchField label={t('conceptToImage.furniture.search')} value={search} onChange={setSearch} />
+      <Select
+        aria-label={t('conceptToImage.furniture.kind')}
+        placeholder={t('conceptToImage.furniture.allKinds')}
+        clearable
+        value={kind}
+        onChange={(next) => setKind(next as FurnitureKindId | null)}
+        data={KIND_IDS.map((value) => ({ value, label: t(`conceptToImage.furniture.kinds.${value}`) }))}
+      />
+      {kind && (
+        <Button
+          size="sm"
+          icon={BoxSelect}
+          title={t('conceptToImage.furniture.blockHint')}
+          onClick={() => add({ kind })}
+        >
+          {t('conceptToImage.furniture.addBlock')}
+        </Button>
+      )}
+      {loaded.status === 'loading' && <SkeletonTiles count={6} minWidth={110} />}
+      {loaded.status === 'failed' && (
+        <Message title={t('conceptToImage.furniture.loadFailed')}>
+          <Button onClick={() => void retry()}>{t('actions.retry')}</Button>
+        </Message>
+      )}
+      {loaded.status === 'ready' && items.length === 0 && (
+        <Message icon={SearchX} title={t('conceptToImage.furniture.empty')} />
+      )}
+      <div className={styles.catalog}>
+        <PictureGrid
+          pictures={items.map(({ item, kind: itemKind, sizeMm }) => ({
+            key: item.id,
+            name: item.name,
+            picture: (
+              <>
+                <ItemPicture item={item} />
+                <small>{item.name}</small>
+              </>
+            ),
+            pick: () => add({ kind: itemKind, item: { itemId: item.id, name: item.name }, ...(sizeMm && { sizeMm }) }),
+          }))}
+        />
+      </div>
+    </>
+  );
+}
+
+async function readCatalog(): Promise<CatalogItem[]> {
+  const manifest = await invokeMain('furniture-3d:manifest');
+  if (!manifest.ok) throw codedError(manifest.code);
+  const found: OnlineLibraryListItem[] = [];
+  for (let page = 0; page < MOST_PAGES; page += 1) {
+    const { items, hasMore } = await invokeMain('online-library:list-items', {
+      ...{ fileType: '3d', limit: PAGE, offset: page * PAGE },
+    });
+    found.push(...items);
+    if (!hasMore) break;
+  }
+  return found
+    .flatMap((item) => {
+      const model = manifest.items[item.id.toLowerCase()];
+      const kind = model?.lamp === 'pendant' ? 'pendant' : kindOfNames([item.name, ...item.tags]);
+      return model && kind ? [{ item, kind, sizeMm: model.sizeMm }] : [];
+    })
+    .toSorted((one, other) => KIND_IDS.indexOf(one.kind) - KIND_IDS.indexOf(other.kind));
+}

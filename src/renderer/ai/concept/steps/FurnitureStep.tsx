@@ -1,0 +1,105 @@
+/** Furniture: what is in the room, the fields of the selected piece, and the catalog to add from. */
+import { ArrowLeft, Copy, FlipHorizontal2, RotateCcw, RotateCw, Trash2 } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { Button, IconButton, NumberField } from '../../../ui/index.ts';
+import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
+import { furnitureKind } from '../furniture/kinds.ts';
+import { fitSide, type Mockup, normalizeYaw, SIDES_MM } from '../furniture/mockups.ts';
+import type { ConceptEditor } from '../useConceptEditor.ts';
+import { FurnitureCatalog } from './FurnitureCatalog.tsx';
+import styles from './Steps.module.css';
+
+export function FurnitureStep({ editor }: { editor: ConceptEditor }) {
+  const { brief, selection } = editor;
+  const selected = brief.furnitureMockups.find(({ id }) => selection?.kind === 'furniture' && id === selection.id);
+  return selected ? <FurnitureFields editor={editor} mockup={selected} /> : <FurnitureCatalog editor={editor} />;
+}
+
+const QUARTER = 45;
+
+function FurnitureFields({ editor, mockup }: { editor: ConceptEditor; mockup: Mockup }) {
+  const { t } = useTranslation('common');
+  const { brief, change, select } = editor;
+  const { id, kind, itemId, yaw, mirror } = mockup;
+  const name = brief.furniture.find((item) => item.itemId === itemId)?.name;
+  const edit = (changes: Partial<Mockup>) =>
+    change(changeMockup(brief, id, changes), `furniture ${id} ${Object.keys(changes)}`);
+  const copy = () => {
+    const copied = copyMockup(brief, id);
+    if (!copied) return;
+    change({ furnitureMockups: copied.furnitureMockups });
+    select({ kind: 'furniture', id: copied.id });
+  };
+  const remove = () => {
+    change(removeMockup(brief, id));
+    select(null);
+  };
+  const size = (side: 'width' | 'depth' | 'height') => {
+    const key = `${side}Mm` as const;
+    return (
+      <NumberField
+        key={side}
+        label={t(`conceptToImage.furniture.${side}`)}
+        suffix=" mm"
+        step={10}
+        min={SIDES_MM[0]}
+        max={SIDES_MM[1]}
+        allowDecimal={false}
+        value={mockup[key]}
+        onChange={(value) => typeof value === 'number' && value > 0 && edit({ [key]: fitSide(value) })}
+      />
+    );
+  };
+  return (
+    <>
+      <Button size="sm" variant="quiet" icon={ArrowLeft} onClick={() => select(null)}>
+        {t('conceptToImage.furniture.back')}
+      </Button>
+      <div className={styles.selected}>
+        <b>{name || t(`conceptToImage.furniture.kinds.${kind}`)}</b>
+        {name && <small>{t(`conceptToImage.furniture.kinds.${kind}`)}</small>}
+      </div>
+      <div className={styles.buttons}>
+        <IconButton
+          icon={RotateCcw}
+          label={t('conceptToImage.furniture.turnLeft')}
+          shortcut="["
+          onClick={() => edit({ yaw: normalizeYaw(yaw + QUARTER) })}
+        />
+        <IconButton
+          icon={RotateCw}
+          label={t('conceptToImage.furniture.turnRight')}
+          shortcut="]"
+          onClick={() => edit({ yaw: normalizeYaw(yaw - QUARTER) })}
+        />
+        <IconButton
+          icon={FlipHorizontal2}
+          label={t('conceptToImage.furniture.mirror')}
+          pressed={mirror}
+          onClick={() => edit({ mirror: !mirror })}
+        />
+        <IconButton icon={Copy} label={t('conceptToImage.furniture.duplicate')} shortcut="Mod+D" onClick={copy} />
+        <IconButton icon={Trash2} label={t('conceptToImage.furniture.remove')} shortcut="Delete" onClick={remove} />
+      </div>
+      <div className={styles.sizes}>
+        {(['width', 'depth', 'height'] as const).map(size)}
+        <NumberField
+          label={t(`conceptToImage.furniture.${furnitureKind(kind).hangs ? 'drop' : 'lift'}`)}
+          suffix=" mm"
+          step={50}
+          min={0}
+          allowDecimal={false}
+          value={mockup.liftMm}
+          onChange={(value) => typeof value === 'number' && edit({ liftMm: value })}
+        />
+        <NumberField
+          label={t('conceptToImage.furniture.angle')}
+          suffix="°"
+          step={5}
+          value={yaw}
+          onChange={(value) => typeof value === 'number' && edit({ yaw: normalizeYaw(value) })}
+        />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,208 @@
+/** The size of the room, and its windows and doors. */
+import { AppWindow, DoorOpen, RectangleVertical, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, IconButton, Select, TextField } from '../../../ui/index.ts';
+import { SettingSection, SettingSlider } from '../../kit/page/SettingFields.tsx';
+import { CUSTOM_FIELDS, DIMENSION_PRESETS } from '../brief/choices.ts';
+import { type CustomDraft, customDraftOf, resolveDimensionSelection } from '../brief/dimensions.ts';
+import { clampCamera } from '../room/camera.ts';
+import { fitOpening, MOST_OPENINGS, newOpening, type Opening, type OpeningKind } from '../room/openings.ts';
+import { type RoomDimensions, surfaceFrames, WALL_IDS, type WallId } from '../room/roomShape.ts';
+import type { ConceptEditor } from '../useConceptEditor.ts';
+import styles from './Steps.module.css';
+
+const ICONS = { window: AppWindow, door: DoorOpen, passage: RectangleVertical } as const;
+
+export function RoomStep({ editor }: { editor: ConceptEditor }) {
+  const { t } = useTranslation('common');
+  const { brief, change, selection, select } = editor;
+  const { openings, dimensions } = brief;
+  const add = (kind: OpeningKind) => {
+    // Beginning with the wall that has the fewest.
+    const countOn = (wall: WallId) => openings.filter((opening) => opening.wall === wall).length;
+    const wall = WALL_IDS.reduce((best, id) => (countOn(id) < countOn(best) ? id : best));
+    const opening = newOpening(kind, wall, { openings, room: dimensions });
+    change({ openings: [...openings, opening] });
+    select({ kind: 'opening', id: opening.id });
+  };
+  return (
+    <>
+      <SettingSection title={t('conceptToImage.room.size')}>
+        <SizeChoice editor={editor} />
+      </SettingSection>
+      <SettingSection title={t('conceptToImage.room.openings')}>
+        <ul className={styles.rows}>
+          {openings.map((opening) => (
+            <OpeningRow
+              key={opening.id}
+              editor={editor}
+              opening={opening}
+              isOpen={selection?.kind === 'opening' && selection.id === opening.id}
+            />
+          ))}
+        </ul>
+        <fieldset className={styles.buttons} aria-label={t('conceptToImage.room.add')}>
+          {(['window', 'door', 'passage'] as const).map((kind) => (
+            <Button
+              key={kind}
+              size="sm"
+              icon={ICONS[kind]}
+              disabled={openings.length >= MOST_OPENINGS}
+              onClick={() => add(kind)}
+            >
+              {t(`conceptToImage.room.kinds.${kind}`)}
+            </Button>
+          ))}
+        </fieldset>
+        <p className={styles.hint}>{t('conceptToImage.room.clickHint')}</p>
+      </SettingSection>
+    </>
+  );
+}
+
+function SizeChoice({ editor }: { editor: ConceptEditor }) {
+  const { t } = useTranslation('common');
+  const { brief, change } = editor;
+  const [draft, setDraft] = useState<CustomDraft>(() => customDraftOf(brief.dimensions));
+  const chosen = brief.dimensionPresetId;
+  const selection = resolveDimensionSelection(chosen, draft);
+  const resize = (dimensions: RoomDimensions) => ({
+    dimensions,
+    // The camera stays at the back of the room.
+    cameraControls: clampCamera(dimensions, { ...brief.cameraControls, z: dimensions.depthM }),
+  });
+
+  function choose(id: string): void {
+    const current = customDraftOf(brief.dimensions);
+    const next = resolveDimensionSelection(id, current);
+    setDraft(current);
+    if (next.isValid) change({ dimensionPresetId: next.dimensionPresetId, ...resize(next.dimensions) });
+  }
+
+  function type(id: keyof RoomDimensions, text: string): void {
+    const next = { ...draft, [id]: text };
+    setDraft(next);
+    const typed = resolveDimensionSelection('custom', next);
+    if (typed.isValid) change(resize(typed.dimensions), `size ${id}`);
+  }
+
+  return (
+    <>
+      <div className={styles.presets} role="radiogroup" aria-label={t('conceptToImage.room.size')}>
+        {DIMENSION_PRESETS.map(({ id, dimensions }) => (
+          <label key={id}>
+            <input type="radio" name="room-size" checked={id === chosen} onChange={() => choose(id)} />
+            <b>{t(`conceptToImage.dimensions.${id}`)}</b>
+            <small>
+              {dimensions
+                ? t('conceptToImage.dimensions.sides', {
+                    width: dimensions.widthM,
+                    depth: dimensions.depthM,
+                    height: dimensions.heightM,
+                  })
+                : t('conceptToImage.dimensions.customDetail')}
+            </small>
+          </label>
+        ))}
+      </div>
+      {chosen === 'custom' && (
+        <div className={styles.custom}>
+          {CUSTOM_FIELDS.map((field) => {
+            const { id, min, max } = field;
+            const failure = !selection.isValid && 'field' in selection && selection.field.id === id && selection;
+            return (
+              <TextField
+                key={id}
+                label={t(`conceptToImage.customDimensions.${id}`)}
+                hint={`${min} - ${max}mm`}
+                inputMode="decimal"
+                value={draft[id]}
+                onChange={(text) => type(id, text)}
+                error={failure ? t(`conceptToImage.customDimensions.validation.${failure.reason}`, { min, max }) : null}
+              />
+            );
+          })}
+        </div>
+      )}
+    </>
+  );
+}
+
+interface OpeningRowProps {
+  editor: ConceptEditor;
+  opening: Opening;
+  isOpen: boolean;
+}
+
+function OpeningRow({ editor, opening, isOpen }: OpeningRowProps) {
+  const { t } = useTranslation('common');
+  const { brief, change, select } = editor;
+  const { id, kind, wall, centerM, widthM, heightM, sillM } = opening;
+  const { width, height } = surfaceFrames(brief.dimensions)[wall];
+  const Icon = ICONS[kind];
+  const edit = (changes: Partial<Opening>) => {
+    const openings = brief.openings.map((each) =>
+      each.id === id ? fitOpening({ ...each, ...changes }, brief.dimensions) : each,
+    );
+    change({ openings }, `opening ${id} ${Object.keys(changes)}`);
+  };
+  const slider = (
+    name: 'position' | 'width' | 'height' | 'sill',
+    value: number,
+    [min, max]: readonly [number, number],
+  ) => ({
+    label: t(`conceptToImage.room.${name}`),
+    shown: `${value.toFixed(2)} m`,
+    value,
+    min,
+    max,
+    step: 0.05,
+  });
+  return (
+    <li data-open={isOpen || undefined}>
+      <div className={styles.row}>
+        <button type="button" aria-expanded={isOpen} onClick={() => select(isOpen ? null : { kind: 'opening', id })}>
+          <Icon size={16} strokeWidth={1.6} aria-hidden />
+          <span>{t(`conceptToImage.room.kinds.${kind}`)}</span>
+          <small>{t(`conceptToImage.steps.${wall}`)}</small>
+        </button>
+        <IconButton
+          icon={Trash2}
+          size="sm"
+          label={t('conceptToImage.room.remove')}
+          onClick={() => change({ openings: brief.openings.filter((each) => each.id !== id) })}
+        />
+      </div>
+      {isOpen && (
+        <div className={styles.detail}>
+          <Select
+            aria-label={t('conceptToImage.room.wall')}
+            allowDeselect={false}
+            data={WALL_IDS.map((value) => ({ value, label: t(`conceptToImage.steps.${value}`) }))}
+            value={wall}
+            onChange={(next) => next && edit({ wall: next as WallId })}
+          />
+          <SettingSlider
+            {...slider('position', centerM, [widthM / 2, width - widthM / 2])}
+            onChange={(value) => edit({ centerM: value })}
+          />
+          <SettingSlider
+            {...slider('width', widthM, [0.4, width - 0.1])}
+            onChange={(value) => edit({ widthM: value })}
+          />
+          <SettingSlider
+            {...slider('height', heightM, [0.4, height - 0.05])}
+            onChange={(value) => edit({ heightM: value })}
+          />
+          {kind === 'window' && (
+            <SettingSlider
+              {...slider('sill', sillM, [0, Math.max(0.05, height - heightM - 0.05)])}
+              onChange={(value) => edit({ sillM: value })}
+            />
+          )}
+        </div>
+      )}
+    </li>
+  );
+}

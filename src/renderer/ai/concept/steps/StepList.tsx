@@ -1,0 +1,61 @@
+/** The steps of the wizard. The current one shows its fields. */
+import { Check } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type ConceptBrief, hasSurfaceInput } from '../brief/conceptBrief.ts';
+import { SURFACE_IDS } from '../room/roomShape.ts';
+import { type ConceptEditor, STEP_IDS, type StepId } from '../useConceptEditor.ts';
+import styles from './Steps.module.css';
+
+export function StepList({ editor, children }: { editor: ConceptEditor; children: ReactNode }) {
+  const { t } = useTranslation('common');
+  const summaryOf = useSummaries(editor.brief);
+  return (
+    <ol className={styles.steps}>
+      {STEP_IDS.map((id, index) => {
+        const label = t(`conceptToImage.steps.${id}`);
+        const { text, isDone } = summaryOf[id];
+        const isCurrent = id === editor.step;
+        return (
+          <li key={id} data-current={isCurrent || undefined}>
+            <button
+              type="button"
+              aria-label={`${label} - ${text}`}
+              aria-pressed={isCurrent}
+              data-done={isDone || undefined}
+              onClick={() => editor.goTo(id)}
+            >
+              <i aria-hidden>{isDone ? <Check size={12} strokeWidth={2.4} /> : index + 1}</i>
+              <b>{label}</b>
+              <span>{text}</span>
+            </button>
+            {isCurrent && <div className={styles.fields}>{children}</div>}
+          </li>
+        );
+      })}
+    </ol>
+  );
+}
+
+function useSummaries(brief: ConceptBrief): Record<StepId, { text: string; isDone: boolean }> {
+  const { t } = useTranslation('common');
+  const { dimensions, surfaces, furnitureMockups, aspectPresetId, cameraViewConfirmed, lightingPreset, style } = brief;
+  const { widthM: width, depthM: depth, heightM: height } = dimensions;
+  const covered = SURFACE_IDS.filter((id) => hasSurfaceInput(surfaces[id])).length;
+  const isWished = Boolean(brief.spaceType || style || brief.notes.trim());
+  return {
+    room: { text: t('conceptToImage.dimensions.sides', { width, depth, height }), isDone: true },
+    surfaceInput: {
+      text: t('conceptToImage.summaries.surfaces', { count: covered, total: SURFACE_IDS.length }),
+      isDone: covered > 0,
+    },
+    furniture: {
+      text: furnitureMockups.length
+        ? t('conceptToImage.summaries.furniture', { count: furnitureMockups.length })
+        : t('conceptToImage.summaries.none'),
+      isDone: furnitureMockups.length > 0,
+    },
+    camera: { text: aspectPresetId, isDone: cameraViewConfirmed },
+    wishes: { text: style?.label || t(`conceptToImage.lighting.${lightingPreset}`), isDone: isWished },
+  };
+}

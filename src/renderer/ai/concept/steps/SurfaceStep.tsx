@@ -1,0 +1,150 @@
+/** What covers the faces of the room: a paint, or a material with its picture. */
+import { PaintRoller, RotateCw, SwatchBook, X } from 'lucide-react';
+import { lazy, Suspense, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, ColorSwatch, IconButton, TextField } from '../../../ui/index.ts';
+import { SettingSlider } from '../../kit/page/SettingFields.tsx';
+import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
+import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
+import type { SurfaceMaterial } from '../../visualizer/surfaces.ts';
+import { PAINTS } from '../brief/choices.ts';
+import { hasSurfaceInput, paintOf, SCALE_LIMITS, type SurfaceEntry } from '../brief/conceptBrief.ts';
+import { SURFACE_IDS, WALL_IDS } from '../room/roomShape.ts';
+import type { ConceptEditor } from '../useConceptEditor.ts';
+import styles from './Steps.module.css';
+import { SurfaceIcon } from './SurfaceIcon.tsx';
+
+const MaterialPicker = lazy(async () => ({
+  default: (await import('../../visualizer/MaterialPicker.tsx')).MaterialPicker,
+}));
+
+interface SurfaceStepProps {
+  editor: ConceptEditor;
+  boardId: string | null;
+}
+
+export function SurfaceStep({ editor, boardId }: SurfaceStepProps) {
+  const { t } = useTranslation('common');
+  const { brief, selection, select } = editor;
+  const chosen = selection?.kind === 'surface' ? selection.id : null;
+  return (
+    <ul className={styles.rows}>
+      {SURFACE_IDS.map((id) => {
+        const entry = brief.surfaces[id];
+        const paint = paintOf(entry);
+        const finish = entry.materialSelection?.name || (paint && t(`conceptToImage.surfaces.paints.${paint.id}`));
+        return (
+          <li key={id} data-open={id === chosen || undefined}>
+            <div className={styles.row}>
+              <button
+                type="button"
+                aria-expanded={id === chosen}
+                onClick={() => select(id === chosen ? null : { kind: 'surface', id })}
+              >
+                <SurfaceIcon id={id} isFilled={hasSurfaceInput(entry)} />
+                <span>{t(`conceptToImage.steps.${id}`)}</span>
+                <small>{finish}</small>
+              </button>
+            </div>
+            {id === chosen && <SurfaceFields editor={editor} boardId={boardId} entry={entry} />}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+function SurfaceFields({ editor, boardId, entry }: SurfaceStepProps & { entry: SurfaceEntry }) {
+  const { t } = useTranslation('common');
+  const [isPicking, setPicking] = useState(false);
+  const { brief, change } = editor;
+  const { surfaceId, materialSelection: material, color, scale, rotation, description } = entry;
+  const isWall = WALL_IDS.some((id) => id === surfaceId);
+  const edit = (changes: Partial<SurfaceEntry>) =>
+    change(
+      { surfaces: { ...brief.surfaces, [surfaceId]: { ...entry, ...changes } } },
+      'color' in changes || 'materialSelection' in changes ? null : `surface ${surfaceId} ${Object.keys(changes)}`,
+    );
+  const cover = (picked: SurfaceMaterial) =>
+    // Planks lie across in most pictures, but run into the room on a floor.
+    edit({
+      materialSelection: picked,
+      scale: 1,
+      rotation: surfaceId === 'floor' && picked.online?.categoryId === 'wood' ? 90 : 0,
+    });
+  const coverWalls = () => {
+    const walls = WALL_IDS.map((id) => [id, { ...entry, surfaceId: id }] as const);
+    change({ surfaces: { ...brief.surfaces, ...Object.fromEntries(walls) } });
+  };
+  return (
+    <div className={styles.detail}>
+      {material ? (
+        <div className={styles.material}>
+          <Thumbnail assets={assetsOfBoard(material.boardId)} assetId={material.assetId} />
+          <span>{material.name}</span>
+          <Button size="sm" onClick={() => setPicking(true)}>
+            {t('conceptToImage.surfaces.change')}
+          </Button>
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t('conceptToImage.surfaces.remove')}
+            onClick={() => edit({ materialSelection: null })}
+          />
+        </div>
+      ) : (
+        <Button icon={SwatchBook} fullWidth onClick={() => setPicking(true)}>
+          {t('conceptToImage.surfaces.choose')}
+        </Button>
+      )}
+      {material ? (
+        <div className={styles.pattern}>
+          <SettingSlider
+            label={t('conceptToImage.surfaces.scale')}
+            shown={`${Math.round(scale * 100)}%`}
+            value={scale}
+            {...SCALE_LIMITS}
+            step={0.05}
+            onReset={() => edit({ scale: 1 })}
+            onChange={(next) => edit({ scale: next })}
+          />
+          <IconButton
+            icon={RotateCw}
+            size="sm"
+            label={t('conceptToImage.surfaces.turn')}
+            onClick={() => edit({ rotation: (rotation + 90) % 360 })}
+          />
+        </div>
+      ) : (
+        <fieldset className={styles.paints} aria-label={t('conceptToImage.surfaces.paint')}>
+          {PAINTS.map((paint) => (
+            <ColorSwatch
+              key={paint.id}
+              color={paint.color}
+              label={t(`conceptToImage.surfaces.paints.${paint.id}`)}
+              selected={paint.color === color}
+              onClick={() => edit({ color: paint.color })}
+            />
+          ))}
+        </fieldset>
+      )}
+      <TextField
+        label={t('conceptToImage.surfaces.description')}
+        placeholder={t('conceptToImage.surfaces.placeholder')}
+        maxLength={300}
+        value={description}
+        onChange={(text) => edit({ description: text })}
+      />
+      {isWall && (
+        <Button size="sm" variant="quiet" icon={PaintRoller} onClick={coverWalls}>
+          {t('conceptToImage.surfaces.allWalls')}
+        </Button>
+      )}
+      {isPicking && (
+        <Suspense fallback={null}>
+          <MaterialPicker boardId={boardId} onPick={cover} onClose={() => setPicking(false)} />
+        </Suspense>
+      )}
+    </div>
+  );
+}

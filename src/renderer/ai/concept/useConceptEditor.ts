@@ -1,0 +1,103 @@
+/** The room that is being planned: its brief with undo and redo, the current step, and what is selected. */
+import { useCallback, useMemo, useRef } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { ToolSession } from '../kit/page/useTool.ts';
+import { useUndoKeys } from '../retouch/useSettingsHistory.ts';
+import { type ConceptBrief, readConceptBrief, settingsOf } from './brief/conceptBrief.ts';
+import { type EditHistory, EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
+import type { SurfaceId } from './room/roomShape.ts';
+import type { RoomView } from './scene/roomScene.ts';
+
+export const STEP_IDS = ['room', 'surfaceInput', 'furniture', 'camera', 'wishes'] as const;
+export type StepId = (typeof STEP_IDS)[number];
+
+export type Selection = { kind: 'furniture' | 'opening'; id: string } | { kind: 'surface'; id: SurfaceId };
+
+interface EditorState {
+  step: StepId;
+  selection: Selection | null;
+  /** Chosen by the user; until then, every step has the view that suits it. */
+  views: Partial<Record<StepId, RoomView>>;
+  history: EditHistory<ConceptBrief>;
+}
+
+const FIRST_VIEWS: Readonly<Record<StepId, RoomView>> = {
+  room: 'around',
+  surfaceInput: 'camera',
+  furniture: 'around',
+  camera: 'camera',
+  wishes: 'camera',
+};
+
+const FIRST_STATE: EditorState = { step: 'room', selection: null, views: {}, history: EMPTY_HISTORY };
+
+/** Outlasts leaving the page, like the settings of every tool. */
+const editor = createStore<EditorState>(() => FIRST_STATE);
+
+export type ConceptEditor = ReturnType<typeof useConceptEditor>;
+
+export function useConceptEditor(session: ToolSession) {
+  const state = useStore(editor);
+  const { step, selection, views, history } = state;
+  const brief = useMemo(() => readConceptBrief(session.settings), [session.settings]);
+  // A pointer moves more often than the page is drawn.
+  const newest = useRef(brief);
+  newest.current = brief;
+  const changeSession = useRef(session.change);
+  changeSession.current = session.change;
+
+  const apply = useCallback((next: ConceptBrief) => {
+    newest.current = next;
+    // A result on the page would hide the room that is being changed. Wishes can be changed beside it.
+    const hidesRoom = editor.getState().step !== 'wishes';
+    changeSession.current({ settings: settingsOf(next), ...(hidesRoom && { shown: null }) });
+  }, []);
+
+  /** Changes with the same `gesture` are undone together. */
+  const change = useCallback(
+    (changes: Partial<ConceptBrief>, gesture: string | null = null) => {
+      const from = newest.current;
+      const next = readConceptBrief(settingsOf({ ...from, ...changes }));
+      editor.setState({ history: recordHistoryEdit(editor.getState().history, from, next, gesture) });
+      apply(next);
+    },
+    [apply],
+  );
+
+  const travel = useCallback(
+    (direction: 'undo' | 'redo') => {
+      const gone = stepHistory(editor.getState().history, direction, newest.current);
+      editor.setState({ history: gone.history });
+      if (gone.state) apply(gone.state);
+    },
+    [apply],
+  );
+  const undo = useCallback(() => travel('undo'), [travel]);
+  const redo = useCallback(() => travel('redo'), [travel]);
+  useUndoKeys({ undo, redo });
+
+  return {
+    brief,
+    /** Also right between two drawings of the page. */
+    current: () => newest.current,
+    change,
+    undo,
+    redo,
+    canUndo: history.undo.length > 0,
+    canRedo: history.redo.length > 0,
+    step,
+    selection,
+    view: views[step] ?? FIRST_VIEWS[step],
+    select: (next: Selection | null) => editor.setState({ selection: next }),
+    setView: (view: RoomView) => editor.setState({ views: { ...views, [step]: view } }),
+    goTo(next: StepId) {
+      editor.setState({ step: next, selection: null });
+      session.change({ shown: null });
+    },
+    startAnew() {
+      editor.setState(FIRST_STATE);
+      session.change({ settings: {}, source: null, shown: null });
+    },
+  };
+}
