@@ -107,7 +107,7 @@ function SaveControls({ session, isReadOnly, onSave }: SaveControlsProps) {
   return (
     <>
       <Tip label={hint}>
-        <span className={styles.status} role="status" data-save-state={state}>
+        <span className={styles.status} role="status" data-save-state={state} data-kept={isKept}>
           {t(`save.${state}`)}
           {percent !== null && ` ${percent}%`}
         </span>

@@ -1,0 +1,164 @@
+/** The image editor as a designer uses it: layers, tools, undo, and the AI on a single layer. */
+import { type PixelData, writePsdUint8Array } from 'ag-psd';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { button, openCloud, openProgram } from './support/screens.ts';
+
+const SOON = { timeout: 60_000 };
+const BOARD = 'board_living';
+
+let cloud: LocalCloud;
+let program: Program;
+let page: Page;
+
+function plain(width: number, height: number, color: readonly [number, number, number]): PixelData {
+  const data = new Uint8ClampedArray(width * height * 4);
+  for (let at = 0; at < data.length; at += 4) data.set([...color, 255], at);
+  return { width, height, data };
+}
+
+/** A sofa, half of which is hidden by a mask, in a group over a wall. */
+function livingRoom(): Buffer {
+  const file = writePsdUint8Array({
+    ...{ width: 600, height: 400, imageData: plain(600, 400, [200, 190, 170]) },
+    children: [
+      { name: '배경', left: 0, top: 0, imageData: plain(600, 400, [200, 190, 170]) },
+      {
+        name: '가구',
+        opened: true,
+        children: [
+          {
+            ...{ name: '소파', left: 100, top: 200, imageData: plain(200, 100, [90, 60, 40]) },
+            mask: {
+              left: 100,
+              top: 200,
+              right: 200,
+              bottom: 300,
+              defaultColor: 0,
+              imageData: plain(100, 100, [255, 255, 255]),
+            },
+          },
+        ],
+      },
+    ],
+  });
+  return Buffer.from(file);
+}
+
+beforeAll(async () => {
+  cloud = await openCloud({ TARVEXBRD_AI_JOB_SECONDS: '2' });
+  [program, page] = await openProgram({ cloud });
+  const { userId: expectedUserId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
+  await program.invoke('project:create-catalog', { expectedUserId, projectId: 'proj_house', name: 'House' });
+  const board = { id: BOARD, name: 'Living', nodes: [] };
+  await program.invoke('board:create', { expectedUserId, projectId: 'proj_house', board });
+  await page.evaluate(() => location.assign('#/imageEditor'));
+  await page.reload();
+});
+
+async function openFile(name: string, buffer: Buffer): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, /^파일 열기/).click(SOON);
+  await (await chooser).setFiles({ name, mimeType: 'image/vnd.adobe.photoshop', buffer });
+}
+
+/** The top layer first. */
+const layerNames = () => page.locator('[data-layer]').allInnerTexts();
+
+/** What the canvas shows at a place of the document, in shares of its size. */
+async function colorAt(x: number, y: number): Promise<string> {
+  return page.locator('[data-image-canvas]').evaluate(
+    (room, [left, top]) => {
+      const frame = room.querySelector(':scope > div')?.getBoundingClientRect();
+      const canvas = room.querySelector('canvas');
+      if (!frame || !canvas) return '';
+      const origin = canvas.getBoundingClientRect();
+      const at = [frame.left - origin.left + frame.width * left, frame.top - origin.top + frame.height * top];
+      const [column = 0, row = 0] = at.map((value) => Math.round(value * devicePixelRatio));
+      return [...(canvas.getContext('2d')?.getImageData(column, row, 1, 1).data ?? [])].slice(0, 3).join();
+    },
+    [x, y] as const,
+  );
+}
+
+async function drag(from: readonly [number, number], to: readonly [number, number]): Promise<void> {
+  const frame = await page.locator('[data-image-canvas] > div').first().boundingBox();
+  if (!frame) throw new Error('There is no document.');
+  const place = ([x, y]: readonly [number, number]) => [frame.x + frame.width * x, frame.y + frame.height * y] as const;
+  await page.mouse.move(...place(from));
+  await page.mouse.down();
+  await page.mouse.move(...place(to), { steps: 6 });
+  await page.mouse.up();
+}
+
+const becomes = (read: () => Promise<unknown>, expected: unknown) =>
+  vi.waitFor(async () => expect(await read()).toEqual(expected), { timeout: 15_000, interval: 100 });
+
+const WALL = '200,190,170';
+
+test('a damaged file ends in a message that leads on', async () => {
+  await openFile('broken.psd', livingRoom().subarray(0, 200));
+  await page.getByText('PSD 파일이 손상됐거나').waitFor(SOON);
+  await button(page, '다른 문서 열기').click();
+});
+
+test('every tool can be undone and redone', async () => {
+  await openFile('거실.psd', livingRoom());
+  await page.locator('[data-image-editor]').waitFor(SOON);
+  const start = ['가구', '소파', '배경'];
+  await becomes(layerNames, start);
+  await becomes(() => colorAt(0.4, 0.6), WALL);
+  await becomes(() => colorAt(0.25, 0.6), '90,60,40');
+
+  await button(page, /^배경$/).click();
+  const tools: readonly (readonly [keys: string, at: readonly [number, number], use: () => Promise<unknown>])[] = [
+    ['b', [0.7, 0.2], () => drag([0.6, 0.2], [0.8, 0.2])],
+    ['e', [0.7, 0.4], () => drag([0.6, 0.4], [0.8, 0.4])],
+    ['g', [0.5, 0.9], () => drag([0.5, 0.9], [0.5, 0.9])],
+    ['u', [0.7, 0.7], () => drag([0.6, 0.6], [0.8, 0.8])],
+  ];
+  for (const [key, [x, y], use] of tools) {
+    await page.keyboard.press(key);
+    await use();
+    await vi.waitFor(async () => expect(await colorAt(x, y)).not.toBe(WALL), SOON);
+    const after = await colorAt(x, y);
+    await page.keyboard.press('Control+z');
+    await becomes(() => colorAt(x, y), WALL);
+    await page.keyboard.press('Control+Shift+Z');
+    await becomes(() => colorAt(x, y), after);
+    await page.keyboard.press('Control+z');
+    await becomes(() => colorAt(x, y), WALL);
+  }
+  await becomes(layerNames, start);
+});
+
+test('an AI result becomes a layer once, also if the program is killed meanwhile', async () => {
+  await page.keyboard.press('b');
+  await drag([0.6, 0.2], [0.8, 0.2]);
+  await button(page, '소파').click();
+  await page.getByRole('tab', { name: 'AI 도구' }).click();
+  await page.getByText('현재 레이어').click();
+  await page.getByLabel('바꿀 내용').fill('파란 패브릭');
+  await button(page, '편집하기').click();
+  await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(1), SOON);
+  await vi.waitFor(
+    async () => expect(await page.locator('[data-save-state]').getAttribute('data-kept')).toBe('true'),
+    SOON,
+  );
+  await program.kill();
+
+  [program, page] = await openProgram({ cloud, profile: program.profile });
+  await page.evaluate(() => location.assign('#/imageEditor'));
+  await page.reload();
+  await page.getByRole('region', { name: '복구된 작업' }).getByRole('button', { name: /^거실/ }).click(SOON);
+  const expected = ['가구', '파란 패브릭', '소파', '배경'];
+  await vi.waitFor(async () => expect(await layerNames()).toEqual(expected), SOON);
+  await vi.waitFor(async () => expect(await cloud.sql('select id from jobs where not ack')).toHaveLength(0), SOON);
+  await vi.waitFor(async () => expect(await colorAt(0.7, 0.2)).toBe('0,0,0'), SOON);
+
+  await button(page, '저장').click();
+  await page.locator('[data-save-state=saved]').waitFor(SOON);
+  await page.reload();
+  await vi.waitFor(async () => expect(await layerNames()).toEqual(expected), SOON);
+});
