@@ -22,7 +22,8 @@ export const chooseOfficeFile = (canvas: BoardCanvasCore) => dialog.setState({ c
 
 const FILES: WaitingCards<CardOfficeFile> = {
   list: async (boardId) => (await askOffice('office-files:pending-placements', { boardId })).files,
-  markPlaced: (boardId, fileIds) => askOffice('office-files:mark-placed', { boardId, fileIds }),
+  markPlaced: (boardId, fileIds, cardRemoved) =>
+    askOffice('office-files:mark-placed', { boardId, fileIds, cardRemoved }),
   idOf: (node: BoardNode) => officeFileOf(node)?.id ?? null,
   ...officeCards,
 };

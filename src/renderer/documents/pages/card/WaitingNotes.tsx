@@ -7,7 +7,8 @@ const NOTES: WaitingCards = {
     const answer = await invokeMain('pages:note-card-pending', { boardId });
     return answer.success ? answer.notes : [];
   },
-  markPlaced: (boardId, pageIds) => invokeMain('pages:note-card-mark-placed', { boardId, pageIds }),
+  markPlaced: (boardId, pageIds, cardRemoved) =>
+    invokeMain('pages:note-card-mark-placed', { boardId, pageIds, cardRemoved }),
   idOf: pageIdOf,
   ...noteCards,
 };

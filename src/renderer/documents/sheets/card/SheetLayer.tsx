@@ -22,7 +22,8 @@ const SHEETS: WaitingCards = {
     const answer = await invokeMain('sheets:pending-placements', { boardId });
     return answer.success ? answer.sheets : [];
   },
-  markPlaced: (boardId, sheetIds) => invokeMain('sheets:mark-placed', { boardId, sheetIds }),
+  markPlaced: (boardId, sheetIds, cardRemoved) =>
+    invokeMain('sheets:mark-placed', { boardId, sheetIds, cardRemoved }),
   idOf: sheetIdOf,
   ...sheetCards,
 };
