@@ -22,8 +22,7 @@ const SHEETS: WaitingCards = {
     const answer = await invokeMain('sheets:pending-placements', { boardId });
     return answer.success ? answer.sheets : [];
   },
-  markPlaced: (boardId, sheetIds, cardRemoved) =>
-    invokeMain('sheets:mark-placed', { boardId, sheetIds, cardRemoved }),
+  markPlaced: (boardId, sheetIds, cardRemoved) => invokeMain('sheets:mark-placed', { boardId, sheetIds, cardRemoved }),
   idOf: sheetIdOf,
   ...sheetCards,
 };
