@@ -3,6 +3,7 @@ import { measureAssets } from './assets.ts';
 import { measureBoardFrames } from './boardFrames.ts';
 import { measureBoardSizes } from './boardSizes.ts';
 import { measureBridge } from './bridge.ts';
+import { measureBrushing } from './brushing/measureBrushing.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
 import { measurePainting } from './imageEditor/measurePainting.ts';
@@ -38,6 +39,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   boardSizes: ['A board with 4,000 nodes, beside one with 100', measureBoardSizes],
   retouch: ['Adjusting a photograph of 24 megapixels', measureRetouch],
   painting: ['Painting on an image document of 24 megapixels, beside a bare canvas', measurePainting],
+  brushing: ['The brush on a photograph of 3000 × 2000 pixels, beside a bare canvas', measureBrushing],
   typing: ['A key typed in a large document, beside the same key in a small one', measureTyping],
   pictures: ['800 pictures on a board, beside pictures held whole', measurePictureMemory],
 };
