@@ -69,13 +69,13 @@ interface LaidMaterialsProps extends Pick<VisualizerStageProps, 'work' | 'assets
 
 /** Nothing while no material is chosen, so that the photograph stays as sharp as it is. */
 function LaidMaterials({ work, assets, assetId, name, withoutId, onFailure }: LaidMaterialsProps) {
-  const { surfaces, masks, cage } = useStore(work.store);
+  const { surfaces, masks, cage, photoId } = useStore(work.store);
   const drawing = useMemo(() => createPictureDrawing(assets, () => work.store.getState().masks), [assets, work]);
   const laid = laidSurfaces(
     surfaces.filter(({ id }) => id !== withoutId),
     masks,
   );
   if (!cage || laid.length === 0) return null;
-  const request: LaidPicture = { assetId, cage, surfaces: laid };
+  const request: LaidPicture = { assetId, photoId, cage, surfaces: laid };
   return <LivePicture request={request} drawing={drawing} label={name} onFailure={onFailure} />;
 }

@@ -32,7 +32,7 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
       opened.add(savedId);
       const size = { width: image.naturalWidth, height: image.naturalHeight };
       const { assetId } = source;
-      setWork({ assetId, work: openWork({ key: keyOf(source, board.session), assetId, assets, size, restored }) });
+      setWork({ assetId, work: openWork({ ...photoOf(source, board.session), assetId, assets, size, restored }) });
     };
     void open();
     return () => {
@@ -52,12 +52,12 @@ function reportMissing(error: unknown): null {
   return null;
 }
 
-/** The photograph below its layers, as the board turns it. */
-function keyOf({ assetId, nodeId, boardId }: SourcePicture, session: BoardSession | null): string {
+/** The photograph below its layers. A picture that its board turns is stored as one of its own, with the layers in it. */
+function photoOf({ assetId, nodeId, boardId }: SourcePicture, session: BoardSession | null) {
   const nodes = session?.boardId === boardId ? session.board.store.getState().content.nodes : [];
   const node = nodes.find(({ id }) => id === nodeId);
-  if (!node) return assetId;
+  if (!node) return { key: assetId, photoId: assetId };
   const { turns, assetId: shownId } = pictureOf(node);
   const photoId = layersOf(node)?.base.sourceAssetId ?? shownId ?? assetId;
-  return turns ? `${photoId}:turned-${turns}` : photoId;
+  return turns ? { key: `${photoId}:turned-${turns}`, photoId: assetId } : { key: photoId, photoId };
 }

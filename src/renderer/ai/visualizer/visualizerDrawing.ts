@@ -37,6 +37,7 @@ type Masks = Readonly<Record<string, MaskHistory>>;
 /** What is laid where. Plain data, so that equal requests are drawn once; `mask` is another number after every change. */
 export interface LaidPicture {
   assetId: string;
+  photoId: string;
   cage: RoomCage;
   surfaces: readonly (VisualizerSurface & { mask: number })[];
 }
@@ -105,7 +106,7 @@ export function readSelection(shapes: readonly MaskShape[], size: Size): Promise
 
 async function drawingOf(
   assets: ReadableAssets,
-  { assetId, cage, surfaces }: LaidPicture,
+  { assetId, photoId, cage, surfaces }: LaidPicture,
   masks: Masks,
 ): Promise<VisualizerDrawing> {
   const drawn = surfaces.map(async ({ id, type, material, laying, shading, pattern }): Promise<DrawnSurface[]> => {
@@ -117,6 +118,7 @@ async function drawingOf(
   });
   return {
     picture: await storedPicture(assets, assetId),
+    photo: await storedPicture(assets, photoId),
     cage,
     surfaces: (await Promise.all(drawn)).flat(),
   };

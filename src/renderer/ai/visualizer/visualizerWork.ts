@@ -22,6 +22,8 @@ import { newSurface, readPlan, type VisualizerPlan, type VisualizerSurface } fro
 import { readSelection } from './visualizerDrawing.ts';
 
 export interface VisualizerState extends VisualizerPlan {
+  /** Shows the light of the room, also where a layer has another material already. */
+  photoId: string;
   /** False while the last selections are being read. */
   isReady: boolean;
   isEstimating: boolean;
@@ -48,6 +50,8 @@ export interface OpenWork {
   key: string;
   /** The picture as it is now. */
   assetId: string;
+  /** The picture without its layers. */
+  photoId: string;
   assets: ReadableAssets;
   /** Of the picture. Selections are saved in this size. */
   size: Size;
@@ -75,12 +79,12 @@ export function openWork({ restored = null, ...options }: OpenWork): VisualizerW
   return work;
 }
 
-function createWork({ key, assetId, assets, size, restored }: OpenWork): VisualizerWork {
+function createWork({ key, assetId, photoId, assets, size, restored }: OpenWork): VisualizerWork {
   const draft = plans.of(key);
   const first = newSurface('floor', []);
   const store = createStore<VisualizerState>(() => ({
     ...{ surfaces: [first], cage: null, cageOrigin: 'default', selectedId: first.id, masks: {} },
-    ...{ isReady: false, isEstimating: false },
+    ...{ photoId, isReady: false, isEstimating: false },
   }));
   const unsavedMasks = new Set<string>();
   const save = createDebouncedRun(() => void saving.run(key, saveAll), SAVE_DELAYS);

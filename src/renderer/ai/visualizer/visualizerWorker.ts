@@ -33,6 +33,8 @@ export interface DrawnSurface {
 
 export interface VisualizerDrawing {
   picture: StoredPicture;
+  /** The picture without its layers. The light on the surfaces comes from it. */
+  photo: StoredPicture;
   cage: RoomCage;
   surfaces: readonly DrawnSurface[];
   /** Of the longer side. Without it, the picture keeps its size. */
@@ -73,13 +75,16 @@ const QUALITY = 0.94;
 /** Fine enough for the legs of a chair. */
 const SELECTION_SIDE = 2048;
 
-let source: { key: string; pixels: Promise<Pixels> } | null = null;
+/** Two, because a picture with layers needs its photograph, too. */
+const MOST_SOURCES = 2;
+const sources = new Map<string, Promise<Pixels>>();
 const textures = new Map<string, Promise<TexturePyramid>>();
 
 async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
-  const { picture, cage, surfaces, side } = drawing;
+  const { picture, photo, cage, surfaces, side } = drawing;
   const original = await readSource(picture, side);
   const { width, height } = original;
+  const lit = photo.assetId === picture.assetId ? original : await readSource(photo, side, original);
   const pixels: Pixels = { data: new Uint8ClampedArray(original.data), width, height };
   for (const surface of surfaces) {
     const mask = alphaOf(surface.shapes, { width, height });
@@ -93,8 +98,7 @@ async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
       planes: listTexturePlanes(cage, planesOf(surface.type, cage, mask), { width, height }),
       alpha: mask.alpha,
       texture,
-      // In the light of the photograph, not in that of a material that was laid before.
-      shading: buildShadingMaps(original, mask.alpha, shading),
+      shading: buildShadingMaps(lit, mask.alpha, shading),
     });
   }
   return surfaceOf(pixels);
@@ -141,22 +145,34 @@ function alphaOfPixels({ data, width, height }: ImageData): AlphaMask {
   return { width, height, alpha };
 }
 
-function readSource({ assetId, file }: StoredPicture, side: number | undefined): Promise<Pixels> {
-  const key = `${assetId} ${side}`;
-  if (source?.key !== key) {
-    const pixels = decode(file, side);
-    source = { key, pixels };
-    pixels.catch(() => {
-      if (source?.pixels === pixels) source = null;
-    });
-  }
-  return source.pixels;
+function readSource({ assetId, file }: StoredPicture, side?: number, size?: Size): Promise<Pixels> {
+  const key = `${assetId} ${size ? `${size.width}x${size.height}` : side}`;
+  return keptIn(sources, MOST_SOURCES, key, () => decode(file, side, size));
 }
 
-async function decode(file: Blob, side = Number.POSITIVE_INFINITY): Promise<Pixels> {
+/** The last ones used are kept. */
+function keptIn<Value>(
+  kept: Map<string, Promise<Value>>,
+  most: number,
+  key: string,
+  open: () => Promise<Value>,
+): Promise<Value> {
+  const value = kept.get(key) ?? open();
+  kept.delete(key);
+  kept.set(key, value);
+  value.catch(() => kept.delete(key));
+  const [oldest] = kept.keys();
+  if (kept.size > most && oldest !== undefined) kept.delete(oldest);
+  return value;
+}
+
+async function decode(file: Blob, side = Number.POSITIVE_INFINITY, size?: Size): Promise<Pixels> {
   const whole = await createImageBitmap(file);
   const scale = Math.min(1, side / Math.max(whole.width, whole.height));
-  const [width, height] = [Math.round(whole.width * scale), Math.round(whole.height * scale)];
+  const { width, height } = size ?? {
+    width: Math.round(whole.width * scale),
+    height: Math.round(whole.height * scale),
+  };
   const pen = penOf(new OffscreenCanvas(width, height));
   pen.imageSmoothingQuality = 'high';
   pen.drawImage(whole, 0, 0, width, height);
@@ -167,15 +183,7 @@ async function decode(file: Blob, side = Number.POSITIVE_INFINITY): Promise<Pixe
 
 function readMaterial({ material: { assetId, file }, pattern }: DrawnSurface): Promise<TexturePyramid> {
   const key = `${assetId} ${pattern ? JSON.stringify(pattern) : ''}`;
-  const known = textures.get(key);
-  // The last ones used are kept.
-  textures.delete(key);
-  const texture = known ?? openTexture(file, pattern);
-  textures.set(key, texture);
-  texture.catch(() => textures.delete(key));
-  const [oldest] = textures.keys();
-  if (textures.size > MOST_TEXTURES && oldest) textures.delete(oldest);
-  return texture;
+  return keptIn(textures, MOST_TEXTURES, key, () => openTexture(file, pattern));
 }
 
 async function openTexture(file: Blob, pattern: TileManagerSettings | null): Promise<TexturePyramid> {
