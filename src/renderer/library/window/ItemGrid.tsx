@@ -1,11 +1,14 @@
 /** A grid of cards that draws only what is in view, with one card after the other by the arrow keys. */
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useIsPhone } from '../../ui/useIsPhone.ts';
 import { gridStyle, useListWindow } from '../../ui/windowing.ts';
 import styles from './ItemList.module.css';
 import type { ItemSelection } from './useItemSelection.ts';
 
 export const CARD_SHAPE = { height: 220, minWidth: 176 } as const;
 const SHAPE = { ...CARD_SHAPE, gap: 20 };
+/** Two cards side by side. */
+const PHONE_SHAPE = { ...SHAPE, minWidth: 140, gap: 12 };
 
 interface ItemGridProps<Item extends { id: string }> {
   label: string;
@@ -26,7 +29,8 @@ interface ItemGridProps<Item extends { id: string }> {
 export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>) {
   const { label, scroller, total, items, selection, onSeen, onPut, onKey, children } = props;
   const list = useRef<HTMLUListElement>(null);
-  const drawn = useListWindow(scroller, list, SHAPE, total);
+  const shape = useIsPhone() ? PHONE_SHAPE : SHAPE;
+  const drawn = useListWindow(scroller, list, shape, total);
   const [focused, setFocused] = useState<number | null>(null);
   const { from, to } = drawn;
 
@@ -60,7 +64,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
       ref={list}
       className={styles.list}
       aria-label={label}
-      style={{ ...gridStyle(drawn, SHAPE), columnGap: SHAPE.gap }}
+      style={{ ...gridStyle(drawn, shape), columnGap: shape.gap }}
       onKeyDown={onKeyDown}
     >
       {positions.map((position) => {

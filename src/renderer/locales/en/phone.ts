@@ -37,6 +37,7 @@ const phone: English<typeof korean> = {
     done: 'Done',
     place: 'Add to board',
     tapToPlace: 'Tap a place on the board.',
+    online: 'Online materials',
     link: 'Link',
     linkAddress: 'Web address',
     linkInvalid: 'Enter a web address that starts with https://.',

@@ -27,6 +27,7 @@ const phone = {
     done: '완료',
     place: '보드에 추가',
     tapToPlace: '보드에서 원하는 곳을 탭하세요.',
+    online: '온라인 자재',
     link: '링크',
     linkAddress: '웹 주소',
     linkInvalid: 'https://로 시작하는 웹 주소를 입력해 주세요.',

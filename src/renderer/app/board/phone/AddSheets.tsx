@@ -1,4 +1,4 @@
-import { Link, type LucideIcon } from 'lucide-react';
+import { Link, type LucideIcon, SwatchBook } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useBoardView, useCanvas } from '../../../board/canvas/CanvasContext.ts';
@@ -18,11 +18,12 @@ const WIDE_GROUPS: readonly unknown[] = ['ai', 'library'];
 interface AddSheetProps {
   onClose: () => void;
   onLink: () => void;
+  onOnline: () => void;
   /** For a tool whose settings are asked first. */
   onTool: (tool: BoardTool) => void;
 }
 
-export function AddSheet({ onClose, onLink, onTool }: AddSheetProps) {
+export function AddSheet({ onClose, onLink, onOnline, onTool }: AddSheetProps) {
   const { t } = useTranslation('phone');
   const canvas = useCanvas();
   const isEditable = useBoardView(({ editable }) => editable);
@@ -51,6 +52,7 @@ export function AddSheet({ onClose, onLink, onTool }: AddSheetProps) {
         {tools.map((tool) => (
           <AddEntry key={tool.id} icon={tool.icon} label={textOf(tool.label)} onClick={() => openAddMenuItem(tool)} />
         ))}
+        <AddEntry icon={SwatchBook} label={t('board.online')} onClick={onOnline} />
         {isEditable && <AddEntry icon={Link} label={t('board.link')} onClick={onLink} />}
       </div>
     </Dialog>

@@ -2,7 +2,7 @@
 
 import type { LucideIcon } from 'lucide-react';
 import { Images, Maximize, Pencil, Plus } from 'lucide-react';
-import { type ComponentProps, Suspense, useState } from 'react';
+import { type ComponentProps, lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fitBoard } from '../../../board/actions/viewActions.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
@@ -16,7 +16,9 @@ import { AddSheet, LinkSheet, ToolSheet } from './AddSheets.tsx';
 import styles from './MobileBoardBar.module.css';
 import { PhotoSheet } from './PhotoSheet.tsx';
 
-type Sheet = 'add' | 'link' | 'photos' | { tool: BoardTool };
+const OnlineSheet = lazy(async () => ({ default: (await import('./OnlineSheet.tsx')).OnlineSheet }));
+
+type Sheet = 'add' | 'link' | 'online' | 'photos' | { tool: BoardTool };
 
 export function MobileBoardBar() {
   const { t } = useTranslation(['phone', 'canvas']);
@@ -50,9 +52,19 @@ export function MobileBoardBar() {
         )}
       </div>
       {sheet === 'add' && (
-        <AddSheet onClose={close} onLink={() => setSheet('link')} onTool={(chosen) => setSheet({ tool: chosen })} />
+        <AddSheet
+          onClose={close}
+          onLink={() => setSheet('link')}
+          onOnline={() => setSheet('online')}
+          onTool={(chosen) => setSheet({ tool: chosen })}
+        />
       )}
       {sheet === 'link' && <LinkSheet onClose={close} />}
+      {sheet === 'online' && (
+        <Suspense fallback={null}>
+          <OnlineSheet onClose={close} />
+        </Suspense>
+      )}
       {sheet === 'photos' && <PhotoSheet onClose={close} />}
       {sheet !== null && typeof sheet === 'object' && <ToolSheet tool={sheet.tool} onClose={close} />}
     </>
