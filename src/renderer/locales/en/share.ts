@@ -142,6 +142,7 @@ const share: English<typeof korean> = {
     settings: 'Link settings',
     removePassword: 'Remove password',
     until: 'Expires {{date}}',
+    endless: 'No expiry',
     expired: 'Expired',
     protected: 'Password',
     limited_one: 'Up to {{count}} guest',

@@ -2,11 +2,19 @@ import { Ellipsis, Eye, PencilLine } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PublicBoardLink, PublicBoardLinkCanvas } from '../../../shared/channels/publicBoardLink.ts';
+import { i18n } from '../../locales/index.ts';
 import { ActionMenu, Button, confirm, IconButton, TextButton } from '../../ui/index.ts';
 import { dayOf } from '../../ui/timeAgo.ts';
 import { GuestLinkForm } from './GuestLinkForm.tsx';
 import styles from './GuestLinkSection.module.css';
-import { copyGuestLink, type GuestsOnLink, revokeGuestLink, updateGuestLink, useGuestLinks } from './guestLinks.ts';
+import {
+  copyGuestLink,
+  disableGuestLink,
+  type GuestsOnLink,
+  revokeGuestLink,
+  updateGuestLink,
+  useGuestLinks,
+} from './guestLinks.ts';
 
 interface GuestLinkSectionProps {
   boardId: string;
@@ -46,6 +54,9 @@ export function GuestLinkSection({ boardId, prepare = async () => true }: GuestL
       {edited === 'new' ? form() : <TextButton onClick={() => setEdited('new')}>{t('guestLink.open')}</TextButton>}
       {edited === 'new' && <p className={styles.hint}>{t('guestLink.hint')}</p>}
       <ul className={styles.links}>
+        {canvases.map((canvas) => (
+          <SwitchRow key={canvas.canvasId} boardId={boardId} canvas={canvas} onChanged={reload} />
+        ))}
         {canvases.flatMap((canvas) =>
           canvas.links.map((link) =>
             edited === link.id ? (
@@ -66,6 +77,46 @@ export function GuestLinkSection({ boardId, prepare = async () => true }: GuestL
       </ul>
     </section>
   );
+}
+
+interface SwitchRowProps {
+  boardId: string;
+  canvas: PublicBoardLinkCanvas;
+  onChanged: () => Promise<void>;
+}
+
+/** The single view link that older programs switch on. It has no settings, and ends only when somebody revokes it. */
+function SwitchRow({ boardId, canvas: { canvasId, name: board, url }, onChanged }: SwitchRowProps) {
+  const { t } = useTranslation('share');
+  if (!url) return null;
+  const name = t('guestLink.names.view');
+  const revoke = async () => {
+    if ((await confirmRevoking(name)) && (await disableGuestLink({ boardId, canvasId }))) await onChanged();
+  };
+  return (
+    <li className={styles.link}>
+      <Eye size={18} strokeWidth={1.6} aria-hidden />
+      <span className={styles.text}>
+        <strong>{name}</strong>
+        <span>{`${board} · ${t('guestLink.endless')}`}</span>
+      </span>
+      <Button size="sm" aria-label={t('guestLink.copyOf', { name })} onClick={() => void copyGuestLink({ url })}>
+        {t('link.copy')}
+      </Button>
+      <Button variant="quiet" size="sm" onClick={() => void revoke()}>
+        {t('guestLink.revoke')}
+      </Button>
+    </li>
+  );
+}
+
+function confirmRevoking(name: string): Promise<boolean> {
+  return confirm({
+    title: i18n.t('share:guestLink.revokeQuestion', { name }),
+    message: i18n.t('share:guestLink.revokeDetail'),
+    confirmLabel: i18n.t('share:guestLink.revoke'),
+    danger: true,
+  });
 }
 
 interface LinkRowProps {
@@ -90,13 +141,7 @@ function LinkRow({ boardId, link, canvas, guests, onEdit, onChanged }: LinkRowPr
     link.maxGuests && t('guestLink.limited', { count: link.maxGuests }),
   ];
   const revoke = async () => {
-    const isSure = await confirm({
-      title: t('guestLink.revokeQuestion', { name }),
-      message: t('guestLink.revokeDetail'),
-      confirmLabel: t('guestLink.revoke'),
-      danger: true,
-    });
-    if (isSure && (await revokeGuestLink({ boardId, linkId: link.id }))) await onChanged();
+    if ((await confirmRevoking(name)) && (await revokeGuestLink({ boardId, linkId: link.id }))) await onChanged();
   };
   const removePassword = async () => {
     if (await updateGuestLink({ boardId, linkId: link.id, password: null })) await onChanged();

@@ -66,7 +66,11 @@ export async function revokeGuestLink(link: WishOf<'public-board-link:revoke'>):
   return (await attempt(() => invokeMain('public-board-link:revoke', { ...accountOfCommand(), ...link }))) !== null;
 }
 
-export function copyGuestLink({ url }: PublicBoardLink): Promise<void> {
+export async function disableGuestLink(board: WishOf<'public-board-link:disable'>): Promise<boolean> {
+  return (await attempt(() => invokeMain('public-board-link:disable', { ...accountOfCommand(), ...board }))) !== null;
+}
+
+export function copyGuestLink({ url }: Pick<PublicBoardLink, 'url'>): Promise<void> {
   return copyLink(url, i18n.t('share:guestLink.copied'));
 }
 
