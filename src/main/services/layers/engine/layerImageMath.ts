@@ -180,6 +180,12 @@ export function colorMatch(
   return [corrected(source, red), corrected(source, green), corrected(source, blue)];
 }
 
+/**
+ * A gray room says nothing about what happened to colors. Without this pull towards "unchanged", the fit could turn a new red
+ * wall gray again, and the edit would seem to have changed nothing.
+ */
+const UNCHANGED_WEIGHT = 1e-4;
+
 /** By least squares. Null if there is no unique solution, as for a picture of one color. */
 function fitColors(source: Planes, target: Planes, fitted: Uint8Array | null): ColorMap | null {
   const terms = [0, 0, 0, 1];
@@ -198,7 +204,15 @@ function fitColors(source: Planes, target: Planes, fitted: Uint8Array | null): C
     for (let row = 0; row < 4; row += 1) add(products[row], terms[row] ?? 0);
     for (let channel = 0; channel < 3; channel += 1) add(results[channel], wanted[channel] ?? 0);
   }
-  const [red, green, blue] = results.map((vector) => solve4(products, vector));
+  if (!solve4(products, results[0] ?? [])) return null;
+  const weight = UNCHANGED_WEIGHT * (products[3]?.[3] ?? 0);
+  const steadied = products.map((row, i) => row.map((sum, j) => (i === j && i < 3 ? sum + weight : sum)));
+  const [red, green, blue] = results.map((vector, channel) =>
+    solve4(
+      steadied,
+      vector.map((sum, i) => (i === channel ? sum + weight : sum)),
+    ),
+  );
   return red && green && blue ? [red, green, blue] : null;
 }
 
