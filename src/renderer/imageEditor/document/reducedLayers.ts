@@ -1,5 +1,5 @@
 /** Copies of large layers at a half, a quarter and so on of their size, for showing them small. A stroke updates them in place. */
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { type Canvas, createCanvas, penOf, type SurfaceStore } from './surfaces.ts';
 
 interface Reduced {
@@ -7,6 +7,8 @@ interface Reduced {
   version: number;
   /** The first one has half the size. */
   levels: Canvas[];
+  /** Painted since the levels were drawn. */
+  stale: Rect | null;
 }
 
 export function createReducedLayers(surfaces: SurfaceStore) {
@@ -17,19 +19,24 @@ export function createReducedLayers(surfaces: SurfaceStore) {
     const target = levels[level];
     if (!target) return;
     const factor = 2 ** (level + 1);
-    const left = Math.floor(area.x / factor) - 1;
-    const top = Math.floor(area.y / factor) - 1;
-    const width = Math.ceil((area.x + area.width) / factor) + 1 - left;
-    const height = Math.ceil((area.y + area.height) / factor) + 1 - top;
+    const left = Math.max(0, Math.floor(area.x / factor) - 1);
+    const top = Math.max(0, Math.floor(area.y / factor) - 1);
+    const width = Math.min(target.width, Math.ceil((area.x + area.width) / factor) + 1) - left;
+    const height = Math.min(target.height, Math.ceil((area.y + area.height) / factor) + 1) - top;
+    if (width <= 0 || height <= 0) return;
+    const part = width < target.width || height < target.height;
+    const shown = part ? copyOf(source, { x: left * 2, y: top * 2, width: width * 2, height: height * 2 }) : source;
     const pen = penOf(target);
-    pen.save();
-    pen.beginPath();
-    pen.rect(left, top, width, height);
-    pen.clip();
     pen.clearRect(left, top, width, height);
     // At exactly half the size, this is the average of four pixels.
-    pen.drawImage(source, 0, 0, source.width / 2, source.height / 2);
-    pen.restore();
+    pen.drawImage(shown, left, top, shown.width / 2, shown.height / 2);
+  }
+
+  /** Several strokes of one frame are drawn together. */
+  function drawStale(known: Reduced): void {
+    const { stale } = known;
+    known.stale = null;
+    if (stale) for (const level of known.levels.keys()) draw(known, level, stale);
   }
 
   return {
@@ -40,9 +47,10 @@ export function createReducedLayers(surfaces: SurfaceStore) {
       const version = surfaces.get(layerId)?.version ?? 0;
       let known = layers.get(layerId);
       if (known?.original !== canvas || known.version !== version) {
-        known = { original: canvas, version, levels: [] };
+        known = { original: canvas, version, levels: [], stale: null };
         layers.set(layerId, known);
       }
+      drawStale(known);
       for (let level = known.levels.length; level < wanted; level += 1) {
         const source = known.levels[level - 1] ?? canvas;
         if (source.width < 64 || source.height < 64) break;
@@ -55,9 +63,16 @@ export function createReducedLayers(surfaces: SurfaceStore) {
     refresh(layerId: string, area: Rect): void {
       const known = layers.get(layerId);
       if (!known || surfaces.get(layerId)?.canvas !== known.original) return;
-      if (area.width > 0) for (const level of known.levels.keys()) draw(known, level, area);
+      if (area.width > 0) known.stale = unionOf(known.stale ? [known.stale, area] : [area]);
       known.version = surfaces.get(layerId)?.version ?? 0;
     },
     clear: () => layers.clear(),
   };
+}
+
+/** The browser copies a whole canvas that is drawn and painted in turn. Reading only a part avoids that. */
+function copyOf(source: Canvas, { x, y, width, height }: Rect): Canvas {
+  const copy = createCanvas(Math.min(width, source.width - x), Math.min(height, source.height - y));
+  penOf(copy).putImageData(penOf(source).getImageData(x, y, copy.width, copy.height), 0, 0);
+  return copy;
 }
