@@ -82,6 +82,8 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
         </>
       }
     >
+      {/* The dialog opens by itself. With the focus on the cross, its tip would cover the text. */}
+      <span tabIndex={-1} data-autofocus />
       {reading ? <Explanation reading={reading} user={user} /> : <SkeletonRows count={1} />}
       {refusal && (
         <p role="alert">
