@@ -69,6 +69,8 @@ export interface PreparedRegion {
 
 /** A pattern of tiles is drawn at this size. */
 const PATTERN_SIDE = 2048;
+/** Four tiles of the usual 60 cm. */
+const PATTERN_M = 2.4;
 /** Materials of one picture, which the user compares. */
 const MOST_TEXTURES = 6;
 const QUALITY = 0.94;
@@ -88,10 +90,10 @@ async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
   const pixels: Pixels = { data: new Uint8ClampedArray(original.data), width, height };
   for (const surface of surfaces) {
     const mask = alphaOf(surface.shapes, { width, height });
-    const { material, laying, shading } = surface;
+    const { laying, shading } = surface;
     const texture = {
       pyramid: await readMaterial(surface),
-      tileWorldM: { width: material.widthM * laying.scale, height: material.heightM * laying.scale },
+      tileWorldM: worldSizeOf(surface),
       ...laying,
     };
     layMaterial(pixels, {
@@ -102,6 +104,12 @@ async function paint(drawing: VisualizerDrawing): Promise<OffscreenCanvas> {
     });
   }
   return surfaceOf(pixels);
+}
+
+/** What one repeat of the texture covers. */
+function worldSizeOf({ material, laying: { scale }, pattern }: DrawnSurface): Size {
+  const { widthM, heightM } = pattern ? { widthM: PATTERN_M, heightM: PATTERN_M } : material;
+  return { width: widthM * scale, height: heightM * scale };
 }
 
 function surfaceOf({ data, width, height }: Pixels): OffscreenCanvas {
