@@ -4,6 +4,7 @@ import { colourOf } from './colours.ts';
 import { cutOut } from './cutOut.ts';
 import { applyStyle, averageColour, crop, type EditRequest, lay, repaint, tiled } from './edits.ts';
 import { erase } from './erase.ts';
+import { fillMargins } from './margins.ts';
 import { makeModel } from './model.ts';
 import {
   type DrawnFile,
@@ -126,7 +127,7 @@ async function edit({
   styleReference,
   changes,
 }: Task<'edit'>): Promise<DrawnFile> {
-  let picture = await readPicture(source, { longEdge: WORKING_EDGE });
+  let picture = fillMargins(await readPicture(source, { longEdge: WORKING_EDGE }));
   if (style) picture = await applyStyle(picture, style, styleReference && (await averageColour(styleReference)));
   for (const change of changes) picture = await repaint(picture, change);
   const whole = await uncut(await unpadded(picture, padding), cut);
