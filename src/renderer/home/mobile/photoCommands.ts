@@ -24,7 +24,7 @@ export async function sendPhotosToProject(boardId: string, files: readonly File[
 export async function sendPhotos(target: PhotoTarget, files: readonly File[]): Promise<void> {
   await i18n.loadNamespaces('phone');
   const items = files.map((file) => ({ ...itemOf(file), file }));
-  // Other kinds of projects would also take videos, but boards can't add them from files yet.
+  // Other kinds of projects would also take videos, but the frames for photos hold pictures only.
   const { ready, blocked } = admitUploads(items, { targetKind: 'owned' });
   const reasons = [
     blocked.too_large > 0 && i18n.t('phone:photos.tooLarge', { count: blocked.too_large }),
