@@ -5,7 +5,7 @@ import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { SegmentedControl, TextArea } from '../../ui/index.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
-import { sourceFor } from '../kit/source/sourcePicture.ts';
+import { settingsPictureFor } from '../kit/source/sourcePicture.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
 import { readVideoSettings, type VideoSettings, videoPrompt } from '../tools/video.ts';
 import { NO_BUTTONS } from '../tools/videoButtons.ts';
@@ -34,10 +34,6 @@ export default function VideoPage({ params }: PageProps) {
   const takesReferences = !isTeam && supportsReferenceInputs(videoTier(tier).modelId);
 
   useKeptSource(session);
-
-  async function stored(assetId: string, target: string | null): Promise<string> {
-    return sourceFor({ assetId, name: '', boardId: null, nodeId: null }, target, 'video');
-  }
 
   return (
     <ToolPage
@@ -83,8 +79,8 @@ export default function VideoPage({ params }: PageProps) {
           void session.run(
             async ({ boardId: target }) => ({
               ...settings,
-              endAssetId: endAssetId && (await stored(endAssetId, target)),
-              references: await Promise.all(references.map((assetId) => stored(assetId, target))),
+              endAssetId: endAssetId && (await settingsPictureFor(endAssetId, target, 'video')),
+              references: await Promise.all(references.map((id) => settingsPictureFor(id, target, 'video'))),
             }),
             shapeOf(settings),
           ),

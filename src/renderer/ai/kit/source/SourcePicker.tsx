@@ -2,13 +2,14 @@
 import { FolderOpen, ImageUp } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../locales/index.ts';
-import { Button, Dialog, Message, SegmentedControl } from '../../../ui/index.ts';
+import { addToast, Button, Dialog, Message, SegmentedControl } from '../../../ui/index.ts';
 import { BoardPictures } from './BoardPictures.tsx';
 import { HistoryPictures } from './HistoryPictures.tsx';
 import { LibraryPictures } from './LibraryPictures.tsx';
 import styles from './Source.module.css';
-import { SOURCE_FAILURES, type SourcePicture } from './sourcePicture.ts';
+import { failureOfSource, SOURCE_FAILURES, type SourcePicture, sourceFor } from './sourcePicture.ts';
 import { useSourceFile } from './useSourceFile.ts';
 
 const PLACES = ['board', 'history', 'library', 'file'] as const;
@@ -16,6 +17,8 @@ type Place = (typeof PLACES)[number];
 
 interface SourcePickerProps {
   boardId: string | null;
+  /** For a picture beside the source. Settings name it by its id alone, so pictures of others are copied to the account. */
+  isForSettings?: true;
   onPick: (picture: SourcePicture) => void;
   onClose: () => void;
 }
@@ -23,13 +26,18 @@ interface SourcePickerProps {
 /** People mostly pick several pictures from the same place. */
 let lastPlace: Place = 'board';
 
-export function SourcePicker({ boardId, onPick, onClose }: SourcePickerProps) {
+export function SourcePicker({ boardId, isForSettings, onPick, onClose }: SourcePickerProps) {
   const { t } = useTranslation('aiTools');
   const [place, setPlace] = useState<Place>(lastPlace);
-  const pick = (picture: SourcePicture) => {
-    onPick(picture);
+  async function pick(picture: SourcePicture): Promise<void> {
+    try {
+      onPick(isForSettings ? await ownPicture(picture) : picture);
+    } catch (error) {
+      console.warn('[ai] a picture of somebody else could not be copied:', messageOf(error));
+      addToast({ type: 'error', message: textOf(SOURCE_FAILURES[failureOfSource(error)]) });
+    }
     onClose();
-  };
+  }
   return (
     <Dialog open onClose={onClose} title={t('source.title')} width={720}>
       <div className={styles.picker}>
@@ -43,14 +51,18 @@ export function SourcePicker({ boardId, onPick, onClose }: SourcePickerProps) {
           data={PLACES.map((value) => ({ value, label: t(`source.places.${value}`) }))}
         />
         <div className={styles.place}>
-          {place === 'board' && <BoardPictures firstBoardId={boardId} onPick={pick} />}
-          {place === 'history' && <HistoryPictures onPick={pick} />}
-          {place === 'library' && <LibraryPictures onPick={pick} />}
-          {place === 'file' && <FileChoice onPick={pick} />}
+          {place === 'board' && <BoardPictures firstBoardId={boardId} onPick={(picture) => void pick(picture)} />}
+          {place === 'history' && <HistoryPictures onPick={(picture) => void pick(picture)} />}
+          {place === 'library' && <LibraryPictures onPick={(picture) => void pick(picture)} />}
+          {place === 'file' && <FileChoice onPick={(picture) => void pick(picture)} />}
         </div>
       </div>
     </Dialog>
   );
+}
+
+async function ownPicture(picture: SourcePicture): Promise<SourcePicture> {
+  return { ...picture, assetId: await sourceFor(picture, null, 'reference'), boardId: null, nodeId: null };
 }
 
 function FileChoice({ onPick }: { onPick: (picture: SourcePicture) => void }) {

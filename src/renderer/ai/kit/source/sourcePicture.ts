@@ -1,6 +1,7 @@
 /** The picture that a tool page works on, from wherever it was chosen. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
 import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
@@ -9,7 +10,7 @@ import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import { prepareImage } from '../../../project/pictures/prepareImage.ts';
 import { type ShownBoard, shownAssetId } from '../../board/shownPicture.ts';
 import { storePicture } from '../../run/storePicture.ts';
-import { draftMarkerOf } from '../../run/teamScope.ts';
+import { assetsOfBoard } from './sourceAssets.ts';
 
 export interface SourcePicture {
   assetId: string;
@@ -51,11 +52,24 @@ export async function sourceOfFile(file: File): Promise<SourcePicture> {
   return { assetId, name: file.name.replace(/\.[^.]*$/, ''), boardId: null, nodeId: null };
 }
 
-/** The server of a team reads only pictures in the team's store, so a picture of the account is copied there first. */
+/**
+ * The id that the server can read for a result on this board. The server of a team reads only the team's store, and for
+ * the account's own boards it reads only pictures of the account. Others are copied there first.
+ */
 export async function sourceFor(source: SourcePicture, boardId: string | null, feature: string): Promise<string> {
-  const marker = source.boardId === boardId ? null : draftMarkerOf(boardId, feature);
-  if (!marker || !boardId) return source.assetId;
-  return storePicture(await readPictureFile(accountAssets, source.assetId), { boardId, feature });
+  const assets = assetsOfBoard(source.boardId);
+  const isReadable = source.boardId === boardId || (!namesTeamBoard(boardId) && assets === accountAssets);
+  if (isReadable) return source.assetId;
+  return storePicture(await readPictureFile(assets, source.assetId), { boardId, feature });
+}
+
+/**
+ * The same for pictures that settings name by their id alone. They are the account's own, or on the board whose result the
+ * settings were restored from.
+ */
+export async function settingsPictureFor(assetId: string, boardId: string | null, feature: string): Promise<string> {
+  if (!namesTeamBoard(boardId)) return assetId;
+  return storePicture(await readPictureFile(assetsOfBoard(boardId), assetId), { boardId, feature });
 }
 
 const PREFIX = 'source_picture_';

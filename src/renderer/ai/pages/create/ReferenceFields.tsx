@@ -50,6 +50,7 @@ export function ReferenceFields({ boardId, references, onChange }: ReferenceFiel
       )}
       {isPicking && (
         <SourcePicker
+          isForSettings
           boardId={boardId}
           onClose={() => setPicking(false)}
           onPick={({ assetId, name: label }) =>

@@ -5,7 +5,7 @@ import type { ThreeDView } from '../../../../shared/channels/ai.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
-import { sourceFor } from '../../kit/source/sourcePicture.ts';
+import { settingsPictureFor } from '../../kit/source/sourcePicture.ts';
 import { MODEL_VIEWS, type ModelSettings } from '../../tools/model.ts';
 import styles from './ViewFields.module.css';
 
@@ -57,6 +57,7 @@ export function ViewFields({ boardId, views, onChange }: ViewFieldsProps) {
       <p>{t('model.viewsDetail')}</p>
       {side && (
         <SourcePicker
+          isForSettings
           boardId={boardId}
           onClose={() => setSide(null)}
           onPick={({ assetId }) => onChange(withView(side, assetId))}
@@ -69,10 +70,7 @@ export function ViewFields({ boardId, views, onChange }: ViewFieldsProps) {
 /** As the server can read them. */
 export async function storedViews(views: Views, boardId: string | null): Promise<Views> {
   const stored = await Promise.all(
-    Object.entries(views).map(async ([side, assetId]) => {
-      const source = { assetId, name: '', boardId: null, nodeId: null };
-      return [side, await sourceFor(source, boardId, 'threed')];
-    }),
+    Object.entries(views).map(async ([side, id]) => [side, await settingsPictureFor(id, boardId, 'threed')]),
   );
   return Object.fromEntries(stored);
 }

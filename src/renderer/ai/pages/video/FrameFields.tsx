@@ -48,6 +48,7 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
       {!endAssetId && <p>{t('endDetail')}</p>}
       {picking && (
         <SourcePicker
+          {...(picking === 'end' && { isForSettings: true })}
           boardId={boardId}
           onClose={() => setPicking(null)}
           onPick={(picked) => (picking === 'start' ? pickStart(picked) : onEnd(picked.assetId))}

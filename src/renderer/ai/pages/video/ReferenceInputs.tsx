@@ -63,6 +63,7 @@ export function ReferenceInputs({ boardId, settings, onChange }: ReferenceInputs
       <VideoField settings={settings} onChange={onChange} />
       {isPicking && (
         <SourcePicker
+          isForSettings
           boardId={boardId}
           onClose={() => setPicking(false)}
           onPick={({ assetId }) => onChange({ references: [...new Set([...references, assetId])] })}
