@@ -108,6 +108,8 @@ function entryOf({ recipe, result, ...item }: TeamHistoryDetailItem): HistoryEnt
     previewAssetId: textOf(recipe?.thumbnailAssetId) || null,
     sourceAssetId: textOf(recipe?.sourceAssetId) || null,
     engineId: textOf(recipe?.model) || null,
+    // Models are converted by their job.
+    apiGenerationId: textOf(recipe?.jobId) || null,
     prompt: textOf(recipe?.prompt) || null,
     options: recipe ?? {},
     connectedNodes: [],

@@ -20,12 +20,12 @@ export async function reusePrompt(entry: HistoryEntry): Promise<boolean> {
   return true;
 }
 
-/** The picture that represents an entry: for a model its preview, for a video its start frame. */
+/** The picture that represents an entry: for a model and a video their preview, or else what they were made from. */
 export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
   const { resultAssetId, previewAssetId, sourceAssetId, resultMime } = entry;
-  // Without a preview of their own, entries name the result again.
-  if (resultMime?.startsWith('video/')) return previewAssetId === resultAssetId ? sourceAssetId : previewAssetId;
-  return resultMime?.startsWith('model/') ? previewAssetId : resultAssetId;
+  if (!/^(video|model)\//.test(resultMime ?? '')) return resultAssetId;
+  // Without a preview of their own, entries name the result again, or nothing.
+  return previewAssetId && previewAssetId !== resultAssetId ? previewAssetId : sourceAssetId;
 }
 
 /** False when the picture is not there any more. */

@@ -90,3 +90,10 @@ it('sends requests that the model accepts, whatever was saved, and restores them
     expect(videoPrompt(settings)).toContain('rain');
   }
 });
+
+it('restores the options of a video that a colleague made', () => {
+  const options = { duration: '8', resolution: '1080p', aspect_ratio: '16:9', prompt: 'rain' };
+  const entry = { engineId: 'vertex-veo-3.1', options: { prompt: 'rain', endAssetId: 'end', options } };
+  const restored = { tier: 'cheap', duration: '8', resolution: '1080p', wishes: 'rain', endAssetId: 'end' };
+  expect(restoreVideo(entry as never)).toMatchObject(restored);
+});

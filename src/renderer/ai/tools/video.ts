@@ -123,7 +123,9 @@ export const submitVideo: SubmitTool = ({ request, settings: saved, source, invo
   return invoke('video:submit', asked).catch(refusalOf);
 };
 
-export const restoreVideo: Restore = ({ engineId, options }) => {
+export const restoreVideo: Restore = ({ engineId, options: saved }) => {
+  // Entries of teams have the options of the model in a record of their own.
+  const options = { ...saved, ...recordOf(saved.options) };
   const board = recordOf(options.directorBoard);
   const isWhole = board.buttons !== undefined;
   return readVideoSettings({
