@@ -1,0 +1,82 @@
+/** Editing parts of a picture on the page for it. */
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { layersOf } from '../src/shared/layers/layerStack.ts';
+import { signUp } from './support/program.ts';
+import { button, openCloud, openProgram } from './support/screens.ts';
+import { seededRandom } from './support/seededRandom.ts';
+
+const SOON = { timeout: 120_000 };
+const [WIDTH, HEIGHT] = [900, 600];
+
+/** A photograph that the phone has stored sideways. Real walls have many shades; flat colors would count as a tint. */
+function phonePhoto(): Promise<Buffer> {
+  const chance = seededRandom('hall');
+  const pixels = Buffer.alloc(WIDTH * HEIGHT * 3);
+  for (let at = 0; at < pixels.length; at += 3) {
+    const [x, y] = [(at / 3) % WIDTH, Math.floor(at / 3 / WIDTH)];
+    const light = 120 + 60 * Math.sin(x / 90) * Math.cos(y / 70) + (x > 400 && x < 500 ? 40 : 0) + chance() * 24;
+    pixels.set([light + 12, light, light - 14], at);
+  }
+  const photo = sharp(pixels, { raw: { width: WIDTH, height: HEIGHT, channels: 3 } });
+  return photo.rotate(-90).withMetadata({ orientation: 6 }).png().toBuffer();
+}
+
+test('two edits in turn change only their areas of a sideways photograph, and both can be hidden again', async () => {
+  const cloud = await openCloud({ TARVEXBRD_AI_JOB_SECONDS: '0' });
+  const [program, page] = await openProgram({ cloud });
+  const { userId: expectedUserId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
+  const base64Data = (await phonePhoto()).toString('base64');
+  const saved = await program.invoke('asset:save', { expectedUserId, base64Data, mimeType: 'image/png' });
+  const data = { assetId: saved.assetId, mimeType: 'image/png', width: WIDTH, height: HEIGHT };
+  const place = { position: { x: 0, y: 0 }, style: { width: 600, height: 400 } };
+  const board = { id: 'board_hall', name: 'Hall', nodes: [{ id: 'photo', type: 'referenceNode', ...place, data }] };
+  await program.invoke('project:create-catalog', { expectedUserId, projectId: 'proj_house', name: 'House' });
+  await program.invoke('board:create', { expectedUserId, projectId: 'proj_house', board });
+  await page.evaluate(() => location.assign('#/home'));
+  await page.reload();
+  await page.getByRole('link', { name: 'Hall', exact: true }).first().click();
+  await page.getByRole('link', { name: 'Hall' }).first().click();
+  await page.locator('.react-flow__node').first().click({ force: true });
+  await button(page, 'AI').click();
+  await page.getByRole('menuitem', { name: '영역 편집' }).click();
+
+  const editAt = async (x: number, request: string) => {
+    const box = await page.getByLabel('선택 영역').boundingBox();
+    if (!box) throw new Error('There is no picture to paint on.');
+    const top = box.y + box.height * 0.4;
+    await page.mouse.move(box.x + box.width * x, top);
+    await page.mouse.down();
+    await page.mouse.move(box.x + box.width * x, top + box.height * 0.2, { steps: 5 });
+    await page.mouse.up();
+    await page.getByLabel('요청: 영역 1').fill(request);
+    await button(page, '영역 편집').last().click();
+    await button(page, '계속 편집').click(SOON);
+  };
+  await editAt(0.25, '초록색 벽');
+  await editAt(0.75, '빨간색 벽');
+
+  const stored = async () => {
+    const [canvas] = await cloud.sql<{ nodes_json: { data: { assetId: string } }[] }>(
+      "select nodes_json from board_canvases where board_id = 'board_hall'",
+    );
+    return canvas?.nodes_json[0] ?? { data: { assetId: '' } };
+  };
+  await expect.poll(async () => layersOf(await stored())?.layers.length, SOON).toBe(2);
+  const pixelsOf = async (assetId: string) => {
+    const loaded = await program.invoke('asset:load', { assetId });
+    const bytes = Buffer.from('dataUrl' in loaded ? (loaded.dataUrl.split(',')[1] ?? '') : '', 'base64');
+    const pixels = await sharp(bytes).autoOrient().removeAlpha().raw().toBuffer();
+    return (x: number, y: number) => [...pixels.subarray((y * WIDTH + x) * 3, (y * WIDTH + x) * 3 + 3)];
+  };
+  const [after, before] = await Promise.all([(await stored()).data.assetId, saved.assetId].map(pixelsOf));
+  const [red = 0, green = 0] = after?.(225, 300) ?? [];
+  expect(green).toBeGreaterThan(red + 20);
+  const [otherRed = 0, otherGreen = 0] = after?.(675, 300) ?? [];
+  expect(otherRed).toBeGreaterThan(otherGreen + 20);
+  for (const x of [10, 120, 330, 450, 570, 780, 890]) expect(after?.(x, 300)).toEqual(before?.(x, 300));
+  for (const y of [10, 150, 450, 590]) expect(after?.(225, y)).toEqual(before?.(225, y));
+
+  for (const _ of [1, 2]) await button(page, '레이어 숨기기').first().click();
+  await expect.poll(async () => (await stored()).data.assetId, SOON).toBe(saved.assetId);
+});
