@@ -4,6 +4,7 @@ import { type Stage, stageStore } from './stage.ts';
 
 const CompareStage = lazy(async () => ({ default: (await import('./CompareStage.tsx')).CompareStage }));
 const EraseStage = lazy(async () => ({ default: (await import('./EraseStage.tsx')).EraseStage }));
+const ViewerStage = lazy(async () => ({ default: (await import('./ViewerStage.tsx')).ViewerStage }));
 
 const ModelStage = lazy(async () => ({ default: (await import('../models/ModelStage.tsx')).ModelStage }));
 
@@ -16,6 +17,8 @@ function OpenStage({ stage }: { stage: Stage }) {
   switch (stage.kind) {
     case 'compare':
       return <CompareStage {...stage} />;
+    case 'viewer':
+      return <ViewerStage {...stage} />;
     case 'erase':
       return <EraseStage {...stage} />;
     case 'model':

@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla';
 
 export type Stage =
   | { kind: 'compare'; beforeAssetId: string; afterAssetId: string }
+  | { kind: 'viewer'; nodeId: string }
   | { kind: 'erase'; nodeId: string; assetId: string }
   | { kind: 'model'; nodeId: string; assetId: string; jobId: string | null; name: string };
 

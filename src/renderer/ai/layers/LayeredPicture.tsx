@@ -10,6 +10,7 @@ import { pictureOf, turnedBox } from '../../board/nodes/picture/pictureOf.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { Button, Progress } from '../../ui/index.ts';
+import { openStage } from '../board/stage.ts';
 import { failureText } from '../run/failures.ts';
 import { aiJobs } from '../run/jobs.ts';
 import { cancelJob, resubmit } from '../run/runs.ts';
@@ -36,7 +37,11 @@ function LayeredPicture(props: NodeViewProps) {
   );
 }
 
-export const layeredView: NodeView = { ...pictureView, View: LayeredPicture };
+export const layeredView: NodeView = {
+  ...pictureView,
+  View: LayeredPicture,
+  open: (_canvas, { id: nodeId }) => openStage({ kind: 'viewer', nodeId }),
+};
 
 function LayerPreview({ node, size, stack }: NodeViewProps & { stack: LayerStackSnapshot }) {
   const { assets } = useCanvas();

@@ -4,6 +4,9 @@ import type korean from '../ko/aiTools.ts';
 const aiTools: English<typeof korean> = {
   allTools: 'AI tools',
   viewer: {
+    title: 'Image viewer',
+    previous: 'Previous image',
+    next: 'Next image',
     zoomIn: 'Zoom in',
     zoomOut: 'Zoom out',
     fullSize: 'Show at 100%',

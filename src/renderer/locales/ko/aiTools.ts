@@ -1,6 +1,9 @@
 const aiTools = {
   allTools: 'AI 도구',
   viewer: {
+    title: '이미지 뷰어',
+    previous: '이전 이미지',
+    next: '다음 이미지',
     zoomIn: '확대',
     zoomOut: '축소',
     fullSize: '100%로 보기',
