@@ -1,4 +1,5 @@
 /** What is saved with every region edit, so that it can be repeated and reworked. */
+import { IMAGE_MODEL_LABELS } from '../../../shared/ai/generationOptionLabelPolicy.ts';
 import { GPT_IMAGE_25_QUALITIES, gptImage25GridSize } from '../../../shared/ai/gptImage25Options.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -36,7 +37,7 @@ export const MOST_REFERENCES = 2;
 const GPT = 'gpt-image-2.5-sunburst';
 
 /** It draws materials and small parts more exactly than the others, and takes longer. */
-export const REGION_ENGINES = [...IMAGE_ENGINES, { tier: GPT, label: 'GPT Image 2.5' }] as const;
+export const REGION_ENGINES = [...IMAGE_ENGINES, { tier: GPT, label: IMAGE_MODEL_LABELS[GPT] ?? GPT }] as const;
 
 export function readRegionSettings(settings: LooseRecord): RegionSettings {
   const { areas, references, wishes, domain, width, height, tier, size } = settings;

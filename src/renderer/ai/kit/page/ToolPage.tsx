@@ -112,6 +112,8 @@ function ToolSwitch({ session: { tool: current } }: { session: ToolSession }) {
   );
 }
 
+let latestPick: HistoryEntry | null = null;
+
 interface ToolHistoryProps {
   tool: AiTool;
   board: BoardSession | null;
@@ -126,7 +128,10 @@ const ToolHistory = memo(function ToolHistory({ tool, board, selectedId }: ToolH
     selectedId,
     pickLabel: t('result.settings'),
     onPick: async (listed: HistoryEntry) => {
+      latestPick = listed;
       const entry = (await readWholeEntry(listed)) ?? listed;
+      // The user has clicked another entry since, which was read faster.
+      if (latestPick !== listed) return;
       changeToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
     },
   };

@@ -54,6 +54,9 @@ export function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState,
 }
 
 /** Pictures of teams, and those of others on a shared board, are only read through their board. */
-export function sourceOfEntry({ sourceAssetId, displayLabel, boardId = null }: HistoryEntry): SourcePicture | null {
-  return sourceAssetId ? { assetId: sourceAssetId, name: displayLabel ?? '', boardId, nodeId: null } : null;
+export function sourceOfEntry(entry: HistoryEntry): SourcePicture | null {
+  const { sourceAssetId, sourceNodeId = null, displayLabel, boardId = null } = entry;
+  return sourceAssetId
+    ? { assetId: sourceAssetId, name: displayLabel ?? '', boardId, nodeId: boardId && sourceNodeId }
+    : null;
 }
