@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import { analysisItemCenter, classifySceneFromAnalysisItems, normalizeAnalysis } from './analysis/analysisItems.ts';
+import { addArea, describeArea, drawInArea, listAreas, NO_AREAS, removeArea, undoStep } from './areas.ts';
+import { spreadOverlappingPins } from './pins.ts';
+import { buildDetailEditPrompt } from './request/editPrompt.ts';
+import { moveNormalizedCoordinate } from './request/providerCoordinates.ts';
+
+const stroke = { kind: 'stroke', mode: 'add', points: [{ x: 0.5, y: 0.5 }], width: 0.05 } as const;
+
+test('an area that comes back has its request', () => {
+  const drawn = drawInArea(NO_AREAS, stroke, 'one');
+  const written = describeArea(drawn, 'one', { prompt: 'oak floor' });
+  const removed = removeArea(addArea(written, 'two'), 'one');
+  expect(listAreas(removed).map(({ id }) => id)).toEqual(['two']);
+  expect(listAreas(undoStep(removed))).toMatchObject([
+    { id: 'one', number: 1, prompt: 'oak floor', shapes: [stroke] },
+    { id: 'two', number: 2 },
+  ]);
+});
+
+const CUT = { originalSize: { width: 2000 }, sourceCropRect: { x: 500, width: 1000 } };
+const PADDED = { canvasSize: { width: 1200 }, cropRect: { x: 100, width: 1000 } };
+
+test.each([
+  [CUT, 500, 500],
+  [CUT, 100, 0],
+  [PADDED, 0, 83],
+  [PADDED, 1000, 917],
+  [{}, 420, 420],
+])('places in the prompt are those of the picture that the model gets: %j', (transform, x, moved) => {
+  expect(moveNormalizedCoordinate(x, transform, 'x')).toBe(moved);
+});
+
+test('a prompt names the masks and keeps other surfaces of the same kind', () => {
+  const { items } = normalizeAnalysis([
+    { id: 'left', label: 'Left wall', surface: 'wall', x: 100, y: 300, box_2d: [0, 0, 600, 200] },
+    { id: 'right', label: 'Right wall', surface: 'wall', x: 800, y: 300, box_2d: [0, 700, 600, 1000] },
+  ]);
+  const request = { id: 'a', label: 'Left wall', prompt: 'dark green paint', item: items[0] ?? null };
+  const labels = { maskLabel: 'request_1_manual_edit_mask', referenceLabel: null };
+  const prompt = buildDetailEditPrompt({
+    basePrompt: 'Change only the weather to rain: wet streets',
+    requests: [{ ...request, ...labels }],
+    items,
+    globalReferences: [],
+  });
+  expect(prompt).toContain('Weather: rain (wet streets)');
+  expect(prompt).toContain('white area of the mask "request_1_manual_edit_mask" ("Left wall"): dark green paint');
+  expect(prompt).toContain('do not apply this edit to other matching wall surfaces');
+});
+
+test.each([
+  [[{ label: 'Wall' }, { label: 'facade' }], 'exterior'],
+  [[{ name: 'Sofa' }], 'interior'],
+  [[{ label: 'wallpaper' }], null],
+])('the scene of %j', (items, scene) => {
+  expect(classifySceneFromAnalysisItems(items)).toBe(scene);
+});
+
+test('an analysis is cut to what the picture can show, and its items have a place', () => {
+  const surfaces = Array.from({ length: 20 }, (_, index) => ({ label: `Item ${index}`, x: index * 40, y: 10 }));
+  expect(normalizeAnalysis({ surfaces: [...surfaces, { label: 'Nowhere' }] })).toMatchObject({
+    originalCount: 21,
+    items: { length: 16 },
+  });
+  expect(analysisItemCenter({ box_2d: [100, 200, 300, 600] })).toEqual({ x: 400, y: 200 });
+});
+
+test('pins at one place are spread, others stay', () => {
+  const [first, alone, second] = spreadOverlappingPins([
+    { x: 10.2, y: 5 },
+    { x: 90, y: 5 },
+    { x: 9.8, y: 5 },
+  ]);
+  expect(alone).toEqual({ x: 0, y: 0 });
+  expect(first?.x).toBeGreaterThan(0);
+  expect(second).toEqual({ x: -(first?.x ?? 0), y: 0 });
+});

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { applyBoxCorrections, type Box } from './boxGeometryHelper.ts';
+
+const wall = (...box_2d: Box) => ({ surface: 'wall', box_2d });
+const floor = (...box_2d: Box) => ({ surface: 'floor', box_2d });
+const rug = (pin_position: object | null, ...box_2d: Box) => ({ surface: 'rug', box_2d, pin_position });
+
+test.each<[string, object[], (Box | null)[]]>([
+  [
+    'a wall loses what smaller walls at its ends cover',
+    [wall(0, 0, 600, 1000), wall(0, 0, 500, 200), wall(50, 700, 600, 1000)],
+    [
+      [0, 200, 600, 700],
+      [0, 0, 500, 200],
+      [50, 700, 600, 1000],
+    ],
+  ],
+  [
+    'the left side stays if both are as wide',
+    [wall(0, 0, 600, 1000), wall(0, 400, 600, 600)],
+    [
+      [0, 0, 600, 400],
+      [0, 400, 600, 600],
+    ],
+  ],
+  [
+    'low walls cut nothing',
+    [wall(0, 0, 600, 1000), wall(0, 0, 200, 200)],
+    [
+      [0, 0, 600, 1000],
+      [0, 0, 200, 200],
+    ],
+  ],
+  [
+    'a rug over the whole floor shrinks around its pin',
+    [floor(600, 0, 1000, 1000), rug({ x: 100, y: 800 }, 610, 20, 990, 980)],
+    [
+      [600, 0, 1000, 1000],
+      [700, 0, 900, 350],
+    ],
+  ],
+  [
+    'a rug without a pin stays',
+    [floor(600, 0, 1000, 1000), rug(null, 610, 20, 990, 980)],
+    [
+      [600, 0, 1000, 1000],
+      [610, 20, 990, 980],
+    ],
+  ],
+  ['no box', [{ surface: 'wall', box_2d: [5, 5, 5, 9] }], [null]],
+])('%s', (_, elements, boxes) => {
+  expect(applyBoxCorrections(elements).map(({ samBox_2d }) => samBox_2d)).toEqual(boxes);
+});
