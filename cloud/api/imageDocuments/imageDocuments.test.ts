@@ -59,6 +59,27 @@ const save = (saveId: string, more: object = {}) => ({
   ...more,
 });
 
+/** A private board that shows the document. */
+async function createBoard(user: TestUser, boardId: string): Promise<void> {
+  const node = { id: 'node', type: 'imageDocNode', data: { imageDocRef: { docId: DOC, saveId: 'first' } } };
+  const project = `personal_${boardId}`;
+  const folder = `proj_${boardId}`;
+  await sql(`insert into projects_v2 (id, user_id, scope_type, name) values ($1, $2, 'personal', 'Home')`, [
+    project,
+    user.id,
+  ]);
+  await sql(`insert into board_folders (id, project_id, name) values ($1, $2, 'Lobby')`, [folder, project]);
+  await sql(
+    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name) values ($1, $2, $3, $3, $4, 'Lobby')`,
+    [boardId, user.id, folder, project],
+  );
+  await sql(`insert into board_canvases (id, board_id, name, position, nodes_json) values ($1, $2, 'One', 0, $3)`, [
+    `cv_${boardId}`,
+    boardId,
+    JSON.stringify([node]),
+  ]);
+}
+
 test('of two computers that save from one base, the second is told of the first', async () => {
   const user = await signUp();
   expect(await ask(user, 'get', { docId: DOC })).toMatchObject({ status: 200, result: null });
@@ -103,20 +124,7 @@ test('the pictures of a document stay stored until the document goes with the ac
 test('a copied board gets documents of its own, and a deleted one takes them along', async () => {
   const user = await signUp();
   await ask(user, 'create', save('first'));
-  const node = { id: 'node', type: 'imageDocNode', data: { imageDocRef: { docId: DOC, saveId: 'first' } } };
-  await sql(`insert into projects_v2 (id, user_id, scope_type, name) values ('personal_x', $1, 'personal', 'Home')`, [
-    user.id,
-  ]);
-  await sql(`insert into board_folders (id, project_id, name) values ('proj_x', 'personal_x', 'Lobby')`);
-  await sql(
-    `insert into boards (id, user_id, project_id, board_folder_id, real_project_id, name)
-     values ('board_source', $1, 'proj_x', 'proj_x', 'personal_x', 'Lobby')`,
-    [user.id],
-  );
-  await sql(
-    `insert into board_canvases (id, board_id, name, position, nodes_json) values ('cv_source', 'board_source', 'One', 0, $1)`,
-    [JSON.stringify([node])],
-  );
+  await createBoard(user, 'board_source');
   await sql(`select internal.copy_board(b, 'board_copy', 'Copy') from boards b where id = 'board_source'`);
   const documents = async () =>
     (await sql('select id from api.image_documents where user_id = $1 order by updated_at', [user.id])).map(
@@ -127,6 +135,23 @@ test('a copied board gets documents of its own, and a deleted one takes them alo
   expect(canvas?.nodes_json).toMatchObject([{ data: { imageDocRef: { docId: second, saveId: 'first' } } }]);
   await sql(`delete from boards where id = 'board_copy'`);
   expect(await documents()).toEqual([first]);
+});
+
+test('people who share a board edit one document, and nobody else', async () => {
+  const [owner, member, stranger] = [await signUp(), await signUp(), await signUp()];
+  await ask(owner, 'create', save('first'));
+  await createBoard(owner, 'board_shared');
+  expect((await ask(member, 'get', { docId: DOC })).result).toBeNull();
+  await sql(
+    `insert into board_memberships (board_id, member_user_id, source_invite_id) values ('board_shared', $1, $2)`,
+    [member.id, randomUUID()],
+  );
+  expect((await ask(member, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
+  expect((await ask(member, 'save', save('second', { baseSaveId: 'first' }))).result).toMatchObject({ revision: 2 });
+  expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'second' });
+  // A board that names the document opens nothing, unless its owner is on the board.
+  await createBoard(stranger, 'board_stranger');
+  expect((await ask(stranger, 'get', { docId: DOC })).result).toBeNull();
 });
 
 test('documents of a team board are open to those who see the board', async () => {

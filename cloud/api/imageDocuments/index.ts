@@ -1,6 +1,6 @@
 /**
- * The layered documents of the image editor. Those of an account are its own; those of a team board belong to everybody on the
- * board. A save names the save that it is based on, so that two computers never overwrite each other.
+ * The layered documents of the image editor. Those of an account are open to whoever shares a board that shows them; those of a
+ * team board belong to everybody on the board. A save names the save that it is based on, so that two computers never overwrite each other.
  */
 import { z } from 'zod';
 import type { ImageDocOperation } from '../../../src/shared/channels/imageDoc.ts';
@@ -46,6 +46,8 @@ interface Owner {
   userId: string | null;
   boardId: string | null;
   organizationId: string | null;
+  /** A board through which somebody else opens a document of an account. */
+  sharedBoardId: string | null;
 }
 
 type Sql = Pick<Database, 'sql'>;
@@ -73,32 +75,52 @@ async function carryOut(cloud: Cloud, user: CloudUser, request: Operation): Prom
   }
   if (request.boardId && !rights) throw new Refusal(404, 'image_doc_board_not_found');
   if (rights && !rights.may_edit && request.operation !== 'get') throw new Refusal(403, 'image_doc_edit_forbidden');
-  const owner: Owner = {
+  const own: Owner = {
     id: request.boardId ?? user.id,
     userId: request.boardId ? null : user.id,
     boardId: request.boardId ?? null,
     organizationId: rights?.organization_id ?? null,
+    sharedBoardId: null,
   };
   return cloud.database.transaction(async (database) => {
     switch (request.operation) {
       case 'get': {
+        const owner = await ownerOf(database, own, request.docId);
         const row = await read(database, owner, request.docId);
+        if (row) await showPictures(database, owner, row);
         return row && { ...saveOf(row), doc: row.doc, preview: row.preview };
       }
       case 'create':
-        return create(database, owner, request);
+        return create(database, own, request);
       case 'save':
-        return save(database, owner, request);
+        return save(database, await ownerOf(database, own, request.docId), request);
       case 'copy': {
         const { sourceDocId, docId, saveId } = request;
         // A copy on a team board may come from a private one.
         const source =
-          (await read(database, owner, sourceDocId)) ?? (await read(database, { id: user.id }, sourceDocId));
+          (await read(database, await ownerOf(database, own, sourceDocId), sourceDocId)) ??
+          (await read(database, { id: user.id }, sourceDocId));
         if (!source) throw new Refusal(404, 'image_doc_not_found');
-        return create(database, owner, { docId, saveId, doc: { ...source.doc, docId }, preview: source.preview });
+        return create(database, own, { docId, saveId, doc: { ...source.doc, docId }, preview: source.preview });
       }
     }
   });
+}
+
+async function ownerOf(database: Sql, own: Owner, docId: string): Promise<Owner> {
+  if (!own.userId || (await read(database, own, docId))) return own;
+  const [shared] = await database.sql<{ owner: string; owner_user_id: string; board_id: string }>(
+    'select * from internal.shared_image_document($1, $2)',
+    [docId, own.userId],
+  );
+  return shared ? { ...own, id: shared.owner, userId: shared.owner_user_id, sharedBoardId: shared.board_id } : own;
+}
+
+async function showPictures({ sql }: Sql, owner: Owner, { id, doc }: Pick<DocumentRow, 'id' | 'doc'>) {
+  const boardId = owner.sharedBoardId ?? owner.boardId;
+  if (!boardId) return;
+  const assetIds = [...assetIdsOf(doc)];
+  await sql('select internal.show_document_pictures($1, $2, $3)', [boardId, id, assetIds]);
 }
 
 async function teamRightsOf(cloud: Cloud, user: CloudUser, boardId: string) {
@@ -142,6 +164,7 @@ async function save(database: Sql, owner: Owner, request: NewSave & { baseSaveId
      where owner = $1 and id = $2`,
     [owner.id, docId, saveId, doc, picture, revision],
   );
+  await showPictures(database, owner, { id: docId, doc });
   return saveOf({ ...row, save_id: saveId, revision });
 }
 
@@ -160,8 +183,9 @@ async function requireAssets({ sql }: Sql, owner: Owner, { docId, doc, preview: 
   const needed = [...assetIdsOf(doc), picture.assetId];
   const stored = await sql<{ asset_id: string }>(
     `select asset_id from api.asset_objects
-     where asset_id = any($1) and (owner_user_id::text = $2 or owner_organization_id = $3)`,
-    [needed, owner.userId, owner.organizationId],
+     where asset_id = any($1) and (owner_user_id::text = $2 or owner_organization_id = $3
+       or owner_user_id in (select internal.board_contributors($4)))`,
+    [needed, owner.userId, owner.organizationId, owner.sharedBoardId],
   );
   const known = new Set(stored.map(({ asset_id }) => asset_id));
   const missing = needed.filter((assetId) => !known.has(assetId));

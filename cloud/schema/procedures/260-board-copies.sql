@@ -10,6 +10,11 @@ language sql stable set search_path = public as $$
     select content from pages where board_id = p_board_id and deleted_at is null and p_canvas_id is null
     union all
     select to_json(media_asset_ids) from api.drawing_documents where board_id = p_board_id and deleted_at is null and p_canvas_id is null
+    union all
+    select d.doc from board_canvases c, json_array_elements(c.nodes_json) as node, api.image_documents d
+    where c.board_id = p_board_id and c.deleted_at is null and c.id = coalesce(p_canvas_id, c.id)
+      and node ->> 'type' = 'imageDocNode' and d.id = node #>> '{data,imageDocRef,docId}'
+      and d.user_id in (select internal.board_contributors(p_board_id))
   )
   select distinct asset_id from internal.objects_on_board(p_board_id)
   where asset_id in (select internal.asset_ids_in(content) from body)

@@ -35,8 +35,10 @@ begin
     insert into api.image_documents (id, user_id, board_id, save_id, doc, preview)
       select v_new_id, p_copy.user_id, case when p_copy.user_id is null then p_copy.id end, d.save_id,
         internal.readdressed(d.doc, v_old_id, v_new_id), d.preview
-      from boards source join api.image_documents d on d.owner = coalesce(source.user_id::text, source.id)
-      where source.id = p_source_board_id and d.id = v_old_id;
+      from api.image_documents d
+      where d.id = v_old_id and (d.board_id = p_source_board_id
+        or d.user_id in (select internal.board_contributors(p_source_board_id)))
+      limit 1;
     if found then
       update board_canvases set nodes_json = internal.readdressed(nodes_json, v_old_id, v_new_id)
       where board_id = p_copy.id and (p_canvas_id is null or id = p_canvas_id);
@@ -56,3 +58,32 @@ begin
 end $$;
 create trigger forget_image_documents before delete on boards
   for each row execute function internal.forget_image_documents();
+
+-- A document of somebody else that a board shows which both may edit.
+create function internal.shared_image_document(p_doc_id text, p_account uuid) returns table (owner text, owner_user_id uuid, board_id text)
+language sql stable security definer set search_path = public as $$
+  select d.owner, d.user_id, b.id
+  from api.image_documents d
+  join boards b on b.deleted_at is null and b.user_id is not null
+    and (b.user_id = p_account or b.id in (select m.board_id from board_memberships m where m.member_user_id = p_account))
+  join board_canvases c on c.board_id = b.id and c.deleted_at is null and position(to_json(d.id)::text in c.nodes_json::text) > 0
+  where d.id = p_doc_id and d.user_id <> p_account
+    and internal.may_edit_board(b.id, p_account) and internal.may_edit_board(b.id, d.user_id)
+  limit 1
+$$;
+
+-- Whoever may open the document through the board may also read its pictures, from the stores of those who have drawn them.
+create function internal.show_document_pictures(p_board_id text, p_doc_id text, p_asset_ids text[]) returns void
+language sql security definer set search_path = public as $$
+  insert into api.board_pictures (board_id, asset_id, user_id)
+    select p_board_id, asset_id, owner_user_id from api.asset_objects
+    where asset_id = any(p_asset_ids) and owner_user_id in (select internal.board_contributors(p_board_id))
+    on conflict do nothing;
+  insert into api.asset_references (ref_type, ref_id, asset_id, board_id)
+    select 'image_document_on_board', p_board_id || ':' || p_doc_id, asset_id, p_board_id from unnest(p_asset_ids) as asset_id
+    on conflict do nothing;
+  -- External editors of a team's board read only what is on it.
+  insert into api.team_board_assets (board_id, asset_id)
+    select id, asset_id from boards, unnest(p_asset_ids) as asset_id where id = p_board_id and user_id is null
+    on conflict do nothing;
+$$;

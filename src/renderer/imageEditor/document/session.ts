@@ -13,6 +13,7 @@ import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts
 import { windowClose } from '../../platform/closing/index.ts';
 import { composeDocument } from './compositing/composeDocument.ts';
 import { createEditorDocument, type EditorDocument, type SurfaceTriple } from './editorDocument.ts';
+import { tidyUp } from './saving/maintenance.ts';
 import { readSurfaces } from './saving/readSurfaces.ts';
 import { type DocumentSave, loadImageDoc, saveDocument, type UploadPicture } from './saving/saveDocument.ts';
 import { createSurfaceTiles, type DocumentTiles, type SavedSurfaces } from './saving/surfaceTiles.ts';
@@ -71,12 +72,14 @@ const SMALL_PREVIEW_SIDE = 320;
 
 /** For a new document, also one that was imported. */
 export function openNewDocument(doc: ImageDocument, canvases: Iterable<SurfaceTriple>, options: SessionOptions) {
+  void tidyUp();
   return startSession({ doc, canvases, baseSaveId: null, isChanged: true }, options);
 }
 
 /** The working copy of this computer, if there is one, otherwise the document of the server. Null if there is neither. */
 export async function openSavedDocument(docId: string, options: SessionOptions): Promise<ImageDocSession | null> {
   const { boardId, readPicture, onProgress } = options;
+  void tidyUp();
   const draft = await readWorkingCopy(docId);
   if (draft) return openDraft(draft, options);
   const saved = await loadImageDoc(boardId, docId);

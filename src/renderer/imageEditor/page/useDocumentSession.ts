@@ -1,9 +1,8 @@
 /** Opens the document of the editor's page, and closes it when the page is left. */
 import { useEffect, useRef, useState } from 'react';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
-import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import { accountAssets, createAccountAssets } from '../../project/pictures/accountAssets.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { registerDocument } from '../ai/openDocuments.ts';
 import { showDocumentOnBoard } from '../document/documentOnBoard.ts';
@@ -143,7 +142,7 @@ function optionsFor(
 ) {
   return (fileName: string): SessionOptions => ({
     ...{ boardId, nodeId: shown.nodeId, fileName },
-    readPicture: (assetId) => readPictureFile(assetsOfBoard(boardId), assetId),
+    readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
     async showOnBoard(save, { isCopy }) {
       const session = board();
@@ -155,4 +154,14 @@ function optionsFor(
     },
     onProgress: (done, total) => onProgress({ done, total }),
   });
+}
+
+/** Also reads what others have drawn: they share documents through a board of this account. */
+function readerOf(boardId: string | null): SessionOptions['readPicture'] {
+  const shared = boardId ? createAccountAssets({ sharedBoardId: boardId }) : null;
+  return (assetId) =>
+    accountAssets.readFile(assetId).catch((error: unknown) => {
+      if (!shared) throw error;
+      return shared.readFile(assetId);
+    });
 }

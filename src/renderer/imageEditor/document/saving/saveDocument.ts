@@ -150,22 +150,3 @@ async function settleUnattached(saveId: string): Promise<void> {
   if (expectedAccountUserId)
     await invokeMain('image-editor-draft:settle-unattached', { expectedAccountUserId, saveId });
 }
-
-/** Gives the pictures of interrupted saves to the cleanup of the asset store. */
-export async function cleanUpUnattached(): Promise<void> {
-  const expectedAccountUserId = currentExpectedUserId();
-  if (!expectedAccountUserId) return;
-  const taken = await invokeMain('image-editor-draft:take-unattached', { expectedAccountUserId });
-  if (!taken.ok || taken.assets.length === 0) return;
-  const { assets } = taken;
-  const isDone = await invokeMain('asset:schedule-aborted-board-import-assets', { assets: [...assets] }).then(
-    ({ ok }) => ok,
-    () => false,
-  );
-  if (!isDone)
-    await invokeMain('image-editor-draft:note-unattached', {
-      expectedAccountUserId,
-      saveId: crypto.randomUUID(),
-      assets,
-    });
-}

@@ -1,0 +1,36 @@
+/** What interrupted saves and lost team boards leave behind. */
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
+import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
+
+const CLEANED_AT_ONCE = 100;
+
+let isDone = false;
+
+/** Runs once, before the first save of this window: the pictures of a save that is running must stay. */
+export async function tidyUp(): Promise<void> {
+  const expectedAccountUserId = currentExpectedUserId();
+  if (isDone || !expectedAccountUserId) return;
+  isDone = true;
+  try {
+    await deleteUnattached(expectedAccountUserId);
+    await invokeMain('image-editor-draft:sweep-team', { expectedAccountUserId });
+  } catch (error) {
+    console.warn('[image editor] the next start will tidy up:', messageOf(error));
+  }
+}
+
+/** Pictures that were uploaded for a document that was never saved. */
+async function deleteUnattached(expectedAccountUserId: string): Promise<void> {
+  const taken = await invokeMain('image-editor-draft:take-unattached', { expectedAccountUserId });
+  if (!taken.ok || taken.assets.length === 0) return;
+  for (const assets of slicesOf(taken.assets, CLEANED_AT_ONCE)) {
+    const isScheduled = await invokeMain('asset:schedule-aborted-board-import-assets', { assets }).then(
+      ({ ok }) => ok,
+      () => false,
+    );
+    if (isScheduled) continue;
+    const saveId = crypto.randomUUID();
+    await invokeMain('image-editor-draft:note-unattached', { expectedAccountUserId, saveId, assets });
+  }
+}
