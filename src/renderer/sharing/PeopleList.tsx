@@ -12,7 +12,7 @@ export interface PeopleListProps {
   empty?: ReactNode;
   people: PeopleState;
   /** The account itself, shown first where its own row is not in the list. */
-  self?: { name: string; email: string } | undefined;
+  self?: { name: string; email: string; picture: string | null } | undefined;
   selfId?: string | undefined;
   /** Left out for whoever may not decide it. */
   onRemove?: (person: SharePerson) => void;
@@ -38,9 +38,7 @@ export function PeopleList({ title, empty = null, people, self, selfId, onRemove
         empty={empty}
       >
         <ul className={styles.people}>
-          {self && (
-            <PersonRow name={t('you', { name: self.name })} email={self.email} picture={null} standing={t('owner')} />
-          )}
+          {self && <PersonRow {...self} name={t('you', { name: self.name })} standing={t('owner')} />}
           {people.people.map((person) => (
             <PersonRow
               key={person.userId}

@@ -8,6 +8,7 @@ import type { SessionUser } from '../../shared/channels/auth.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { useAccountName } from '../platform/session/accountName.ts';
 import { isShared } from '../project/access/boardSharing.ts';
+import { useOwnPicture } from '../project/access/ownPicture.ts';
 import {
   folderPeople,
   projectPeople,
@@ -134,6 +135,7 @@ function JoinedProject({ board, user }: { board: BoardRecord; user: SessionUser 
 
 function OwnersList({ target, people, user }: { target: ShareTarget; people: PeopleState; user: SessionUser }) {
   const name = useAccountName(user);
+  const picture = useOwnPicture(user);
   const [busy, setBusy] = useState<string | null>(null);
   async function remove(person: SharePerson): Promise<void> {
     setBusy(person.userId);
@@ -144,7 +146,7 @@ function OwnersList({ target, people, user }: { target: ShareTarget; people: Peo
   return (
     <PeopleList
       people={people}
-      self={{ name, email: user.email ?? '' }}
+      self={{ name, email: user.email ?? '', picture }}
       busy={busy}
       onRemove={(person) => void remove(person)}
     />

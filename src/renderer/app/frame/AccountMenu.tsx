@@ -5,6 +5,7 @@ import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { languageSetting } from '../../platform/language.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { readProfileName, useAccountName } from '../../platform/session/accountName.ts';
+import { useOwnPicture } from '../../project/access/ownPicture.ts';
 import { useBoardTheme } from '../../ui/appearance.ts';
 import { ActionMenu, Avatar, type MenuGroup } from '../../ui/index.ts';
 import { signOut } from '../signIn/signOut.ts';
@@ -15,6 +16,7 @@ const LANGUAGE_NAMES = { ko: '한국어', en: 'English' } as const;
 export function AccountMenu({ user }: { user: SessionUser }) {
   const { t } = useTranslation();
   const name = useAccountName(user);
+  const picture = useOwnPicture(user);
   const { choice: themeChoice, setTheme } = useBoardTheme();
   // Once for each account: the bar lives as long as it does.
   useEffect(() => void readProfileName(), []);
@@ -48,7 +50,7 @@ export function AccountMenu({ user }: { user: SessionUser }) {
   return (
     <ActionMenu groups={groups}>
       <button type="button" className={styles.account} aria-label={`${t('topBar.account')}: ${name}`}>
-        <Avatar name={name} />
+        <Avatar name={name} picture={picture} />
       </button>
     </ActionMenu>
   );

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import type { AssignableTeamRole, TeamMember, TeamOrganization } from '../../../shared/channels/teamOrganization.ts';
+import { useOwnPicture } from '../../project/access/ownPicture.ts';
 import type { ShareCandidate, ShareTarget } from '../../project/access/people.ts';
 import { teams } from '../../project/index.ts';
 import { addressCandidates } from '../../project/teams/guests.ts';
@@ -33,7 +34,7 @@ export function TeamPeople({ team, user }: { team: TeamOrganization; user: Sessi
       {canManage && <Invite organizationId={team.organizationId} />}
       <ul className={styles.list} aria-label={t('tabs.people')}>
         {team.members.map((member) => (
-          <Member key={member.userId} team={team} member={member} selfId={user.id} />
+          <Member key={member.userId} team={team} member={member} self={user} />
         ))}
         {team.sentInvitations.map(({ inviteId, email, role, expiresAt }) => (
           <PersonRow
@@ -92,18 +93,20 @@ function Invite({ organizationId }: { organizationId: string }) {
   );
 }
 
-function Member({ team, member, selfId }: { team: TeamOrganization; member: TeamMember; selfId: string }) {
+function Member({ team, member, self }: { team: TeamOrganization; member: TeamMember; self: SessionUser }) {
   const { t, i18n } = useTranslation(['team', 'share']);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const { userId, email, role, joinedAt } = member;
   const name = nameOfMember(member);
-  const isSelf = userId === selfId;
+  const isSelf = userId === self.id;
+  // The server names no pictures of the other members.
+  const ownPicture = useOwnPicture(self);
   const canChange = canManageTeam(team) && !isSelf && role !== 'owner';
   return (
     <PersonRow
       name={isSelf ? t('share:you', { name }) : name}
       email={email ?? ''}
-      picture={null}
+      picture={isSelf ? ownPicture : null}
       standing={t('joined', { date: dayOf(joinedAt, i18n.language) })}
     >
       {canChange ? (
