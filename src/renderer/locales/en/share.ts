@@ -31,7 +31,7 @@ const share: English<typeof korean> = {
     private: 'Only you have access',
     privateDetail: 'Turn on sharing so people you invite can view and edit this project’s boards.',
     shared: 'Sharing is on',
-    sharedDetail: 'Only people you invite have access. You’ll see each other’s changes live.',
+    sharedDetail: 'Only people you invite or send a link have access. You’ll see each other’s changes live.',
     folder: 'They can view and edit every project in this folder that has sharing turned on.',
   },
   steps: {
