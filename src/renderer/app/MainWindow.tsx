@@ -16,6 +16,7 @@ import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
 import { usePlace } from '../platform/pages/navigation.ts';
 import { registerPages } from '../platform/pages/pageRegistry.ts';
 import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
+import { clearStorageOfDeletedAccount } from '../platform/session/accountStorage.ts';
 import { readinessOf, session, useSession } from '../platform/session/session.ts';
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
@@ -39,6 +40,7 @@ const MobileBar = lazy(async () => ({ default: (await import('./frame/MobileBar.
 const MobileHome = lazy(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
 
 onAccountCleanup(removeDraftsOfDeletedAccount);
+onAccountCleanup(clearStorageOfDeletedAccount);
 const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
 registerAiTools(TOOLS);
 registerPages({ ...PAGES, ...toolPages(TOOLS) });
