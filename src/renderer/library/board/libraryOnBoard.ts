@@ -7,7 +7,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { tellBoard } from '../../board/canvas/notices.ts';
-import { addPictures, takesClipboardImages } from '../../board/clipboard/pictures.ts';
+import { addPictures } from '../../board/clipboard/pictures.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { type CarriedItem, carriedItems, carriedOnlineItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
 import { isLibraryMedia, putMedia } from './libraryMedia.ts';
@@ -48,7 +48,7 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
     boardId: canvas.board.boardId,
     isEditable: canvas.isEditable,
     async putDown(item, at) {
-      if (at) return takesClipboardImages(canvas) ? ((await put(canvas, [item], at))[0] ?? null) : 'board_read_only';
+      if (at) return canvas.isEditable() ? ((await put(canvas, [item], at))[0] ?? null) : 'board_read_only';
       return new Promise((settle) => {
         arrivals.push({ item, settle });
         gathered.schedule();
@@ -66,7 +66,7 @@ function showToLibrary(canvas: BoardCanvasCore): () => void {
 
 /** In a free place of what is seen. */
 async function putInView(canvas: BoardCanvasCore, items: readonly Arriving[]): Promise<Refusal[]> {
-  if (!takesClipboardImages(canvas)) return items.map(() => 'board_read_only');
+  if (!canvas.isEditable()) return items.map(() => 'board_read_only');
   const area = freeInView(canvas, sizeOfRows(items.length));
   canvas.viewport.reveal(area);
   return put(canvas, items, { x: area.x + area.width / 2, y: area.y + area.height / 2 });
@@ -78,7 +78,10 @@ async function takeDrop(canvas: BoardCanvasCore, event: DragEvent): Promise<void
   if (!items || !(event.target instanceof Element) || !event.target.closest('[data-board-canvas]')) return;
   event.preventDefault();
   event.stopPropagation();
-  if (!takesClipboardImages(canvas)) return;
+  if (!canvas.isEditable()) {
+    tellBoard('canvas:notices.commit_failed', { type: 'warning' });
+    return;
+  }
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
   const refusals: Refusal[] = [];
   // One after the other, so that each finds its place beside those before it.
@@ -102,6 +105,8 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
   return Promise.all(
     items.map(async (item, index) => {
       if (isMedia(item)) {
+        // Colleagues couldn't open it, since it would stay in the storage of this account.
+        if (canvas.assetScope()?.boardOwnership === 'team') return 'team_board_media';
         shift += files.size || shift ? STEP : 0;
         const place = { x: at.x + shift, y: at.y };
         return putMedia(canvas, item, place);

@@ -13,6 +13,7 @@ const PLACING = 'library-placing';
 const REFUSALS = [
   'no_open_board',
   'board_read_only',
+  'team_board_media',
   'library_file_missing',
   'board_import_timeout',
   'board_import_target_unavailable',
