@@ -2,7 +2,6 @@ import { Maximize2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
-import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { textOf } from '../../locales/index.ts';
@@ -10,6 +9,7 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import { addToast, IconButton, Select, SidePanel } from '../../ui/index.ts';
 import { generateDock, toggleDock } from '../board/generateDock.ts';
 import { useSelectionInView } from '../board/useSelectionInView.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
 import { allAiTools } from '../tools/registry.ts';
 import { HistoryGrid } from './HistoryGrid.tsx';
@@ -46,7 +46,7 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
       {team ? (
         <TeamHistoryList {...choice} canvas={canvas} organizationId={team.organizationId} />
       ) : (
-        <HistoryList {...choice} assets={canvas.assets} />
+        <HistoryList {...choice} />
       )}
     </SidePanel>
   );
@@ -55,21 +55,13 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
 interface HistoryListProps {
   /** Lists only the results of this tool. */
   tool?: string;
-  assets: Pick<BoardAssets, 'loadAsset' | 'readFile'>;
   pickLabel: string;
   onPick: (entry: HistoryEntry) => void | Promise<void>;
   onEmpty?: () => void;
   selectedId?: string | null;
 }
 
-export function HistoryList({
-  tool: fixedTool,
-  assets,
-  pickLabel,
-  onPick,
-  onEmpty,
-  selectedId = null,
-}: HistoryListProps) {
+export function HistoryList({ tool: fixedTool, pickLabel, onPick, onEmpty, selectedId = null }: HistoryListProps) {
   const { t } = useTranslation(['textToImage', 'tools', 'common', 'canvas']);
   const [chosenTool, setTool] = useState<HistoryTool>('all');
   const tool = fixedTool ?? chosenTool;
@@ -95,7 +87,8 @@ export function HistoryList({
       )}
       <HistoryGrid
         list={list}
-        assetsOf={() => assets}
+        // The start frame of a video can be a picture that somebody else put on a shared board.
+        assetsOf={({ boardId }) => assetsOfBoard(boardId)}
         pickLabel={pickLabel}
         onPick={onPick}
         onRemove={remove}

@@ -8,7 +8,6 @@ import { memo, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf } from '../../../locales/index.ts';
-import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
 import { ActionMenu, Button, Form, IconButton } from '../../../ui/index.ts';
 import { HistoryList } from '../../history/HistoryPanel.tsx';
@@ -140,6 +139,6 @@ const ToolHistory = memo(function ToolHistory({ tool, board, selectedId }: ToolH
   return team ? (
     <TeamHistoryList {...choice} canvas={board} organizationId={team.organizationId} />
   ) : (
-    <HistoryList {...choice} assets={accountAssets} />
+    <HistoryList {...choice} />
   );
 });
