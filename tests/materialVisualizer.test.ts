@@ -1,0 +1,96 @@
+/** Lays planks on the floor of a photographed room. */
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
+import type { Program } from './support/program.ts';
+import { button, openCloud, openProgram, openProgramFor } from './support/screens.ts';
+
+const PATIENCE = { timeout: 240_000 };
+const SIZE = { width: 900, height: 600 };
+/** Of the floor, in pixels of the photograph. */
+const FLOOR = [
+  [2, 598],
+  [270, 420],
+  [630, 420],
+  [898, 598],
+] as const;
+
+/** A room seen straight on, with a white post that stands on its dark floor. */
+function photograph(): Promise<Buffer> {
+  const boards = Array.from(
+    { length: 9 },
+    (_, i) => `<path d="M450 300 L${i * 112} 600" stroke="#3a1c12" stroke-width="2"/>`,
+  );
+  const room = `<svg width="900" height="600">
+    <rect width="900" height="600" fill="#8fa58a"/><path d="M0 600 L270 420 H630 L900 600 Z" fill="#6b3a28"/>
+    <path d="M0 0 L270 180 H630 L900 0 M270 180 V420 M630 180 V420 M0 600 L270 420 H630 L900 600" stroke="#333" fill="none" stroke-width="3"/>
+    <clipPath id="floor"><path d="M0 600 L270 420 H630 L900 600 Z"/></clipPath><g clip-path="url(#floor)">${boards.join('')}</g>
+    <rect x="500" y="250" width="12" height="250" fill="#f4f4f4"/></svg>`;
+  return sharp(Buffer.from(room)).removeAlpha().png().toBuffer();
+}
+
+async function openPhotograph(page: Page, photo: Buffer): Promise<void> {
+  await page.evaluate(() => location.assign('#/ai/materialVisualizer'));
+  await button(page, '이미지 선택').click();
+  await page.getByText('내 컴퓨터', { exact: true }).click();
+  await page.locator('input[type=file]').setInputFiles({ name: 'room.png', mimeType: 'image/png', buffer: photo });
+  await page.getByRole('heading', { name: '바꿀 면' }).waitFor(PATIENCE);
+}
+
+async function selectFloor(page: Page): Promise<void> {
+  await button(page, '다각형').click();
+  const picture = await page.getByLabel('선택 영역').boundingBox();
+  if (!picture) throw new Error('There is no picture to select in.');
+  for (const [x, y] of FLOOR) {
+    await page.mouse.click(
+      picture.x + (x / SIZE.width) * picture.width,
+      picture.y + (y / SIZE.height) * picture.height,
+    );
+  }
+  await page.keyboard.press('Enter');
+  await button(page, '가구 제외하기').click();
+  await vi.waitFor(async () => expect(await button(page, '가구 제외하기').isEnabled()).toBe(true), PATIENCE);
+}
+
+async function resultOf(program: Program, page: Page) {
+  await button(page, '저장').click();
+  await button(page, '다운로드').waitFor(PATIENCE);
+  const entries = await program.invoke('history:query', { type: 'MATERIAL_VISUALIZER' });
+  const resultAssetId = Array.isArray(entries) ? entries[0]?.resultAssetId : null;
+  const file = await readFile(join(program.userData, 'assets', 'images', `${resultAssetId}.png`));
+  const { data, info } = await sharp(file).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+  const at = (x: number, y: number) => [...data.subarray((y * info.width + x) * 3, (y * info.width + x) * 3 + 3)];
+  return { at, data };
+}
+
+test('planks cover the floor and nothing else; the selection and the perspective return after a restart', async () => {
+  const cloud = await openCloud();
+  const [first, page] = await openProgramFor(cloud, { account: 'mina', displayName: 'Mina' });
+  const photo = await photograph();
+  await openPhotograph(page, photo);
+  await selectFloor(page);
+  await button(page, '자재 고르기').click();
+  await page.getByLabel('자재 검색').fill('오크 내추럴 마루');
+  await page.getByRole('dialog').getByRole('button', { name: '오크 내추럴 마루' }).first().click(PATIENCE);
+  await page.getByText('원근', { exact: true }).click();
+  await page.getByRole('button', { name: '소실점' }).press('ArrowUp');
+  await page.getByText('직접 맞춘 원근이에요', { exact: false }).waitFor();
+
+  const { at, data } = await resultOf(first, page);
+  const before = await sharp(photo).raw().toBuffer();
+  // Everything above the floor, and the foot of the post on it.
+  const wall = 415 * SIZE.width * 3;
+  expect(data.subarray(0, wall).equals(before.subarray(0, wall))).toBe(true);
+  expect(at(506, 470)).toEqual([244, 244, 244]);
+  for (const x of [200, 420, 700]) expect(at(x, 560)[0], String(x)).toBeGreaterThan(130);
+  await first.kill();
+
+  const [, again] = await openProgram({ cloud, profile: first.profile });
+  await openPhotograph(again, photo);
+  await again.getByText('오크 내추럴 마루').first().waitFor(PATIENCE);
+  await vi.waitFor(async () => expect(await button(again, '저장').isEnabled()).toBe(true), PATIENCE);
+  await again.getByText('원근', { exact: true }).click();
+  await again.getByText('직접 맞춘 원근이에요', { exact: false }).waitFor();
+});
