@@ -8,7 +8,8 @@ import type { Selection } from '../document/selection.ts';
 import type { EditReference } from './imageEditSettings.ts';
 import type { Scope } from './startEditorRun.ts';
 
-export type AiToolId = 'imgEdit' | 'erase' | 'cutOut' | 'stylise' | 'focusExtend' | 'create';
+export const AI_TOOL_IDS = ['imgEdit', 'erase', 'cutOut', 'stylise', 'focusExtend', 'create'] as const;
+export type AiToolId = (typeof AI_TOOL_IDS)[number];
 
 export interface EditDraft {
   id: string;

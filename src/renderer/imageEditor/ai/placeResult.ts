@@ -5,7 +5,6 @@ import {
   type ImageDocument,
   type ImageLayer,
   type RasterLayer,
-  walkLayers,
 } from '../../../shared/imageEditor/imageDocument.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
@@ -19,7 +18,7 @@ import { newRasterLayer } from '../editor/newLayers.ts';
 import type { SurfaceChange } from '../editor/transformLayer.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
-import { type DocumentRun, readDocumentTarget } from './sentRuns.ts';
+import { type DocumentRun, hasResult, readDocumentTarget } from './sentRuns.ts';
 
 export async function placeResult(finished: FinishedRun): Promise<'placed' | 'gone'> {
   const run = readDocumentTarget(finished.target);
@@ -34,10 +33,6 @@ export async function placeResult(finished: FinishedRun): Promise<'placed' | 'go
 }
 
 const resultOf = ({ job }: FinishedRun) => job.resultAssetId ?? job.assetId;
-
-function hasResult({ layers }: ImageDocument, jobId: string): boolean {
-  return walkLayers(layers).some((layer) => layer.type === 'raster' && layer.origin?.jobId === jobId);
-}
 
 async function addResult({ document }: OpenDocument, run: DocumentRun, finished: FinishedRun): Promise<void> {
   const { job, generation } = finished;

@@ -1,6 +1,7 @@
 /** The record of an AI run that an open document has sent: what it was made from, and where its result goes. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Point, Size } from '../../../shared/board/model.ts';
+import { type ImageDocument, walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { rectOf, sizeOf } from './imageEditSettings.ts';
 
@@ -122,4 +123,9 @@ export function readDocumentTarget(target: PlainRecord): DocumentRun | null {
       ...(listOf(change).length === 0 && { change: recordOf(change) as PlainRecord }),
     },
   };
+}
+
+/** The result of the job is among the layers. */
+export function hasResult({ layers }: ImageDocument, jobId: string): boolean {
+  return walkLayers(layers).some((layer) => layer.type === 'raster' && layer.origin?.jobId === jobId);
 }

@@ -147,7 +147,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   );
 }
 
-const SHOWN = ['view', 'room', 'transform', 'moving'] as const;
+const SHOWN = ['view', 'room', 'transform', 'moving', 'comparedId'] as const;
 
 /** Draws in step with the screen, and only if something has changed. */
 function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
@@ -158,7 +158,7 @@ function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
     const draw = () => {
       frame = 0;
       const { current } = canvas;
-      const { view: shown, room, transform, moving } = editor.ui.getState();
+      const { view: shown, room, transform, moving, comparedId } = editor.ui.getState();
       if (!current || room.width === 0) return;
       const ratio = devicePixelRatio;
       const [width, height] = [Math.round(room.width * ratio), Math.round(room.height * ratio)];
@@ -169,7 +169,14 @@ function useDrawing(canvas: React.RefObject<HTMLCanvasElement | null>): void {
       const matrix = transform ? [...transform.matrix] : [1, 0, 0, 1, moving?.by.x ?? 0, moving?.by.y ?? 0];
       const layerIds = transform?.layerIds ?? moving?.layerIds ?? [];
       const transforms = new Map([...layerIds].map((id) => [id, new DOMMatrix(matrix)] as const));
-      view.draw(current, { x: -x / zoom, y: -y / zoom, zoom: zoom * ratio }, { transforms });
+      view.draw(
+        current,
+        { x: -x / zoom, y: -y / zoom, zoom: zoom * ratio },
+        {
+          transforms,
+          hidden: new Set(comparedId ? [comparedId] : []),
+        },
+      );
     };
     const ask = () => {
       frame ||= requestAnimationFrame(draw);

@@ -46,6 +46,8 @@ export interface EditorUi {
   textId: string | null;
   /** Where the clone stamp copies from. */
   cloneSource: Point | null;
+  /** An AI layer that is hidden for a moment, to compare the picture without it. */
+  comparedId: string | null;
   /** A worker is looking at the pixels. */
   isBusy: boolean;
 }
@@ -89,6 +91,7 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     moving: null,
     textId: null,
     cloneSource: null,
+    comparedId: null,
     isBusy: false,
   }));
 
@@ -107,7 +110,7 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
       const { selectedIds } = ui.getState();
       const next = new Set(adds ? selectedIds : []);
       if (id !== null) next.add(id);
-      ui.setState({ selectedIds: next, editsMask, textId: null });
+      ui.setState({ selectedIds: next, editsMask, textId: null, comparedId: null });
     },
     setColors(colors) {
       document.annotate((each) => ({ ...each, ...colors }));

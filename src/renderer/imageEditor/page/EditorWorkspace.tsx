@@ -111,7 +111,10 @@ export function EditorWorkspace({
               </Tabs.List>
             </Tabs>
             {tab === 'layers' ? (
-              <LayersPanel waiting={<AiRunWaitingRows docId={editor.doc().docId} boardId={boardId} />} />
+              <LayersPanel
+                waiting={<AiRunWaitingRows docId={editor.doc().docId} boardId={boardId} />}
+                onReopened={() => setTab('ai')}
+              />
             ) : (
               <AiPanel boardId={boardId} onSending={setSending} onStarted={() => setTab('layers')} />
             )}

@@ -1,4 +1,3 @@
-import { ChevronLeft } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -9,7 +8,7 @@ import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
 import { leaveBoard } from '../../project/tabs.ts';
-import { Button, Message, Progress, Select, Tip } from '../../ui/index.ts';
+import { Button, Message, Progress, Select } from '../../ui/index.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
 import styles from './ImageEditorPage.module.css';
 import { OpenedDocument } from './OpenedDocument.tsx';
@@ -97,7 +96,7 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
         {...opening}
         place={place}
         isReadOnly={session?.viewOnly !== null && session !== null}
-        back={<WayBack boardId={boardId} canvasId={canvasId} />}
+        back={linkBack({ boardId, canvasId })}
       />
     );
   }
@@ -111,17 +110,6 @@ interface PlaceProps {
 
 function linkBack({ boardId, canvasId }: PlaceProps): string {
   return boardId ? pageLink('board', { id: boardId, ...(canvasId && { canvas: canvasId }) }) : pageLink('home');
-}
-
-function WayBack(place: PlaceProps) {
-  const { t } = useTranslation('imageEditor');
-  return (
-    <Tip label={t('backToBoard')}>
-      <a className={styles.back} href={linkBack(place)} aria-label={t('backToBoard')}>
-        <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
-      </a>
-    </Tip>
-  );
 }
 
 interface WaitingProps extends PlaceProps {

@@ -1,10 +1,10 @@
-import { Download, FilePlus2, FolderOpen, Save } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { ChevronLeft, Download, FilePlus2, FolderOpen, Save } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { chooseFiles } from '../../bridge/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
-import { Button, Tip } from '../../ui/index.ts';
+import { Button, Dialog, Tip } from '../../ui/index.ts';
 import '../ai/resultDestination.ts';
 import { followDocumentRuns } from '../ai/documentRuns.ts';
 import type { ImageDocSession } from '../document/session.ts';
@@ -23,7 +23,8 @@ interface OpenedDocumentProps {
   left: NewContent['left'];
   place: EditorPlace;
   isReadOnly: boolean;
-  back: ReactNode;
+  /** The address of the way back. */
+  back: string;
 }
 
 export function OpenedDocument({ session, name, left, place, isReadOnly, back }: OpenedDocumentProps) {
@@ -70,7 +71,7 @@ export function OpenedDocument({ session, name, left, place, isReadOnly, back }:
         isReadOnly={isReadOnly}
         start={
           <>
-            {back}
+            <WayBack to={back} session={session} isReadOnly={isReadOnly} />
             <span className={styles.title} title={title}>
               {title}
             </span>
@@ -87,6 +88,57 @@ export function OpenedDocument({ session, name, left, place, isReadOnly, back }:
           onDone={(document) => openInEditor({ kind: 'new', document }, place)}
         />
       )}
+    </>
+  );
+}
+
+interface WayBackProps {
+  to: string;
+  session: ImageDocSession;
+  isReadOnly: boolean;
+}
+
+/** Changes are safe on this computer, but the board shows only what was saved. */
+function WayBack({ to, session, isReadOnly }: WayBackProps) {
+  const { t } = useTranslation('imageEditor');
+  const { status } = useStore(session.state);
+  const [isAsking, setAsking] = useState(false);
+  const leave = () => location.assign(to);
+  return (
+    <>
+      <Tip label={t('backToBoard')}>
+        <a
+          className={styles.back}
+          href={to}
+          aria-label={t('backToBoard')}
+          onClick={(event) => {
+            if (status !== 'unsaved' || isReadOnly) return;
+            event.preventDefault();
+            setAsking(true);
+          }}
+        >
+          <ChevronLeft size={18} strokeWidth={1.6} aria-hidden />
+        </a>
+      </Tip>
+      <Dialog
+        open={isAsking}
+        onClose={() => setAsking(false)}
+        title={t('leave.title')}
+        actions={
+          <>
+            <Button onClick={leave}>{t('leave.later')}</Button>
+            <Button
+              variant="primary"
+              busy={status === 'saving'}
+              onClick={() => void session.save().then((isSaved) => (isSaved ? leave() : setAsking(false)))}
+            >
+              {t('leave.save')}
+            </Button>
+          </>
+        }
+      >
+        {t('leave.detail')}
+      </Dialog>
     </>
   );
 }

@@ -2,6 +2,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
+import { openBoards } from '../../project/index.ts';
 import { accountAssets, createAccountAssets } from '../../project/pictures/accountAssets.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { registerDocument } from '../ai/openDocuments.ts';
@@ -145,7 +146,8 @@ function optionsFor(
     readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
     async showOnBoard(save, { isCopy }) {
-      const session = board();
+      // After a reload, the page may have opened before the boards of a team were known.
+      const session = board() ?? (await openAgain(boardId));
       if (!session) return false;
       const place = isCopy ? { nodeId: null, besideNodeId: shown.nodeId } : shown;
       const placed = await showDocumentOnBoard(session.board, save, { ...place, label: shown.label });
@@ -154,6 +156,11 @@ function optionsFor(
     },
     onProgress: (done, total) => onProgress({ done, total }),
   });
+}
+
+async function openAgain(boardId: string | null): Promise<BoardSession | null> {
+  const answer = boardId ? await openBoards.open(boardId, null) : null;
+  return answer?.ok ? answer.session : null;
 }
 
 /** Also reads what others have drawn: they share documents through a board of this account. */

@@ -5,6 +5,8 @@ import { ADJUSTMENT_RANGES, type AdjustmentKind } from '../../../shared/imageEdi
 import { BLEND_MODES, type BlendMode } from '../../../shared/imageEditor/blendModes.ts';
 import { findLayer, type ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { ActionMenu, IconButton, type MenuAnchor, PointMenu, Select, Slider } from '../../ui/index.ts';
+import { AiLayerActions } from '../ai/panel/AiLayerActions.tsx';
+import { layerRecipeReference } from '../ai/reopenRecipe.ts';
 import { type LayerPlace, placeOf } from '../editor/layerEdits.ts';
 import { layerMenu } from '../editor/menus.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
@@ -27,8 +29,14 @@ function rowsOf(layers: readonly ImageLayer[], depth = 0): Row[] {
   });
 }
 
-/** `waiting` are the AI runs whose results become layers. */
-export function LayersPanel({ waiting }: { waiting?: ReactNode }) {
+interface LayersPanelProps {
+  /** The AI runs whose results become layers. */
+  waiting?: ReactNode;
+  /** The AI panel has got the settings of a layer. */
+  onReopened: () => void;
+}
+
+export function LayersPanel({ waiting, onReopened }: LayersPanelProps) {
   const { t } = useTranslation('imageEditor');
   const { editor, layers } = useImageEditor();
   const doc = useEditorDocument((state) => state.doc);
@@ -39,6 +47,7 @@ export function LayersPanel({ waiting }: { waiting?: ReactNode }) {
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const [renamedId, setRenamedId] = useState<string | null>(null);
   const active = findLayer(doc.layers, doc.activeLayerId);
+  const recipe = layerRecipeReference(active);
 
   function dropOn(event: DragEvent): void {
     event.preventDefault();
@@ -58,6 +67,7 @@ export function LayersPanel({ waiting }: { waiting?: ReactNode }) {
   return (
     <section className={styles.panel} aria-label={t('layers.title')}>
       <LayerFields layer={active} />
+      {recipe && active && <AiLayerActions layer={active} recipe={recipe} onReopened={onReopened} />}
       {active?.type === 'adjustment' && <AdjustmentLayerPanel layer={active} />}
       <ul className={styles.list} aria-label={t('layers.title')} onDragLeave={() => setDrop(null)} onDrop={dropOn}>
         {waiting}

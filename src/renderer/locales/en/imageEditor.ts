@@ -59,6 +59,12 @@ const imageEditor: English<typeof korean> = {
     kept: 'Your changes are kept on this computer. Save to show them on the board.',
     notKept: 'Your changes are being stored on this computer.',
   },
+  leave: {
+    title: 'Save before you leave?',
+    detail: 'Saving shows the document on the board. If you save later, your work stays on this computer.',
+    save: 'Save and leave',
+    later: 'Save later',
+  },
   conflict: {
     title: 'This document was saved on another computer in the meantime.',
     theirs: 'Open saved version',
@@ -339,7 +345,8 @@ const imageEditor: English<typeof korean> = {
     failed: 'The AI result could not be created',
     sendAgain: 'Send again',
     cancel: 'Cancel',
-    again: 'Create again with these settings',
+    again: 'Open AI settings',
+    noSettings: 'The AI settings of this layer are no longer in the history.',
   },
   picker: {
     search: 'Search layers',

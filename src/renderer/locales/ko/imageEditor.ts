@@ -56,6 +56,12 @@ const imageEditor = {
     kept: '변경 내용이 이 컴퓨터에 보관돼 있어요. 저장하면 보드에서도 볼 수 있어요.',
     notKept: '변경 내용을 이 컴퓨터에 보관하는 중이에요.',
   },
+  leave: {
+    title: '저장하고 나갈까요?',
+    detail: '저장하면 보드에 문서가 나타나요. 나중에 저장해도 작업은 이 컴퓨터에 남아 있어요.',
+    save: '저장하고 나가기',
+    later: '나중에 저장',
+  },
   conflict: {
     title: '다른 컴퓨터에서 이 문서를 먼저 저장했어요.',
     theirs: '저장된 버전 열기',
@@ -331,7 +337,8 @@ const imageEditor = {
     failed: 'AI 결과를 만들지 못했어요',
     sendAgain: '다시 보내기',
     cancel: '취소',
-    again: '같은 설정으로 다시 만들기',
+    again: 'AI 설정 열기',
+    noSettings: '이 레이어의 AI 설정이 기록에 남아 있지 않아요.',
   },
   picker: {
     search: '레이어 검색',

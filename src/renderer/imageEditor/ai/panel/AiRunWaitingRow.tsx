@@ -7,9 +7,10 @@ import { cancelJob, resubmit } from '../../../ai/run/runs.ts';
 import { useRunState } from '../../../ai/run/useRunState.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
+import { useEditorDocument } from '../../page/editorContext.ts';
 import type { AiToolId } from '../aiPanelState.ts';
 import { documentRuns } from '../documentRuns.ts';
-import type { SentRunRecord } from '../sentRuns.ts';
+import { hasResult, type SentRunRecord } from '../sentRuns.ts';
 import styles from './AiPanel.module.css';
 
 /** Stand where their results will be, on top of the list of layers. */
@@ -21,7 +22,9 @@ export function AiRunWaitingRows({ docId, boardId }: { docId: string; boardId: s
 function AiRunWaitingRow({ run, boardId }: { run: SentRunRecord; boardId: string | null }) {
   const { t } = useTranslation(['imageEditor', 'activity']);
   const state = useRunState(run.jobId);
-  if (!state || state.kind === 'others') return null;
+  // Until the job is acknowledged, both the layer and its run are there.
+  const isPlaced = useEditorDocument(({ doc }) => hasResult(doc, run.jobId));
+  if (!state || state.kind === 'others' || isPlaced) return null;
   const isRunning = state.kind === 'running';
   const percent = isRunning && state.percent !== null ? ` ${state.percent}%` : '';
   const note = isRunning ? `${textOf(state.text)}${percent}` : t('ai.running');

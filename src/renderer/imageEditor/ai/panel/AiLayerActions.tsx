@@ -1,0 +1,54 @@
+import { Columns2, Repeat2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ImageLayer } from '../../../../shared/imageEditor/imageDocument.ts';
+import { Button } from '../../../ui/index.ts';
+import { notifyEditor } from '../../editor/notices.ts';
+import { useEditorUi, useImageEditor } from '../../page/editorContext.ts';
+import { type layerRecipeReference, reopenRecipe } from '../reopenRecipe.ts';
+import styles from './AiPanel.module.css';
+
+interface AiLayerActionsProps {
+  layer: ImageLayer;
+  recipe: NonNullable<ReturnType<typeof layerRecipeReference>>;
+  onReopened: () => void;
+}
+
+/** For a layer that the AI has made: the picture without it, and its settings. */
+export function AiLayerActions({ layer, recipe, onReopened }: AiLayerActionsProps) {
+  const { t } = useTranslation('imageEditor');
+  const [isReading, setReading] = useState(false);
+  const reopen = async () => {
+    setReading(true);
+    const isThere = await reopenRecipe(recipe).catch(() => false);
+    setReading(false);
+    if (isThere) onReopened();
+    else notifyEditor('imageEditor:ai.noSettings');
+  };
+  return (
+    <div className={styles.layerActions}>
+      <CompareToggle layerId={layer.id} />
+      <Button size="sm" icon={Repeat2} busy={isReading} onClick={() => void reopen()}>
+        {t('ai.again')}
+      </Button>
+    </div>
+  );
+}
+
+function CompareToggle({ layerId }: { layerId: string }) {
+  const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
+  const isComparing = useEditorUi(({ comparedId }) => comparedId === layerId);
+  return (
+    <fieldset aria-label={t('compare.title')}>
+      <Button
+        size="sm"
+        icon={Columns2}
+        aria-pressed={isComparing}
+        onClick={() => editor.ui.setState({ comparedId: isComparing ? null : layerId })}
+      >
+        {t(isComparing ? 'compare.close' : 'compare.open')}
+      </Button>
+    </fieldset>
+  );
+}
