@@ -13,7 +13,7 @@ import {
 } from '../../../../shared/imageEditor/imageDocument.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import type { EditorDocument, PixelChange } from '../editorDocument.ts';
-import type { Canvas, SurfaceField } from '../surfaces.ts';
+import { type Canvas, penOf, type SurfaceField } from '../surfaces.ts';
 import type { TileTasks } from './tileMessages.ts';
 
 interface KnownSurface {
@@ -38,8 +38,8 @@ export type SurfaceTiles = ReturnType<typeof createSurfaceTiles>;
 const SMALL_TILE = 512;
 const LARGE_TILE = 1024;
 const LARGE_DOCUMENT = 32_000_000;
-/** Bounds the memory of the copies that go to the worker. */
-const TILES_AT_ONCE = 24;
+/** Reading them must not hold up the window. */
+const TILES_AT_ONCE = 12;
 
 /** `saved` is what the surfaces were read from, `unsaved` the tiles of it that are not on the server. */
 export function createSurfaceTiles(
@@ -133,14 +133,15 @@ export function createSurfaceTiles(
   }
 
   async function encode(canvas: Canvas, side: number, places: readonly { col: number; row: number }[]) {
-    const cuts = await Promise.all(
-      places.map(async ({ col, row }) => {
-        const [x, y] = [col * side, row * side];
-        const size = [Math.min(side, canvas.width - x), Math.min(side, canvas.height - y)] as const;
-        return { col, row, bitmap: await createImageBitmap(canvas, x, y, ...size) };
-      }),
-    );
-    const transfer = cuts.map(({ bitmap }) => bitmap);
+    // Reading pixels in the middle of a stroke would hold it up.
+    await editor.idle();
+    // A bitmap of a part of a canvas would copy the whole canvas first.
+    const cuts = places.map(({ col, row }) => {
+      const [x, y] = [col * side, row * side];
+      const size = [Math.min(side, canvas.width - x), Math.min(side, canvas.height - y)] as const;
+      return { col, row, image: penOf(canvas).getImageData(x, y, ...size) };
+    });
+    const transfer = cuts.map(({ image }) => image.data.buffer);
     const encoded = await worker.run('encode', { tiles: cuts, known: assets }, { transfer });
     return encoded.map(({ bytes, ...tile }) => {
       if (bytes) unsaved.set(tile.assetId, bytes);

@@ -1,7 +1,7 @@
 import type { StoredTile } from '../../../../shared/imageEditor/imageDocument.ts';
 
 export interface CutTile extends Pick<StoredTile, 'col' | 'row'> {
-  bitmap: ImageBitmap;
+  image: ImageData;
 }
 
 export interface EncodedTile extends StoredTile {

@@ -7,18 +7,18 @@ serveTasks<TileTasks>({
   async encode({ tiles, known }, { transfer, signal }) {
     const stored = new Map(known);
     const encoded: EncodedTile[] = [];
-    for (const { bitmap, ...place } of tiles) {
+    for (const { image, ...place } of tiles) {
       signal.throwIfAborted();
-      const canvas = canvasOf(bitmap);
-      const { data } = penOf(canvas).getImageData(0, 0, canvas.width, canvas.height);
       // A short checksum of colors and alpha would mix up tiles of black ink, which differ in their alpha only.
-      const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', data));
+      const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', image.data));
       const sha256 = digest.toBase64({ alphabet: 'base64url', omitPadding: true });
       const known = stored.get(sha256);
       if (known) {
         encoded.push({ ...place, sha256, assetId: known, bytes: null });
         continue;
       }
+      const canvas = createCanvas(image.width, image.height);
+      penOf(canvas).putImageData(image, 0, 0);
       const bytes = await pngOf(canvas);
       const assetId = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex();
       stored.set(sha256, assetId);
