@@ -83,6 +83,21 @@ test('marks limit a layer to what they touch, unless the request is open', async
   expect(await shown(true)).toEqual([true, true]);
 }, 60_000);
 
+test('a new color on a marked wall is a change, however much of the picture it covers', async () => {
+  const wall = (fill: string, opacity = 1) =>
+    `<rect width="480" height="170" fill="${fill}" fill-opacity="${opacity}"/>`;
+  const mark = `<svg width="480" height="320"><rect width="480" height="320"/>${wall('#fff')}</svg>`;
+  const { maskPng } = await engine.analyzeLayer({
+    inputBuffer: await png(room()),
+    resultBuffer: await png(room(wall('#1f5a47', 0.7))),
+    intentMaskBuffer: await png(Buffer.from(mark)),
+    frame,
+  });
+  const mask = await pixelsOf(maskPng);
+  const levels = [20, 240, 460].flatMap((x) => [mask.at(x, 80)[0] ?? 0, mask.at(x, 280)[0] ?? 0]);
+  expect(levels.map((level) => level > 127)).toEqual([true, false, true, false, true, false]);
+}, 60_000);
+
 test.each([
   ['the picture itself', 1, {}, { empty: true, coverage: 0, sizeRule: 'same', frame }],
   [

@@ -38,6 +38,8 @@ const PLACEMENT_STRUCTURE_COLOR = 1.2;
 const EDGE_SOFTNESS = 1.2;
 const EMPTY_COVERAGE = 0.0005;
 
+const LEAST_FITTED = 0.05;
+
 const COLOR_BLUR = 1.5;
 const SCORE_BLUR = 3;
 const QUIET_SHARE = 0.3;
@@ -71,6 +73,11 @@ export interface ChangeMaskRequest extends PixelSize {
   warped: Uint8Array;
   /** 1 where the result covers the picture. */
   coverage: Uint8Array;
+  /**
+   * 1 where the redrawn picture should have kept its tone. A new color on a whole wall would count as a shift of tone
+   * otherwise, and be taken back.
+   */
+  fitMask?: Uint8Array | null;
   intent?: IntentMarks | null;
   engine?: LayerEngine;
 }
@@ -115,10 +122,10 @@ export function computeChangeMask(request: ChangeMaskRequest): ChangeMask {
   };
 }
 
-function differencesOf({ input, warped, coverage, width, height }: ChangeMaskRequest) {
+function differencesOf({ input, warped, coverage, fitMask = null, width, height }: ChangeMaskRequest) {
   const source = planarRgb(input, width * height);
   // An even change of tone is no change of the picture.
-  const result = colorMatch(planarRgb(warped, width * height), source);
+  const result = colorMatch(planarRgb(warped, width * height), source, { use: fitMask });
   const covered = (difference: Float32Array) => difference.map((value, i) => (coverage[i] ? value : 0));
 
   const color = covered(colorDifference(blurredLab(source, width, height), blurredLab(result, width, height)));
@@ -221,6 +228,14 @@ export function encodeMask(soft: Float32Array, size: PixelSize, frame: PixelSize
 /** The same bytes every time, so that all full masks are one asset. */
 export function fullMaskPng(): Promise<Uint8Array> {
   return grayPng(new Uint8Array(FULL_MASK.width * FULL_MASK.height).fill(255), FULL_MASK, FULL_MASK);
+}
+
+/** Null if the marks cover almost everything, so that there is nothing left to compare the tone with. */
+export function outsideOfMarks({ area }: IntentMarks, { width, height }: PixelSize): Uint8Array | null {
+  const near = dilate(area, width, height, INTENT_REACH.gpt);
+  const outside = maskWhere(near.length, (i) => !near[i]);
+  const count = outside.reduce((sum, value) => sum + value, 0);
+  return count < outside.length * LEAST_FITTED ? null : outside;
 }
 
 /** White: areas. Gray: placement. Blue: seeds. Black or transparent: nothing. */

@@ -8,6 +8,7 @@ import {
   computeChangeMask,
   encodeMask,
   fullMaskPng,
+  outsideOfMarks,
   readIntentMask,
   unionChangeMasks,
   workSize,
@@ -51,7 +52,8 @@ export async function analyzeLayer(input: AnalysisInput): Promise<AnalyzedLayer>
   const reduced = await rgbAt(resultBuffer, { width: size.width, height: reducedHeight });
   const intent = input.intentMaskBuffer ? await readIntentMask(input.intentMaskBuffer, size) : null;
   const { rgb: warped, coverage } = warpToFrame(reduced, align, size);
-  const request = { ...size, input: received.pixels, warped, coverage, engine };
+  const fitMask = intent && outsideOfMarks(intent, size);
+  const request = { ...size, input: received.pixels, warped, coverage, fitMask, engine };
   const marked = computeChangeMask({ ...request, intent });
   const isOpen = open && intent !== null;
   const mask = isOpen ? unionChangeMasks(marked, computeChangeMask(request)) : marked;
