@@ -8,6 +8,7 @@ import {
   TextCursorInput,
   Trash2,
 } from 'lucide-react';
+import { memo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
@@ -19,6 +20,7 @@ import {
   IconButton,
   ListState,
   type MenuAction,
+  type MenuGroup,
   Message,
   SkeletonTiles,
 } from '../../ui/index.ts';
@@ -47,33 +49,15 @@ interface HistoryGridProps {
 
 /** The results of a history as tiles, each with what can be done with it. */
 export function HistoryGrid(props: HistoryGridProps) {
-  const { list, assetsOf, authorOf, pickLabel, onPick, onRemove, onEmpty, selectedId = null } = props;
-  const { t } = useTranslation(['textToImage', 'canvas', 'aiTools', 'video']);
-  const settingsLabel = t('aiTools:result.settings');
-
-  async function reuse(entry: HistoryEntry): Promise<void> {
-    const isReused = await reusePrompt(entry).catch(() => false);
-    if (!isReused) addToast({ type: 'warning', message: t('noPrompt') });
-  }
-
-  function filesOf(entry: HistoryEntry): MenuAction[] {
-    const assetId = pictureIdOf(entry);
-    const { resultAssetId, boardId = null } = entry;
-    if (isVideoEntry(entry) && resultAssetId) {
-      const video = { assetId: resultAssetId, boardId, name: nameOfEntry(entry) };
-      return [{ label: t('video:save'), icon: Download, run: () => void saveVideo(video) }];
-    }
-    if (!assetId) return [];
-    const assets = assetsOf(entry);
-    return [
-      {
-        label: t('canvas:picture.saveAs'),
-        icon: Download,
-        run: () => void savePictureAs({ assets, assetId, name: nameOfEntry(entry) }),
-      },
-      { label: t('canvas:picture.copy'), icon: Copy, run: () => void copyPicture({ assets, assetId }) },
-    ];
-  }
+  const { list, assetsOf, authorOf, pickLabel, onRemove, onEmpty, selectedId = null } = props;
+  const { t } = useTranslation('textToImage');
+  const latest = useRef(props);
+  latest.current = props;
+  // The same object for all tiles, so that loading more entries doesn't draw the loaded ones again.
+  const [actions] = useState<TileActions>(() => ({
+    pick: (entry) => void latest.current.onPick(entry),
+    remove: (entry) => latest.current.onRemove?.(entry),
+  }));
 
   return (
     <ListState
@@ -90,56 +74,16 @@ export function HistoryGrid(props: HistoryGridProps) {
     >
       <ul className={styles.entries}>
         {list.entries.map((entry) => (
-          <li key={entry.id} data-selected={entry.id === selectedId || undefined}>
-            <button
-              type="button"
-              className={styles.picture}
-              aria-label={`${nameOfEntry(entry)}: ${pickLabel}`}
-              title={pickLabel}
-              onClick={() => void onPick(entry)}
-            >
-              <EntryPicture assets={assetsOf(entry)} entry={entry} />
-            </button>
-            <div className={styles.caption}>
-              <span>
-                {nameOfEntry(entry)}
-                {authorOf && <small>{authorOf(entry)}</small>}
-              </span>
-              <ActionMenu
-                groups={() => [
-                  {
-                    entries: [
-                      { label: pickLabel, icon: ImagePlus, run: () => void onPick(entry) },
-                      ...filesOf(entry),
-                      // On the page of the tool, picking an entry does this already.
-                      pickLabel !== settingsLabel &&
-                        toolOfEntry(entry)?.page !== undefined && {
-                          label: settingsLabel,
-                          icon: SlidersHorizontal,
-                          run: () => void reopenEntry(entry),
-                        },
-                      toolOfEntry(entry)?.id === 'create' && {
-                        label: t('reuse'),
-                        icon: TextCursorInput,
-                        run: () => void reuse(entry),
-                      },
-                    ],
-                  },
-                  ...(onRemove
-                    ? [
-                        {
-                          entries: [
-                            { label: t('removeEntry'), icon: Trash2, danger: true, run: () => onRemove(entry) },
-                          ],
-                        },
-                      ]
-                    : []),
-                ]}
-              >
-                <IconButton icon={Ellipsis} size="sm" label={t('entryMenu', { name: nameOfEntry(entry) })} />
-              </ActionMenu>
-            </div>
-          </li>
+          <Tile
+            key={entry.id}
+            entry={entry}
+            assets={assetsOf(entry)}
+            author={authorOf?.(entry)}
+            pickLabel={pickLabel}
+            isSelected={entry.id === selectedId}
+            isRemovable={onRemove !== undefined}
+            actions={actions}
+          />
         ))}
       </ul>
       {list.hasMore && (
@@ -151,7 +95,92 @@ export function HistoryGrid(props: HistoryGridProps) {
   );
 }
 
-function EntryPicture({ assets, entry }: { assets: EntryAssets; entry: HistoryEntry }) {
-  const assetId = pictureIdOf(entry);
-  return assetId && <Thumbnail assets={assets} assetId={assetId} />;
+interface TileActions {
+  pick: (entry: HistoryEntry) => void;
+  remove: (entry: HistoryEntry) => void;
 }
+
+interface TileProps {
+  entry: HistoryEntry;
+  assets: EntryAssets;
+  author: string | undefined;
+  pickLabel: string;
+  isSelected: boolean;
+  isRemovable: boolean;
+  actions: TileActions;
+}
+
+const Tile = memo(function Tile({ entry, assets, author, pickLabel, isSelected, isRemovable, actions }: TileProps) {
+  const { t } = useTranslation(['textToImage', 'canvas', 'aiTools', 'video']);
+  const settingsLabel = t('aiTools:result.settings');
+  const name = nameOfEntry(entry);
+  const pictureId = pictureIdOf(entry);
+
+  async function reuse(): Promise<void> {
+    const isReused = await reusePrompt(entry).catch(() => false);
+    if (!isReused) addToast({ type: 'warning', message: t('noPrompt') });
+  }
+
+  function fileActions(): MenuAction[] {
+    const { resultAssetId, boardId = null } = entry;
+    if (isVideoEntry(entry) && resultAssetId) {
+      const video = { assetId: resultAssetId, boardId, name };
+      return [{ label: t('video:save'), icon: Download, run: () => void saveVideo(video) }];
+    }
+    if (!pictureId) return [];
+    const picture = { assets, assetId: pictureId };
+    return [
+      { label: t('canvas:picture.saveAs'), icon: Download, run: () => void savePictureAs({ ...picture, name }) },
+      { label: t('canvas:picture.copy'), icon: Copy, run: () => void copyPicture(picture) },
+    ];
+  }
+
+  const menu = (): MenuGroup[] => [
+    {
+      entries: [
+        { label: pickLabel, icon: ImagePlus, run: () => actions.pick(entry) },
+        ...fileActions(),
+        // On the page of the tool, picking an entry does this already.
+        pickLabel !== settingsLabel &&
+          toolOfEntry(entry)?.page !== undefined && {
+            label: settingsLabel,
+            icon: SlidersHorizontal,
+            run: () => void reopenEntry(entry),
+          },
+        toolOfEntry(entry)?.id === 'create' && {
+          label: t('reuse'),
+          icon: TextCursorInput,
+          run: () => void reuse(),
+        },
+      ],
+    },
+    {
+      entries: [
+        isRemovable && { label: t('removeEntry'), icon: Trash2, danger: true, run: () => actions.remove(entry) },
+      ],
+    },
+  ];
+
+  return (
+    <li data-selected={isSelected || undefined}>
+      <button
+        type="button"
+        className={styles.picture}
+        aria-label={`${name}: ${pickLabel}`}
+        title={pickLabel}
+        onClick={() => actions.pick(entry)}
+      >
+        {pictureId && <Thumbnail assets={assets} assetId={pictureId} />}
+      </button>
+      <div className={styles.caption}>
+        <span>
+          {name}
+          {author !== undefined && <small>{author}</small>}
+        </span>
+        <ActionMenu groups={menu}>
+          <IconButton icon={Ellipsis} size="sm" label={t('entryMenu', { name })} />
+        </ActionMenu>
+      </div>
+    </li>
+  );
+});
