@@ -89,6 +89,8 @@ export interface HistoryFilters {
   sort?: 'favorite';
   order?: 'asc' | 'desc';
   historyFeature?: string | null;
+  /** Also finds older entries, which name their feature only in their options. */
+  includeLegacyHistoryOptionFallback?: boolean;
   detailEditVariant?: string | null;
   imageEditDomain?: string | null;
   /** True asks for both. */

@@ -66,6 +66,7 @@ const IDS_PER_PAGE = 200;
 function filtersOf({ tool = 'all', search, month, ids, pageSize = PAGE_SIZE }: HistoryChoice, page: number) {
   const filters: HistoryFilters = {
     types: typesOf(tool),
+    ...aiToolOf(tool)?.historyFilters,
     ...(search?.trim() && { search }),
     ...(month && boundsOf(month)),
   };

@@ -7,6 +7,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { ProductKey } from '../../../shared/ai/featureNameRegistry.ts';
 import { readImageFeature } from '../../../shared/ai/generationNamePolicy.ts';
+import type { HistoryFilters } from '../../../shared/channels/history.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -30,6 +31,8 @@ export interface AiTool {
   products?: readonly ProductKey[];
   /** Needed if another tool's entries have the same type. */
   historyFeatures?: readonly string[];
+  /** What its own list of entries asks for besides the type, if another tool's entries have the same type. */
+  historyFilters?: HistoryFilters;
   /**
    * Reads the settings from a history entry with all its options. Results on a board have their settings saved with them;
    * this is for results that were deleted from their board, or made by another release.
@@ -117,6 +120,7 @@ export function toolPages(list: readonly AiTool[]): Readonly<Record<ToolRoute, P
 export function toolOfEntry(entry: HistoryEntry): AiTool | null {
   const candidates = allAiTools().filter(({ historyTypes }) => historyTypes.includes(entry.type));
   if (candidates.length < 2) return candidates[0] ?? null;
-  const feature = readImageFeature(recordOf(entry)) ?? '';
+  // Focus and extend is an image edit for the server, but a tool of its own here.
+  const feature = (entry.focusExtendMode ? 'focusExtend' : readImageFeature(recordOf(entry))) ?? '';
   return candidates.find(({ historyFeatures }) => historyFeatures?.includes(feature)) ?? candidates[0] ?? null;
 }
