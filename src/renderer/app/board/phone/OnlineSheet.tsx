@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { OnlinePage, useOnlineCatalog } from '../../../library/online/OnlinePage.tsx';
 import { catalog, type OnlinePlace } from '../../../library/online/onlineStore.ts';
+import { openPage } from '../../../platform/pages/navigation.ts';
 import { Dialog, SearchField, Select } from '../../../ui/index.ts';
 import styles from './OnlineSheet.module.css';
 
@@ -32,8 +33,12 @@ export function OnlineSheet({ onClose }: { onClose: () => void }) {
           value={chosen}
           onChange={(value) => value && setChosen(value)}
         />
-        {/* The sheet belongs to an open board, so there is no project to choose. */}
-        <OnlinePage place={place} search={search} onClearSearch={() => setSearch('')} onChooseProject={onClose} />
+        <OnlinePage
+          place={place}
+          search={search}
+          onClearSearch={() => setSearch('')}
+          onChooseProject={() => openPage('home')}
+        />
       </div>
     </Dialog>
   );
