@@ -91,6 +91,13 @@ it('edits a board', async () => {
   await expect
     .poll(() => cloud.sql('select json_array_length(flow_strokes_json) as strokes from board_canvases'))
     .toEqual([{ strokes: 1 }]);
+
+  await tap('Add');
+  await tap('Online materials');
+  await fingers.tap(page.locator('[data-entry]').first());
+  await tap('Add to board');
+  await expect.poll(async () => (await readNodes()).map(({ type }) => type)).toEqual(['stickerNode', 'referenceNode']);
+  await tap('Close');
 });
 
 it('sends photos, which two computers place once, in a frame for each day', async () => {
@@ -120,7 +127,7 @@ it('sends photos, which two computers place once, in a frame for each day', asyn
   await (await chooser).setFiles([...files, await photo('stairs', '2026-11-15T04:00Z')]);
   await fingers.tap(page.getByRole('menuitem', { name: 'New project' }));
   await page.getByText('Sent 3 photos.').waitFor();
-  expect(await readNodes()).toHaveLength(1);
+  expect(await readNodes()).toHaveLength(2);
 
   const [board] = await cloud.sql<{ id: string }>('select id from boards');
   await Promise.all(desks.map(([, desk]) => desk.evaluate((id) => location.assign(`#/board?id=${id}`), board?.id)));
