@@ -68,7 +68,8 @@ export function createProfileAvatarDataResolver({
       const avatar = await normalizeProfileImage(image.buffer, image.mimeType);
       return avatar && `data:image/webp;base64,${avatar.toString('base64')}`;
     } catch (error) {
-      console.warn('[project-profile] avatar fetch skipped:', { code: codeOf(error) ?? 'avatar_fetch_failed' });
+      const name = error instanceof Error ? error.name : 'avatar_fetch_failed';
+      console.warn('[project-profile] avatar fetch skipped:', { code: codeOf(error) ?? name });
       return null;
     }
   }
