@@ -90,9 +90,12 @@ export function editAssignment(body: LooseRecord, pictures: Pictures): Assignmen
 
 function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[]) {
   const [policy, edit] = [recordOf(body.requestPolicy), recordOf(body.img2imgEdit)];
+  // The picture itself stays as it is; only the space around it is filled.
+  if (edit.focusExtendMode) return { style: '', styleReference: null, changes: [] };
   const pictureOf = (reference: Reference | undefined) => (reference && pictures[reference.name]) ?? null;
   const general = references.find(({ role }) => REFERENCE_ROLES.includes(role));
-  if (WHOLE_PICTURE.includes(normalizeImageEditFeature(body.feature))) {
+  const feature = normalizeImageEditFeature(body.feature);
+  if (WHOLE_PICTURE.includes(feature)) {
     const preset = recordOf(policy.stylePreset ?? edit.stylePreset);
     const words = [
       policy.stylePresetLabel,
@@ -101,7 +104,10 @@ function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[
       policy.stylePresetPromptText,
       preset.promptText,
     ];
-    const style = words.map(textOf).filter(Boolean).join(', ') || textOf(body.prompt) || 'modern';
+    const named = words.map(textOf).filter(Boolean).join(', ');
+    // The prompt of a planned room describes what its picture shows already.
+    if (feature === 'conceptToImage') return { style: named || 'magazine', styleReference: null, changes: [] };
+    const style = named || textOf(body.prompt) || 'modern';
     const wishes = textOf(edit.basePrompt);
     const changes = partIn(wishes) && lookIn(wishes) ? [{ words: wishes, mask: null, reference: null }] : [];
     return { style, styleReference: pictureOf(general), changes };
@@ -115,6 +121,7 @@ function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[
     return {
       words: [request.prompt, request.text, request.label, request.targetLabel].map(textOf).filter(Boolean).join(', '),
       mask: pictureOf(masks.find(isOwn) ?? (isUnnumbered ? masks[index] : undefined)),
+      figure: textOf(request.figure),
       box: boxIn(recordOf(request.item).samBox_2d ?? recordOf(request.item).box_2d),
       reference: pictureOf(
         references.find((one) => REFERENCE_ROLES.includes(one.role) && (isOwn(one) || isUnnumbered)),

@@ -2,60 +2,45 @@
 import { createHash } from 'node:crypto';
 import type { Cloud, MissingObject } from '../../contract.ts';
 import { PIECES } from '../ai/drawing/furniture3d/pieces.ts';
-import { catalogItems, type Drawing } from './catalog.ts';
+import { catalogItems } from './catalog.ts';
+import type { createCatalogMedia } from './media.ts';
 
 export const FURNITURE_PREFIX = 'models/furniture-3d/';
 const MANIFEST = `${FURNITURE_PREFIX}manifest.json`;
-const GLB = 'model/gltf-binary';
+const LEAST_MM = 5;
 
-export function createFurnitureHost(modelOf: (drawing: Drawing) => Promise<Uint8Array | null>) {
+type Media = Pick<ReturnType<typeof createCatalogMedia>, 'modelOf' | 'describeFurniture'>;
+
+export function createFurnitureHost({ modelOf, describeFurniture }: Media) {
+  const looks = () =>
+    catalogItems().flatMap(({ id, drawing }) => (drawing.kind === 'furniture' ? [{ id, drawing }] : []));
+
+  async function writeManifest(): Promise<MissingObject> {
+    const furniture = looks();
+    const models = await describeFurniture(furniture.map(({ drawing }) => drawing));
+    const items = models.map(({ sha256, bytes, size }, index) => {
+      const { id = '', drawing } = furniture[index] ?? {};
+      const piece = drawing ? PIECES[drawing.piece] : {};
+      const sizeMm = size.map((side) => Math.max(LEAST_MM, Math.round(side * 1000)));
+      return [id, { file: `${id}.glb`, sha256, bytes, size, sizeMm, ...('lamp' in piece && { lamp: piece.lamp }) }];
+    });
+    // Another version of the models gets a folder of its own.
+    const digest = createHash('sha256')
+      .update(models.map(({ sha256 }) => sha256).join())
+      .digest('hex');
+    const manifest = { version: `v${digest.slice(0, 12)}`, items: Object.fromEntries(items) };
+    return { bytes: Buffer.from(JSON.stringify(manifest)), contentType: 'application/json' };
+  }
+
   return {
     /** The models may have changed with the program, so each start of the cloud writes a new manifest. */
     forgetManifest: ({ objects, buckets }: Cloud) => objects.remove(buckets.public, MANIFEST),
 
-    /** Writes all models together with the manifest, so that their digests are always true. */
-    async make({ objects, buckets }: Cloud, key: string): Promise<MissingObject | null> {
-      if (key !== MANIFEST) return null;
-      const models = new Map<string, { bytes: Uint8Array; drawing: Extract<Drawing, { kind: 'furniture' }> }>();
-      for (const { id, drawing } of catalogItems()) {
-        const bytes = drawing.kind === 'furniture' ? await modelOf(drawing) : null;
-        if (bytes && drawing.kind === 'furniture') models.set(id, { bytes, drawing });
-      }
-      const digests = new Map([...models].map(([id, { bytes }]) => [id, digestOf(bytes)]));
-      const version = `v${digestOf(Buffer.from([...digests.values()].join())).slice(0, 12)}`;
-      for (const [id, { bytes }] of models) {
-        await objects.write(buckets.public, `${FURNITURE_PREFIX}${version}/${id}.glb`, bytes, GLB);
-      }
-      const items = Object.fromEntries(
-        [...models].map(([id, { bytes, drawing }]) => {
-          const size = sizeOf(bytes);
-          const piece = PIECES[drawing.piece];
-          return [
-            id,
-            {
-              file: `${id}.glb`,
-              sha256: digests.get(id),
-              bytes: bytes.length,
-              size,
-              sizeMm: size.map((side) => Math.max(5, Math.round(side * 1000))),
-              ...('lamp' in piece && { lamp: piece.lamp }),
-            },
-          ];
-        }),
-      );
-      return { bytes: Buffer.from(JSON.stringify({ version, items })), contentType: 'application/json' };
+    async make(key: string): Promise<MissingObject | null> {
+      if (key === MANIFEST) return writeManifest();
+      const found = looks().find(({ id }) => key.endsWith(`/${id}.glb`));
+      const bytes = found && (await modelOf(found.drawing));
+      return bytes ? { bytes, contentType: 'model/gltf-binary' } : null;
     },
   };
-}
-
-function digestOf(bytes: Uint8Array): string {
-  return createHash('sha256').update(bytes).digest('hex');
-}
-
-/** Width, depth and height, as the model itself says. */
-function sizeOf(glb: Uint8Array): [number, number, number] {
-  const file = Buffer.from(glb.buffer, glb.byteOffset, glb.byteLength);
-  const { accessors } = JSON.parse(file.toString('utf8', 20, 20 + file.readUInt32LE(12)));
-  const [x, y, z] = accessors[0].max.map((most: number, axis: number) => most - accessors[0].min[axis]);
-  return [x, z, y];
 }

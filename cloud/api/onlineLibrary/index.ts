@@ -57,7 +57,7 @@ const favoriteBody = z.strictObject({ itemId: uuid, value: z.boolean() });
 const importBody = z.strictObject({ itemIds: z.array(uuid).min(1).max(MAX_IMPORTED_FAVORITES) });
 
 const media = createCatalogMedia();
-const furniture = createFurnitureHost(media.modelOf);
+const furniture = createFurnitureHost(media);
 let filling: Promise<void> | null = null;
 
 /** The catalog is written when somebody first asks for it, so that it costs nothing at the start. */
@@ -106,7 +106,7 @@ export const family: RouteFamily = {
     filling = null;
     cloud.objects.makeMissing(cloud.buckets.public, MEDIA_PREFIX, (key) => media.draw(cloud, key));
     furniture.forgetManifest(cloud).catch((error) => console.warn('[cloud] An old manifest stays:', messageOf(error)));
-    cloud.objects.makeMissing(cloud.buckets.public, FURNITURE_PREFIX, (key) => furniture.make(cloud, key));
+    cloud.objects.makeMissing(cloud.buckets.public, FURNITURE_PREFIX, furniture.make);
     return () => media.close();
   },
   routes: {

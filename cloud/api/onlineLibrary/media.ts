@@ -1,6 +1,7 @@
 /** Draws the pictures of the catalog when somebody first asks for them. The object store keeps them from then on. */
 import { assertOriginalUpload, assertThumbnailUpload } from '../../../src/shared/library/online/uploadPolicy.ts';
 import type { Cloud, MissingObject } from '../../contract.ts';
+import type { FurnitureLook } from '../ai/drawing/furniture3d/furnitureModel.ts';
 import { createStudio } from '../ai/drawing/studio.ts';
 import type { Drawing } from './catalog.ts';
 
@@ -49,6 +50,7 @@ export function createCatalogMedia() {
 
   return {
     modelOf,
+    describeFurniture: (looks: readonly FurnitureLook[]) => small.ask('describeFurniture', looks),
     /** Null for a key that no item has. */
     async draw({ database }: Pick<Cloud, 'database'>, key: string): Promise<MissingObject | null> {
       const [, place, id, extension] = KEY.exec(key) ?? [];

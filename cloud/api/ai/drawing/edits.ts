@@ -2,6 +2,7 @@
 import sharp from 'sharp';
 import { hashOf } from './chance.ts';
 import { colourOf, luminance, mix, type Rgb, rgbOf } from './colours.ts';
+import { addFigure } from './figures.ts';
 import { film, type Hand, pencil, watercolour, whiteModel } from './hands.ts';
 import {
   fromPicture,
@@ -112,14 +113,18 @@ export interface EditRequest {
   mask: Uint8Array | null;
   /** Around what was pointed at, if nobody has drawn a mask: top, left, bottom and right, in thousandths. */
   box?: readonly number[] | null;
+  /** Somebody or something new for the marked place: "standing", "car" and so on. */
+  figure?: string;
   reference: Uint8Array | null;
 }
 
 /** Gives the marked place, or the surface that the words name, another material or color. */
-export async function repaint(picture: Picture, { words, mask, box, reference }: EditRequest): Promise<Picture> {
+export async function repaint(picture: Picture, request: EditRequest): Promise<Picture> {
+  const { words, mask, box, reference, figure } = request;
   const isMarked = Boolean(mask ?? box);
   const marked = mask ? await readSelection(mask, picture) : box ? await findInBox(picture, box) : null;
   const selection = isMarked ? marked : await findNamed(picture, partIn(words));
+  if (figure && marked && !isEmpty(marked)) return addFigure(picture, marked, figure, lookIn(words)?.colour);
   const look = lookIn(words);
   // A marked place is all that may change, even if there is nothing in it.
   if (isMarked && (!selection || isEmpty(selection))) return picture;

@@ -2,7 +2,7 @@
 import { type ConvertedFormat, convertModel } from './convertModel.ts';
 import { draw } from './draw.ts';
 import { drawFurniture } from './drawFurniture.ts';
-import { makeFurnitureModel } from './furniture3d/furnitureModel.ts';
+import { describeFurniture, makeFurnitureModel } from './furniture3d/furnitureModel.ts';
 import { drawMaterial } from './materials/drawMaterial.ts';
 import { readPicture } from './pictures.ts';
 import { readScene, segmentScene } from './scene.ts';
@@ -12,6 +12,7 @@ export const operations = {
   drawMaterial,
   drawFurniture,
   makeFurnitureModel,
+  describeFurniture,
   convertModel: async (glb: Uint8Array, format: ConvertedFormat) => convertModel(glb, format),
   look: async (picture: Uint8Array) => readScene(await readPicture(picture, { longEdge: 1024 })),
   segment: async (picture: Uint8Array, boxes: readonly (readonly number[] | null)[]) =>

@@ -8,6 +8,7 @@ import { type ConceptBrief, readConceptBrief, settingsOf } from './brief/concept
 import { type EditHistory, EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
 import type { SurfaceId } from './room/roomShape.ts';
 import type { RoomView } from './scene/roomScene.ts';
+import { forgetKeptRoom, useKeptRoom } from './useKeptRoom.ts';
 
 export const STEP_IDS = ['room', 'surfaceInput', 'furniture', 'camera', 'wishes'] as const;
 export type StepId = (typeof STEP_IDS)[number];
@@ -40,6 +41,7 @@ export type ConceptEditor = ReturnType<typeof useConceptEditor>;
 export function useConceptEditor(session: ToolSession) {
   const state = useStore(editor);
   const { step, selection, views, history } = state;
+  useKeptRoom(session);
   const brief = useMemo(() => readConceptBrief(session.settings), [session.settings]);
   // A pointer moves more often than the page is drawn.
   const newest = useRef(brief);
@@ -96,6 +98,7 @@ export function useConceptEditor(session: ToolSession) {
       session.change({ shown: null });
     },
     startAnew() {
+      forgetKeptRoom();
       editor.setState(FIRST_STATE);
       session.change({ settings: {}, source: null, shown: null });
     },

@@ -98,7 +98,7 @@ const conceptToImage: English<typeof korean> = {
     allKinds: 'All furniture',
     addBlock: 'Add as a plain volume',
     blockHint: 'Reserves the place without choosing a product.',
-    loadFailed: 'The furniture could not be loaded. You can still place plain volumes.',
+    loadFailed: 'The furniture could not be loaded. Choose a type to place plain volumes meanwhile.',
     empty: 'No furniture found.',
     full: 'A room can hold {{count}} pieces of furniture.',
     selected: 'Selected furniture',

@@ -94,7 +94,7 @@ const conceptToImage = {
     allKinds: '모든 가구',
     addBlock: '빈 볼륨으로 추가',
     blockHint: '제품을 고르지 않고 자리만 잡아 둡니다.',
-    loadFailed: '가구 목록을 불러오지 못했어요. 빈 볼륨은 지금도 놓을 수 있어요.',
+    loadFailed: '가구 목록을 불러오지 못했어요. 종류를 고르면 빈 볼륨은 지금도 놓을 수 있어요.',
     empty: '찾는 가구가 없어요.',
     full: '가구는 {{count}}개까지 놓을 수 있어요.',
     selected: '선택한 가구',

@@ -1,4 +1,5 @@
 /** Furniture as 3D models, in the colors of its item. The pictures of the catalog are taken of the same models. */
+import { createHash } from 'node:crypto';
 import sharp from 'sharp';
 import { darker, lighter, mix } from '../colours.ts';
 import { type MaterialLook, paintMaterial } from '../materials/drawMaterial.ts';
@@ -26,10 +27,50 @@ export async function makeFurnitureModel({ piece, ...paints }: FurnitureLook): P
   return writeGlb(shapeFurniture(piece), await textureFile(paints));
 }
 
+export interface ModelFacts {
+  sha256: string;
+  bytes: number;
+  /** Width, depth and height in meters. */
+  size: [number, number, number];
+}
+
+/** For a list of models, which must be there at once. The models themselves are made when they are read. */
+export async function describeFurniture(looks: readonly FurnitureLook[]): Promise<ModelFacts[]> {
+  const facts: ModelFacts[] = [];
+  for (const look of looks) {
+    const model = await makeFurnitureModel(look);
+    facts.push({
+      sha256: createHash('sha256').update(model).digest('hex'),
+      bytes: model.length,
+      size: sizeOf(shapeFurniture(look.piece)),
+    });
+  }
+  return facts;
+}
+
+function sizeOf({ positions }: Mesh): [number, number, number] {
+  const [least, most] = [
+    [0, 0, 0],
+    [0, 0, 0],
+  ];
+  positions.forEach((value, index) => {
+    const axis = index % 3;
+    least[axis] = Math.min(least[axis] ?? 0, value);
+    most[axis] = Math.max(most[axis] ?? 0, value);
+  });
+  const length = (axis: number) => (most[axis] ?? 0) - (least[axis] ?? 0);
+  return [length(0), length(2), length(1)];
+}
+
+const shapes = new Map<FurniturePiece, Mesh>();
+
 export function shapeFurniture(piece: FurniturePiece): Mesh {
-  const shaper = createShaper<Skin>(SKINS, SKIN_COLUMNS);
-  PIECES[piece].build(shaper);
-  return shaper.mesh;
+  const known = shapes.get(piece);
+  if (known) return known;
+  const { mesh, ...shape } = createShaper<Skin>(SKINS, SKIN_COLUMNS);
+  PIECES[piece].build({ mesh, ...shape });
+  shapes.set(piece, mesh);
+  return mesh;
 }
 
 /** Many pieces come in the same colors, and painting takes longer than all else. */

@@ -71,7 +71,8 @@ export function buildSpaceLine({
   const type = [spaceType ? SPACE_TYPES[spaceType] : 'interior room', detail].filter(Boolean).join(' - ');
   const meters = (length: number) => `${Number(length.toFixed(2))} m`;
   const { widthM, depthM, heightM }: RoomDimensions = dimensions;
-  return `The space is a ${type} with approximate dimensions of ${meters(widthM)} width, ${meters(depthM)} depth, and ${meters(heightM)} ceiling height.`;
+  const article = /^[aeiou]/i.test(type) ? 'an' : 'a';
+  return `The space is ${article} ${type} with approximate dimensions of ${meters(widthM)} width, ${meters(depthM)} depth, and ${meters(heightM)} ceiling height.`;
 }
 
 export function describeCameraAim({ yaw }: Pick<CameraControls, 'yaw'>): string {

@@ -38,6 +38,8 @@ export interface LightRequest {
   blockers: readonly Blocker[];
   lamps: readonly Lamp[];
   light: RoomLight;
+  /** The side of a cell, in meters. */
+  cell: number;
 }
 
 /** Red, green, blue and 1 for every cell, from the lower left corner. */
@@ -47,7 +49,9 @@ export interface LightMap {
   values: Float32Array<ArrayBuffer>;
 }
 
-const CELL = 0.05;
+/** A first look at the light, which is there at once, and what follows it. */
+export const ROUGH_CELL = 0.16;
+export const FINE_CELL = 0.05;
 const MOST_CELLS = 110;
 const WINDOW_SAMPLES = [4, 3] as const;
 /** The sun is no point, so its light has soft edges. */
@@ -57,14 +61,21 @@ const SUN_SPREAD = [
   [0, 0.012],
 ] as const;
 
-export function bakeLight({ room, openings, blockers, lamps, light }: LightRequest): Record<SurfaceId, LightMap> {
+export function bakeLight({
+  room,
+  openings,
+  blockers,
+  lamps,
+  light,
+  cell: side,
+}: LightRequest): Record<SurfaceId, LightMap> {
   const frames = surfaceFrames(room);
   const boxes = blockers.map(readyBlocker);
   const windows = openings.filter(({ kind }) => kind !== 'door').map((opening) => readyWindow(frames, opening));
   const sun = sunRays(light, windows);
   const surfaces = SURFACE_IDS.map((id) => {
     const frame = frames[id];
-    const [width, height] = [cellsOf(frame.width), cellsOf(frame.height)];
+    const [width, height] = [cellsOf(frame.width, side), cellsOf(frame.height, side)];
     const [direct, shade] = [new Float32Array(width * height * 3), new Float32Array(width * height)];
     for (let row = 0; row < height; row += 1) {
       for (let column = 0; column < width; column += 1) {
@@ -94,7 +105,7 @@ export function bakeLight({ room, openings, blockers, lamps, light }: LightReque
       for (let at = part; at < direct.length; at += 3) sum += direct[at] ?? 0;
       count += direct.length / 3;
     }
-    return (light.ambient[part] ?? 0) + (sum / count) * 0.85;
+    return (light.ambient[part] ?? 0) + (sum / count) * 1.1;
   });
   const brightness = (light.brightness * 3) / averageOf(surfaces, bounce);
   return Object.fromEntries(
@@ -112,8 +123,8 @@ export function bakeLight({ room, openings, blockers, lamps, light }: LightReque
   ) as Record<SurfaceId, LightMap>;
 }
 
-function cellsOf(length: number): number {
-  return Math.max(8, Math.min(MOST_CELLS, Math.round(length / CELL)));
+function cellsOf(length: number, side: number): number {
+  return Math.max(8, Math.min(MOST_CELLS, Math.round(length / side)));
 }
 
 function add(direct: Float32Array, cell: number, color: Point3, share: number): void {
@@ -140,7 +151,7 @@ function averageOf(surfaces: readonly { direct: Float32Array; shade: Float32Arra
 
 /** Corners get less of the light that comes from all sides. */
 function openness({ width, height }: SurfaceFrame, across: number, high: number, id: SurfaceId): number {
-  const dim = (distance: number, share = 0.3) => 1 - share * Math.exp(-distance / 0.3);
+  const dim = (distance: number, share = 0.24) => 1 - share * Math.exp(-distance / 0.3);
   const isOpen = { frontWall: [], leftWall: ['left'], rightWall: ['right'], ceiling: ['top'], floor: ['bottom'] }[id];
   return (
     (isOpen.includes('left' as never) ? 1 : dim(across)) *

@@ -11,7 +11,7 @@ const LAMP_STRENGTH = 0.7;
 
 export function lightRequestOf(
   brief: Pick<ConceptBrief, 'dimensions' | 'openings' | 'furnitureMockups' | 'lightingPreset'>,
-): LightRequest {
+): Omit<LightRequest, 'cell'> {
   const { dimensions: room, openings, furnitureMockups, lightingPreset } = brief;
   const deep = builtDepth(room);
   // Larger rooms have several lamps.

@@ -24,7 +24,7 @@ export const ROOM_LIGHTS: Readonly<Record<LightingId, RoomLight>> = {
     sunHeight: 0.95,
     lamp: [0.25, 0.22, 0.17],
     ambient: [0.3, 0.3, 0.3],
-    brightness: 0.86,
+    brightness: 0.97,
     outside: ['#b9d4ea', '#eef3f4', '#b7c3a2'],
   },
   soft: {
@@ -33,7 +33,7 @@ export const ROOM_LIGHTS: Readonly<Record<LightingId, RoomLight>> = {
     sunHeight: 1,
     lamp: [0.2, 0.18, 0.15],
     ambient: [0.34, 0.34, 0.34],
-    brightness: 0.84,
+    brightness: 0.94,
     outside: ['#dfe5e9', '#f2f3f3', '#c3cabb'],
   },
   golden: {
@@ -42,7 +42,7 @@ export const ROOM_LIGHTS: Readonly<Record<LightingId, RoomLight>> = {
     sunHeight: 0.42,
     lamp: [0.3, 0.24, 0.15],
     ambient: [0.3, 0.27, 0.24],
-    brightness: 0.78,
+    brightness: 0.88,
     outside: ['#f3d2a6', '#fbe8c8', '#b59a72'],
   },
   evening: {
@@ -51,7 +51,7 @@ export const ROOM_LIGHTS: Readonly<Record<LightingId, RoomLight>> = {
     sunHeight: 1,
     lamp: [1.7, 1.28, 0.8],
     ambient: [0.1, 0.09, 0.08],
-    brightness: 0.6,
+    brightness: 0.66,
     outside: ['#1d2c49', '#41506e', '#202a33'],
   },
 };

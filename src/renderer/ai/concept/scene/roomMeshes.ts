@@ -79,7 +79,7 @@ export function lightTexture({ width, height, values }: LightMap): Texture {
 
 /** What stands in the openings of a wall, and the skirting between its doors. */
 export function addJoinery(room: Group, frame: SurfaceFrame, openings: readonly Opening[], light: RoomLight): void {
-  const white = new MeshLambertMaterial({ color: '#f3f1ec' });
+  const white = new MeshLambertMaterial({ color: '#f6f4ef', emissive: shade(light, 0.34) });
   const metal = new MeshLambertMaterial({ color: '#6f6a63' });
   const box = (
     [width, height, depth]: readonly [number, number, number],

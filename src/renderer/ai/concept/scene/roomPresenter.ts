@@ -5,6 +5,7 @@ import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
 import type { ConceptBrief, SurfaceEntry } from '../brief/conceptBrief.ts';
 import { SURFACE_IDS } from '../room/roomShape.ts';
+import { FINE_CELL, ROUGH_CELL } from './bakeLight.ts';
 import { createFurnitureLayer } from './furnitureLayer.ts';
 import type { LightTasks } from './lightWorker.ts';
 import { lightRequestOf } from './roomLightRequest.ts';
@@ -54,8 +55,13 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
       const brief = light.wanted;
       light.wanted = null;
       try {
-        const maps = await worker.run('bake', lightRequestOf(brief));
-        if (!isDisposed) scene.setLight(maps);
+        const request = lightRequestOf(brief);
+        for (const cell of [ROUGH_CELL, FINE_CELL]) {
+          // The fine light takes ten times as long, so it waits until nothing changes any more.
+          if (light.wanted || isDisposed) break;
+          const maps = await worker.run('bake', { ...request, cell });
+          if (!isDisposed) scene.setLight(maps);
+        }
       } catch (error) {
         console.warn('[concept] the light of the room could not be computed:', messageOf(error));
       }

@@ -101,7 +101,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   let isDisposed = false;
 
   /** While something moves. Adapts to the computer, which may have no graphics card. */
-  let quickRatio = 1;
+  let quickRatio = 0.75;
   let lastDrawing = 0;
   let rest: ReturnType<typeof setTimeout> | undefined;
 
@@ -143,8 +143,9 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   /** So that the whole room is seen. */
   function lookFromOutside(): void {
     if (!room) return;
-    const { widthM, heightM } = room.dimensions;
-    const deep = builtDepth(room.dimensions);
+    const { widthM, depthM, heightM } = room.dimensions;
+    // The plan also shows where the camera stands.
+    const deep = view === 'plan' ? depthM : builtDepth(room.dimensions);
     orbit.target.set(0, view === 'plan' ? 0 : heightM * 0.42, deep / 2);
     outside.fov = view === 'plan' ? PLAN_ANGLE : AROUND_ANGLE;
     orbit.enableRotate = view === 'around';
@@ -155,7 +156,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       // Not quite from above, where the controls could not tell which way is up.
       outside.position.set(0, away, deep / 2 + 0.001);
     } else {
-      const away = (radius * 1.06) / (reach * Math.min(1, outside.aspect));
+      const away = (radius * 0.94) / (reach * Math.min(1, outside.aspect));
       outside.position.set(0.42, 0.62, 1).normalize().multiplyScalar(away).add(orbit.target);
     }
     orbit.minDistance = radius;
@@ -320,7 +321,8 @@ export function createRoomScene(surface: HTMLCanvasElement) {
     /** In pixels of the canvas; null behind the camera. */
     project(point: Point3): readonly [number, number] | null {
       const seen = new Vector3(...point).project(camera());
-      return seen.z > 1 ? null : [((seen.x + 1) / 2) * size.width, ((1 - seen.y) / 2) * size.height];
+      // Before the first drawing, the canvas has no size.
+      return !(seen.z <= 1) ? null : [((seen.x + 1) / 2) * size.width, ((1 - seen.y) / 2) * size.height];
     },
 
     /** The view of the camera, drawn by the same renderer as the preview. */

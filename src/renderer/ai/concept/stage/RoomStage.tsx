@@ -54,7 +54,7 @@ export function RoomStage({ editor }: { editor: ConceptEditor }) {
   }, [shown, view, width, height]);
   useEffect(() => shown?.show(brief), [shown, brief]);
   useStagePointer(shown?.scene ?? null, canvas, editor);
-  const pressKey = useStageKeys(editor);
+  useStageKeys(editor);
 
   if (presenter === 'failed') {
     return (
@@ -111,7 +111,6 @@ export function RoomStage({ editor }: { editor: ConceptEditor }) {
             tabIndex={0}
             className={styles.canvas}
             aria-label={t('conceptToImage.labels.canvas')}
-            onKeyDown={pressKey}
           />
           {shown && <StageOverlay scene={shown.scene} editor={editor} size={{ width, height }} />}
           {!shown && (

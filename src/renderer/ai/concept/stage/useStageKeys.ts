@@ -1,5 +1,5 @@
 /** Moves the selected furniture, or the camera, by key. */
-import type { KeyboardEvent } from 'react';
+import { useEffect, useRef } from 'react';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
 import { normalizeYaw } from '../furniture/mockups.ts';
 import { type CameraMove, moveCamera } from '../room/camera.ts';
@@ -9,6 +9,8 @@ const STEP_M = 0.1;
 const FINE_STEP_M = 0.01;
 const TURN = 15;
 const LIFT_MM = 50;
+
+const USES_KEYS = 'input, textarea, select, [contenteditable], [role="dialog"], [role="slider"], [role="listbox"]';
 
 /** Along x and z, as they are seen from the camera. */
 const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
@@ -27,17 +29,28 @@ const CAMERA_KEYS: Readonly<Record<string, CameraMove>> = {
   PageDown: { up: -1 },
 };
 
-export function useStageKeys(editor: ConceptEditor): (event: KeyboardEvent) => void {
-  return (event) => {
-    if (editor.step === 'furniture' && editor.selection?.kind === 'furniture') {
-      if (moveFurniture(event, editor, editor.selection.id)) event.preventDefault();
-    } else if (editor.step === 'camera' && !event.ctrlKey && !event.metaKey) {
-      const move = CAMERA_KEYS[event.key];
-      if (!move) return;
+/** Everywhere on the page but in fields: after a piece was added, the focus is still in the catalog. */
+export function useStageKeys(editor: ConceptEditor): void {
+  const newest = useRef(editor);
+  newest.current = editor;
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const { target, key, shiftKey, ctrlKey, metaKey } = event;
+      const isTaken = target instanceof Element && target.closest(USES_KEYS);
+      if (isTaken || event.isComposing || event.altKey) return;
+      const { step, selection } = newest.current;
+      if (step === 'furniture' && selection?.kind === 'furniture') {
+        if (!moveFurniture(event, newest.current, selection.id)) return;
+      } else if (step === 'camera' && !ctrlKey && !metaKey && CAMERA_KEYS[key]) {
+        walk(newest.current, CAMERA_KEYS[key], shiftKey ? FINE_STEP_M : STEP_M);
+      } else return;
       event.preventDefault();
-      walk(editor, move, event.shiftKey ? FINE_STEP_M : STEP_M);
-    }
-  };
+      // The board behind would delete or move its own selection.
+      event.stopPropagation();
+    };
+    addEventListener('keydown', press, { capture: true });
+    return () => removeEventListener('keydown', press, { capture: true });
+  }, []);
 }
 
 export function walk({ current, change }: ConceptEditor, move: CameraMove, meters: number): void {

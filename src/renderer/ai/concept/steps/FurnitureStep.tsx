@@ -52,10 +52,10 @@ function FurnitureFields({ editor, mockup }: { editor: ConceptEditor; mockup: Mo
   };
   return (
     <>
-      <Button size="sm" variant="quiet" icon={ArrowLeft} onClick={() => select(null)}>
-        {t('conceptToImage.furniture.back')}
-      </Button>
       <div className={styles.selected}>
+        <Button className={styles.back} size="sm" variant="quiet" icon={ArrowLeft} onClick={() => select(null)}>
+          {t('conceptToImage.furniture.back')}
+        </Button>
         <b>{name || t(`conceptToImage.furniture.kinds.${kind}`)}</b>
         {name && <small>{t(`conceptToImage.furniture.kinds.${kind}`)}</small>}
       </div>

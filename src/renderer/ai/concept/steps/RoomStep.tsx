@@ -10,6 +10,7 @@ import { clampCamera } from '../room/camera.ts';
 import { fitOpening, MOST_OPENINGS, newOpening, type Opening, type OpeningKind } from '../room/openings.ts';
 import { type RoomDimensions, surfaceFrames, WALL_IDS, type WallId } from '../room/roomShape.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
+import { ChoiceGrid } from './ChoiceGrid.tsx';
 import styles from './Steps.module.css';
 
 const ICONS = { window: AppWindow, door: DoorOpen, passage: RectangleVertical } as const;
@@ -73,6 +74,8 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
     cameraControls: clampCamera(dimensions, { ...brief.cameraControls, z: dimensions.depthM }),
   });
 
+  const customDetail = t('conceptToImage.dimensions.customDetail');
+
   function choose(id: string): void {
     const current = customDraftOf(brief.dimensions);
     const next = resolveDimensionSelection(id, current);
@@ -89,23 +92,16 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
 
   return (
     <>
-      <div className={styles.presets} role="radiogroup" aria-label={t('conceptToImage.room.size')}>
-        {DIMENSION_PRESETS.map(({ id, dimensions }) => (
-          <label key={id}>
-            <input type="radio" name="room-size" checked={id === chosen} onChange={() => choose(id)} />
-            <b>{t(`conceptToImage.dimensions.${id}`)}</b>
-            <small>
-              {dimensions
-                ? t('conceptToImage.dimensions.sides', {
-                    width: dimensions.widthM,
-                    depth: dimensions.depthM,
-                    height: dimensions.heightM,
-                  })
-                : t('conceptToImage.dimensions.customDetail')}
-            </small>
-          </label>
-        ))}
-      </div>
+      <ChoiceGrid
+        label={t('conceptToImage.room.size')}
+        value={chosen}
+        options={DIMENSION_PRESETS.map(({ id, dimensions }) => ({
+          value: id,
+          label: t(`conceptToImage.dimensions.${id}`),
+          detail: dimensions ? t('conceptToImage.dimensions.sides', sidesOf(dimensions)) : customDetail,
+        }))}
+        onChange={choose}
+      />
       {chosen === 'custom' && (
         <div className={styles.custom}>
           {CUSTOM_FIELDS.map((field) => {
@@ -128,6 +124,8 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
     </>
   );
 }
+
+const sidesOf = ({ widthM: width, depthM: depth, heightM: height }: RoomDimensions) => ({ width, depth, height });
 
 interface OpeningRowProps {
   editor: ConceptEditor;
@@ -162,10 +160,15 @@ function OpeningRow({ editor, opening, isOpen }: OpeningRowProps) {
   return (
     <li data-open={isOpen || undefined}>
       <div className={styles.row}>
-        <button type="button" aria-expanded={isOpen} onClick={() => select(isOpen ? null : { kind: 'opening', id })}>
+        <button
+          type="button"
+          className={styles.open}
+          aria-expanded={isOpen}
+          onClick={() => select(isOpen ? null : { kind: 'opening', id })}
+        >
           <Icon size={16} strokeWidth={1.6} aria-hidden />
           <span>{t(`conceptToImage.room.kinds.${kind}`)}</span>
-          <small>{t(`conceptToImage.steps.${wall}`)}</small>
+          <small className={styles.finish}>{t(`conceptToImage.steps.${wall}`)}</small>
         </button>
         <IconButton
           icon={Trash2}

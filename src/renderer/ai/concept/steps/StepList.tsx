@@ -1,15 +1,21 @@
 /** The steps of the wizard. The current one shows its fields. */
 import { Check } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type ConceptBrief, hasSurfaceInput } from '../brief/conceptBrief.ts';
 import { SURFACE_IDS } from '../room/roomShape.ts';
 import { type ConceptEditor, STEP_IDS, type StepId } from '../useConceptEditor.ts';
-import styles from './Steps.module.css';
+import styles from './StepList.module.css';
 
 export function StepList({ editor, children }: { editor: ConceptEditor; children: ReactNode }) {
   const { t } = useTranslation('common');
   const summaryOf = useSummaries(editor.brief);
+  const current = useRef<HTMLLIElement>(null);
+  // The last step may have been scrolled far down.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the step changes
+  useEffect(() => {
+    current.current?.scrollIntoView({ block: 'nearest' });
+  }, [editor.step]);
   return (
     <ol className={styles.steps}>
       {STEP_IDS.map((id, index) => {
@@ -17,17 +23,19 @@ export function StepList({ editor, children }: { editor: ConceptEditor; children
         const { text, isDone } = summaryOf[id];
         const isCurrent = id === editor.step;
         return (
-          <li key={id} data-current={isCurrent || undefined}>
+          <li key={id} ref={isCurrent ? current : null}>
             <button
               type="button"
               aria-label={`${label} - ${text}`}
               aria-pressed={isCurrent}
-              data-done={isDone || undefined}
+              className={styles.step}
               onClick={() => editor.goTo(id)}
             >
-              <i aria-hidden>{isDone ? <Check size={12} strokeWidth={2.4} /> : index + 1}</i>
-              <b>{label}</b>
-              <span>{text}</span>
+              <span className={styles.mark} data-state={isCurrent ? 'current' : isDone && 'done'} aria-hidden>
+                {isDone ? <Check size={12} strokeWidth={2.4} /> : index + 1}
+              </span>
+              {label}
+              <span className={styles.summary}>{text}</span>
             </button>
             {isCurrent && <div className={styles.fields}>{children}</div>}
           </li>

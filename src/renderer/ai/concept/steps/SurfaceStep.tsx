@@ -38,12 +38,13 @@ export function SurfaceStep({ editor, boardId }: SurfaceStepProps) {
             <div className={styles.row}>
               <button
                 type="button"
+                className={styles.open}
                 aria-expanded={id === chosen}
                 onClick={() => select(id === chosen ? null : { kind: 'surface', id })}
               >
                 <SurfaceIcon id={id} isFilled={hasSurfaceInput(entry)} />
                 <span>{t(`conceptToImage.steps.${id}`)}</span>
-                <small>{finish}</small>
+                <small className={styles.finish}>{finish}</small>
               </button>
             </div>
             {id === chosen && <SurfaceFields editor={editor} boardId={boardId} entry={entry} />}
@@ -81,7 +82,7 @@ function SurfaceFields({ editor, boardId, entry }: SurfaceStepProps & { entry: S
       {material ? (
         <div className={styles.material}>
           <Thumbnail assets={assetsOfBoard(material.boardId)} assetId={material.assetId} />
-          <span>{material.name}</span>
+          <span className={styles.name}>{material.name}</span>
           <Button size="sm" onClick={() => setPicking(true)}>
             {t('conceptToImage.surfaces.change')}
           </Button>

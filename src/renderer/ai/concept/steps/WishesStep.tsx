@@ -2,7 +2,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Select, TextArea, TextField } from '../../../ui/index.ts';
-import { OptionCards } from '../../kit/page/OptionCards.tsx';
 import { QualityChoice } from '../../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../../kit/page/SettingFields.tsx';
 import { StyleChoice } from '../../kit/presets/StyleChoice.tsx';
@@ -10,6 +9,7 @@ import type { StyleDomain } from '../../tools/stylise.ts';
 import { SPACE_TYPE_IDS, type SpaceType } from '../brief/choices.ts';
 import { LIGHTING_IDS } from '../scene/roomLights.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
+import { ChoiceGrid } from './ChoiceGrid.tsx';
 
 export function WishesStep({ editor }: { editor: ConceptEditor }) {
   const { t } = useTranslation('common');
@@ -34,7 +34,7 @@ export function WishesStep({ editor }: { editor: ConceptEditor }) {
         onChange={(text) => change({ spaceTypeDetail: text }, 'detail')}
       />
       <SettingSection title={t('conceptToImage.wishes.lighting')}>
-        <OptionCards
+        <ChoiceGrid
           label={t('conceptToImage.wishes.lighting')}
           value={lightingPreset}
           options={LIGHTING_IDS.map((value) => ({ value, label: t(`conceptToImage.lighting.${value}`) }))}

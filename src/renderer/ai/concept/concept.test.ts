@@ -1,0 +1,238 @@
+import { describe, expect, it, test, vi } from 'vitest';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import { hasSurfaceInput, readConceptBrief, recipeHasBriefContent, settingsOf } from './brief/conceptBrief.ts';
+import {
+  buildFurnitureLine,
+  buildPlaneCornerLines,
+  buildSpaceLine,
+  buildSurfaceLayouts,
+  describeCameraAim,
+} from './brief/conceptPrompt.ts';
+import { customDraftOf, resolveDimensionSelection } from './brief/dimensions.ts';
+import { EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
+import { addFurniture } from './furniture/furnitureEdits.ts';
+import { kindOfNames } from './furniture/kinds.ts';
+import { duplicateMockup, type Mockup, normalizeMockups } from './furniture/mockups.ts';
+import { snapLiftDrag, snapMove } from './furniture/moving.ts';
+import { clampCamera, firstCamera, moveCamera } from './room/camera.ts';
+import { captureSizeFor, projectDepthVanishingPoint, surfacePolygonsOf } from './room/capture.ts';
+import { builtDepth, type RoomDimensions } from './room/roomShape.ts';
+import { bakeLight, FINE_CELL } from './scene/bakeLight.ts';
+import { lightRequestOf } from './scene/roomLightRequest.ts';
+import { restoreConcept, submitConcept } from './submitConcept.ts';
+
+const room: RoomDimensions = { widthM: 4, depthM: 5, heightM: 2.5 };
+const size = { width: 1536, height: 1024 };
+
+const chair = (changes: Partial<Mockup>): Mockup =>
+  normalizeMockups([{ id: 'chair', kind: 'chair', x: 0, z: 2, widthMm: 500, depthMm: 500, ...changes }])[0] as Mockup;
+
+describe('the camera', () => {
+  test.each([
+    [{ x: 9, z: 9, height: 9, yaw: 9 }],
+    [{ x: -9, z: 0, height: 0, yaw: -9 }],
+    [{ x: 0, z: 5, height: 2.1, yaw: 0.4 }],
+    [{ x: 1.7, z: 4.6, height: 0.4, yaw: 0.9 }],
+  ])('never sees past the open back of the room from %o', (wanted) => {
+    const controls = clampCamera(room, wanted);
+    const square = { width: 1000, height: 1000 };
+    const areas = Object.values(surfacePolygonsOf(room, controls, square)).map((polygon) =>
+      Math.abs(
+        polygon.reduce((sum, [x, y], index) => {
+          const [nextX = 0, nextY = 0] = polygon[(index + 1) % polygon.length] ?? [];
+          return sum + x * nextY - nextX * y;
+        }, 0) / 2,
+      ),
+    );
+    // The surfaces cover the whole picture.
+    expect(areas.reduce((sum, area) => sum + area, 0) / 1e6).toBeCloseTo(1, 2);
+  });
+
+  it('stays where it is at a wall, and without a move', () => {
+    const controls = clampCamera(room, { x: 9, z: 3, height: 1.3, yaw: 0 });
+    expect(moveCamera(room, controls, {})).toEqual({});
+    expect(moveCamera(room, controls, { right: 1 })).toEqual({});
+    expect(moveCamera(room, controls, { forward: 0.5 })).toMatchObject({ z: 2.5 });
+  });
+
+  it('knows where lines along the room meet', () => {
+    expect(projectDepthVanishingPoint(firstCamera(room), size)).toEqual([768, 512]);
+    expect(projectDepthVanishingPoint({ ...firstCamera(room), yaw: Math.PI / 2 }, size)).toBeNull();
+  });
+
+  test.each([
+    ['1K', 1536, 1024],
+    ['4K', 3840, 2560],
+    ['huge', 1536, 1024],
+  ])('captures %s at %i × %i', (output, width, height) => {
+    expect(captureSizeFor('3:2', output).captureSize).toEqual({ width, height });
+  });
+});
+
+describe('furniture', () => {
+  it('drops damaged and repeated volumes', () => {
+    const kept = normalizeMockups([
+      { id: ' a ', kind: 'sofa', x: 1.23456, z: 1, yaw: 270 },
+      { id: 'a', kind: 'chair', x: 0, z: 0 },
+      { id: 'b', kind: 'spaceship', x: 0, z: 0 },
+      { id: 'c', kind: 'chair', x: '1', z: 0 },
+    ]);
+    expect(kept).toMatchObject([{ id: 'a', kind: 'sofa', x: 1.235, yaw: -90, widthMm: 2200, itemId: null }]);
+  });
+
+  it('puts a copy beside the original, or just off it where all places are taken', () => {
+    const source = chair({});
+    expect(duplicateMockup([source], 'chair', room)).toMatchObject({ x: 0.56, z: 2 });
+    const around = [
+      [0.5, 0],
+      [-0.5, 0],
+      [0, 0.5],
+      [0, -0.5],
+    ].map(([x = 0, z = 0], index) => chair({ id: `${index}`, x, z: 2 + z }));
+    expect(duplicateMockup([source, ...around], 'chair', room)).toMatchObject({ x: 0.3, z: 2.3 });
+    expect(duplicateMockup([source], 'table', room)).toBeNull();
+  });
+
+  it('snaps to walls and neighbors', () => {
+    const other = chair({ id: 'other', x: 1, z: 2 });
+    expect(snapMove(chair({ x: -1.65, z: 0.3 }), [other], room).mockup).toMatchObject({ x: -1.75, z: 0.25 });
+    expect(snapMove(chair({ x: 0.95, z: 3 }), [other], room)).toMatchObject({ mockup: { x: 1 }, guides: [{ at: 1 }] });
+  });
+
+  test.each([
+    [0, [0, -100], 1000],
+    [0, [0, 50], 0],
+    [0, [0, -73], 740],
+  ])('lifts from %i m by %o pixels to %i mm', (start, drag, lift) => {
+    expect(snapLiftDrag(start, drag as [number, number], [0, -100], [0.74])).toBe(lift);
+  });
+
+  test.each([
+    ['Sage Coffee table', 'coffeeTable'],
+    ['블루 라운지 체어', 'armchair'],
+    ['식탁 세트', 'diningSet'],
+    ['Pendant lamp', 'pendant'],
+    ['Brick', null],
+  ])('knows the kind of %s', (name, kind) => {
+    expect(kindOfNames([name])).toBe(kind);
+  });
+});
+
+describe('undo', () => {
+  it('takes a drag back at once, and never brings back a state that something else has replaced', () => {
+    let history = recordHistoryEdit<number>(EMPTY_HISTORY, 0, 1, null);
+    for (const next of [2, 3, 4]) history = recordHistoryEdit(history, next - 1, next, 'drag');
+    const back = stepHistory(history, 'undo', 4);
+    expect(back.state).toBe(1);
+    expect(stepHistory(back.history, 'redo', 1).state).toBe(4);
+    expect(recordHistoryEdit(back.history, 1, 7, null).redo).toEqual([]);
+    expect(stepHistory(history, 'undo', 99)).toEqual({ history: EMPTY_HISTORY, state: null });
+  });
+});
+
+describe('the size of the room', () => {
+  const draft = customDraftOf(room);
+  test.each([
+    ['custom', { ...draft, widthM: ' 2400 ' }, { isValid: true, dimensions: { widthM: 2.4 } }],
+    ['custom', { ...draft, widthM: '2,4' }, { isValid: false, reason: 'number' }],
+    ['custom', { ...draft, depthM: '' }, { isValid: false, reason: 'required', field: { id: 'depthM' } }],
+    ['custom', { ...draft, heightM: '8001' }, { isValid: false, reason: 'range' }],
+    ['custom', { ...draft, heightM: '8000' }, { isValid: true }],
+    ['castle', draft, { isValid: false, reason: 'selectPreset' }],
+  ])('%s with %o', (preset, typed, expected) => {
+    expect(resolveDimensionSelection(preset, typed)).toMatchObject(expected);
+  });
+});
+
+describe('the prompt', () => {
+  const wall = (left: number, right: number) =>
+    buildSurfaceLayouts(
+      {
+        frontWall: [
+          [0, 100],
+          [1000, 100],
+          [1000, 100 + right],
+          [0, 100 + left],
+        ],
+      },
+      { width: 1000, height: 1000 },
+    );
+
+  test.each([
+    [400, 440, true],
+    [400, 439, false],
+    [440, 400, true],
+  ])('tells a wall with edges of %i and %i as angled: %s', (left, right, isAngled) => {
+    const lines = buildPlaneCornerLines(wall(left, right));
+    expect(lines.some((line) => line.includes('is angled'))).toBe(isAngled);
+    expect(lines.at(-1)).toContain('Wall height lock');
+  });
+
+  test.each([
+    [0.15, 'centered'],
+    [0.65, 'turned slightly toward the right'],
+    [-0.66, 'looking clearly into the left side'],
+  ])('describes a camera turned by %f', (yaw, words) => {
+    expect(describeCameraAim({ yaw })).toContain(words);
+  });
+
+  it('writes no sentence about missing furniture, and good English about a room without a type', () => {
+    expect(buildFurnitureLine([], { furniture: [] })).toBe('');
+    expect(buildSpaceLine({ spaceType: null, spaceTypeDetail: '', dimensions: room })).toBe(
+      'The space is an interior room with approximate dimensions of 4 m width, 5 m depth, and 2.5 m ceiling height.',
+    );
+  });
+});
+
+it('reopens a result of the history as it was', async () => {
+  const fresh = readConceptBrief({});
+  const item = { itemId: 'item', name: 'Sofa' };
+  const planned = readConceptBrief(
+    settingsOf({ ...fresh, ...addFurniture(fresh, { kind: 'sofa', item }), notes: 'warm ', aspectPresetId: '1:1' }),
+  );
+  const material = { assetId: 'oak', boardId: null, name: 'Oak', widthM: 2, heightM: 2, online: null };
+  planned.surfaces.floor.materialSelection = material;
+  expect(recipeHasBriefContent(settingsOf(planned))).toBe(true);
+  expect(recipeHasBriefContent({})).toBe(false);
+  expect(hasSurfaceInput(planned.surfaces.floor)).toBe(true);
+
+  const invoke = vi.fn(async (..._call: unknown[]) => ({ success: true }));
+  const assets = { loadAsset: async () => 'data:image/png;base64,AAAA' } as unknown as ReadableAssets;
+  const faceBoard = { assetId: 'board', ids: ['floor'], labels: ['floor'] };
+  await submitConcept({
+    request: { jobId: 'job', tempTaskId: 'task', boardId: 'b', expectedUserId: 'u' },
+    settings: { ...settingsOf(planned), faceBoard },
+    source: { nodeId: 'node', assetId: 'capture' },
+    assets,
+    invoke: invoke as unknown as InvokeMain,
+  });
+  const [channel, sent] = invoke.mock.calls[0] as [string, Parameters<typeof restoreConcept>[0]['options']];
+  expect(channel).toBe('render:submit');
+  expect(sent).toMatchObject({
+    sourceAssetId: 'capture',
+    refImages: [{ assetId: 'board', surfaceId: 'faceBoard' }],
+    img2imgEdit: { feature: 'conceptToImage', conceptToImageRecipe: { sourceAssetId: 'capture', boardId: 'b' } },
+  });
+  expect(sent.prompt).toContain('floor: "Oak", as shown under "floor" on the material board.');
+  const restored = restoreConcept({ options: sent } as Parameters<typeof restoreConcept>[0]);
+  expect(restored).toEqual(settingsOf(planned));
+});
+
+it('lights a room through its window, and darkens the floor below furniture', () => {
+  const brief = readConceptBrief({});
+  const request = (furnitureMockups: Mockup[]) => ({
+    ...lightRequestOf({ ...brief, lightingPreset: 'soft', furnitureMockups }),
+    cell: FINE_CELL,
+  });
+  const cabinet = chair({ kind: 'wardrobe', heightMm: 2000, x: 1.2, z: 2 });
+  const [empty, furnished] = [bakeLight(request([])).floor, bakeLight(request([cabinet])).floor];
+  const at = ({ width, height, values }: typeof empty, x: number, z: number) => {
+    const { widthM } = brief.dimensions;
+    const column = Math.floor((x / widthM + 0.5) * width);
+    return values[(Math.floor((1 - z / builtDepth(brief.dimensions)) * height) * width + column) * 4] ?? 0;
+  };
+  // The window is in the left wall.
+  expect(at(empty, -1.4, 2.5)).toBeGreaterThan(1.2 * at(empty, 1.6, 2.5));
+  expect(at(furnished, 1.2, 2)).toBeLessThan(0.6 * at(empty, 1.2, 2));
+});
