@@ -1,5 +1,4 @@
 /** Which part of the document the canvas shows. */
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 
 /** `x` and `y` are where the corner of the document is on the canvas, in CSS pixels. */
@@ -43,17 +42,4 @@ export function toDocument({ x, y, zoom }: View, point: Point): Point {
 
 export function toCanvas({ x, y, zoom }: View, point: Point): Point {
   return { x: point.x * zoom + x, y: point.y * zoom + y };
-}
-
-/** Whole pixels around a rectangle of the document, within its frame. Null if nothing is left. */
-export function wholePixels({ x, y, width, height }: Rect, frame: Size): Rect | null {
-  const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))];
-  const [right, bottom] = [Math.min(frame.width, Math.ceil(x + width)), Math.min(frame.height, Math.ceil(y + height))];
-  return right > left && bottom > top ? { x: left, y: top, width: right - left, height: bottom - top } : null;
-}
-
-export function overlapOf(a: Rect, b: Rect): Rect | null {
-  const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)];
-  const [right, bottom] = [Math.min(a.x + a.width, b.x + b.width), Math.min(a.y + a.height, b.y + b.height)];
-  return right > x && bottom > y ? { x, y, width: right - x, height: bottom - y } : null;
 }

@@ -1,16 +1,15 @@
 import { PanelRight } from 'lucide-react';
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
-import { SourcePicker } from '../../ai/kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
-import { AiPanel } from '../ai/panel/AiPanel.tsx';
 import { AiLockOverlay, AiRunWaitingRows } from '../ai/panel/AiRunWaitingRow.tsx';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
+import { UndoButtons, ZoomBar } from '../canvas/ZoomBar.tsx';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
@@ -25,6 +24,7 @@ import { BrushOptionsPopover, type PopoverPlace } from './BrushOptionsPopover.ts
 import { EditorDialogs } from './EditorDialogs.tsx';
 import styles from './EditorWorkspace.module.css';
 import { EditorContext, type EditorParts } from './editorContext.ts';
+import { AiPanel, loadEditorModulesInBackground, SourcePicker } from './lazyPanels.ts';
 import { MenuBar } from './MenuBar.tsx';
 import { useClipboard } from './useClipboard.ts';
 import { useShortcuts } from './useShortcuts.ts';
@@ -75,6 +75,7 @@ export function EditorWorkspace({
     [clipboard, onSave],
   );
   useShortcuts(parts, actions);
+  useEffect(loadEditorModulesInBackground, []);
 
   function openMenu(anchor: Point, point: Point): void {
     if (isReadOnly) return;
@@ -91,6 +92,7 @@ export function EditorWorkspace({
           {start}
           <MenuBar fileMenu={fileMenu} actions={actions} />
           <span className={styles.gap} />
+          <UndoButtons />
           {end}
           <IconButton icon={PanelRight} label={t('panel')} pressed={hasPanel} onClick={() => setPanel(!hasPanel)} />
         </header>
@@ -98,6 +100,7 @@ export function EditorWorkspace({
         <ToolRail onPickPicture={() => setPicking(true)} />
         <div className={styles.stage}>
           <EditorCanvas onMenu={openMenu}>
+            <ZoomBar />
             {notices}
             {sending && <AiLockOverlay tool={sending} />}
           </EditorCanvas>
@@ -116,7 +119,9 @@ export function EditorWorkspace({
                 onReopened={() => setTab('ai')}
               />
             ) : (
-              <AiPanel boardId={boardId} onSending={setSending} onStarted={() => setTab('layers')} />
+              <Suspense fallback={null}>
+                <AiPanel boardId={boardId} onSending={setSending} onStarted={() => setTab('layers')} />
+              </Suspense>
             )}
           </aside>
         )}
@@ -124,11 +129,13 @@ export function EditorWorkspace({
       <EditorDialogs open={dialog} onClose={() => setDialog(null)} />
       <PointMenu anchor={menu?.anchor ?? null} groups={() => menu?.groups() ?? []} onClose={() => setMenu(null)} />
       {isPicking && (
-        <SourcePicker
-          boardId={boardId}
-          onClose={() => setPicking(false)}
-          onPick={(picture) => void addPicture(parts.layers, picture)}
-        />
+        <Suspense fallback={null}>
+          <SourcePicker
+            boardId={boardId}
+            onClose={() => setPicking(false)}
+            onPick={(picture) => void addPicture(parts.layers, picture)}
+          />
+        </Suspense>
       )}
       {brush && <BrushOptionsPopover place={brush} onClose={() => setBrush(null)} />}
     </EditorContext>

@@ -22,8 +22,6 @@ export interface BrushPoint extends Point {
   pressure: number;
 }
 
-export type BrushStroke = ReturnType<typeof createBrushStroke>;
-
 export function createBrushStroke(painting: Painting, options: StrokeOptions) {
   const { opacity, flow, erases = false, copyFrom } = options;
   const tip = createTip(options, options.color);

@@ -1,0 +1,69 @@
+import { Maximize, Redo2, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { ActionMenu, IconButton } from '../../ui/index.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
+import styles from './EditorCanvas.module.css';
+
+const STEPS = [25, 50, 100, 200, 400, 800];
+
+/** How large the document is shown, in pixels of the screen. */
+export function ZoomBar() {
+  const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
+  const zoom = useEditorUi(({ view }) => view.zoom) * devicePixelRatio;
+  const percent = zoom < 0.1 ? (zoom * 100).toFixed(1) : Math.round(zoom * 100);
+  return (
+    // The canvas below would take the press for a stroke.
+    <div className={styles.zoomBar} onPointerDown={(event) => event.stopPropagation()}>
+      <IconButton icon={ZoomOut} size="sm" tipSide="top" label={t('view.zoomOut')} onClick={() => editor.zoomBy(-2)} />
+      <ActionMenu
+        groups={() => [
+          {
+            entries: STEPS.map((step) => ({
+              label: `${step}%`,
+              run: () => editor.zoomTo(step / 100 / devicePixelRatio),
+            })),
+          },
+        ]}
+      >
+        <button type="button" className={styles.percent} aria-label={`${t('tools.zoom')} ${percent}%`}>
+          {percent}%
+        </button>
+      </ActionMenu>
+      <IconButton icon={ZoomIn} size="sm" tipSide="top" label={t('view.zoomIn')} onClick={() => editor.zoomBy(2)} />
+      <IconButton
+        icon={Maximize}
+        size="sm"
+        tipSide="top"
+        label={t('view.fit')}
+        shortcut="Mod+0"
+        onClick={() => editor.fit()}
+      />
+    </div>
+  );
+}
+
+export function UndoButtons() {
+  const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
+  const canUndo = useEditorDocument((state) => state.canUndo);
+  const canRedo = useEditorDocument((state) => state.canRedo);
+  return (
+    <>
+      <IconButton
+        icon={Undo2}
+        label={t('edit.undo')}
+        shortcut="Mod+Z"
+        disabled={!canUndo || editor.isReadOnly}
+        onClick={editor.document.undo}
+      />
+      <IconButton
+        icon={Redo2}
+        label={t('edit.redo')}
+        shortcut="Mod+Shift+Z"
+        disabled={!canRedo || editor.isReadOnly}
+        onClick={editor.document.redo}
+      />
+    </>
+  );
+}
