@@ -50,8 +50,8 @@ async function selectFloor(page: Page): Promise<void> {
     );
   }
   await page.keyboard.press('Enter');
-  await button(page, '가구 제외하기').click();
-  await vi.waitFor(async () => expect(await button(page, '가구 제외하기').isEnabled()).toBe(true), PATIENCE);
+  await button(page, '가구 제외').click();
+  await vi.waitFor(async () => expect(await button(page, '가구 제외').isEnabled()).toBe(true), PATIENCE);
 }
 
 async function resultOf(program: Program, page: Page) {

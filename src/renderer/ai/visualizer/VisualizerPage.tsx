@@ -1,26 +1,22 @@
 /** Lays other materials on the walls and the floor of a photographed room. */
-import { Armchair, CircleAlert } from 'lucide-react';
+import { CircleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { messageOf } from '../../../shared/errors/codedError.ts';
-import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { addToast, Button, Message, SegmentedControl, Skeleton } from '../../ui/index.ts';
-import { EMPTY_MASK, withShape } from '../kit/mask/maskHistory.ts';
-import { isMaskEmpty, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
+import { Message, SegmentedControl, Skeleton } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
 import { MaterialFields } from './MaterialFields.tsx';
 import { OutputFields } from './OutputFields.tsx';
+import { SelectionTools } from './SelectionTools.tsx';
 import { SurfaceList } from './SurfaceList.tsx';
 import { layerNodeOf, saveVisualization } from './saveVisualization.ts';
-import type { VisualizerSurface } from './surfaces.ts';
 import { useVisualizerWork } from './useVisualizerWork.ts';
 import styles from './Visualizer.module.css';
 import { VisualizerStage, type VisualizerView } from './VisualizerStage.tsx';
-import { laidSurfaces, withoutObjects } from './visualizerDrawing.ts';
+import { laidSurfaces } from './visualizerDrawing.ts';
 import { readOutput, VISUALIZER_TOOL } from './visualizerSettings.ts';
 import type { VisualizerWork } from './visualizerWork.ts';
 
@@ -82,9 +78,7 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
             <p className={styles.note} role="status">
               {t(hintFor(view, state))}
             </p>
-            {view === 'area' && source && surface && (
-              <ExcludeObjects work={work} assets={assets} assetId={source.assetId} surface={surface} />
-            )}
+            {view === 'area' && source && surface && <SelectionTools {...{ work, assets, source, surface }} />}
           </SettingSection>
           {surface && (
             <MaterialFields
@@ -122,37 +116,6 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
         run: () => void saveVisualization(session, state, { ...output, isLayer: output.isLayer && canBeLayer }),
       }}
     />
-  );
-}
-
-interface ExcludeObjectsProps {
-  work: VisualizerWork;
-  assets: ReadableAssets;
-  assetId: string;
-  surface: VisualizerSurface;
-}
-
-function ExcludeObjects({ work, assets, assetId, surface: { id, type } }: ExcludeObjectsProps) {
-  const { t } = useTranslation('materialVisualizer');
-  const { shapes } = useStore(work.store, ({ masks }) => masks[id] ?? EMPTY_MASK);
-  const [isRunning, setRunning] = useState(false);
-
-  async function exclude(): Promise<void> {
-    setRunning(true);
-    try {
-      const shape = await shapeOfAlpha(await withoutObjects(assets, assetId, { shapes, type }));
-      work.changeMask(id, (mask) => withShape(mask, { ...shape, isWhole: true }));
-    } catch (error) {
-      console.warn('[MaterialVisualizer] the furniture could not be excluded:', messageOf(error));
-      addToast({ type: 'error', message: t('excludeFailed') });
-    }
-    setRunning(false);
-  }
-
-  return (
-    <Button size="sm" icon={Armchair} disabled={isMaskEmpty(shapes)} busy={isRunning} onClick={() => void exclude()}>
-      {t('exclude')}
-    </Button>
   );
 }
 

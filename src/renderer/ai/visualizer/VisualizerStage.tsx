@@ -25,13 +25,19 @@ interface VisualizerStageProps {
 }
 
 export function VisualizerStage({ work, view, image, name, assets, assetId }: VisualizerStageProps) {
-  const { t } = useTranslation('materialVisualizer');
+  const { t } = useTranslation(['materialVisualizer', 'common']);
   const { cage, isEstimating, selectedId } = useStore(work.store);
   const mask = useSurfaceMask(work);
   const [isFailed, setFailed] = useState(false);
   const size = { width: image.naturalWidth, height: image.naturalHeight };
   const stored = useMemo(() => ({ assets, assetId }), [assets, assetId]);
-  if (isFailed) return <Message icon={CircleAlert} title={t('notDrawn')} />;
+  if (isFailed) {
+    return (
+      <Message icon={CircleAlert} title={t('notDrawn')}>
+        <Button onClick={() => setFailed(false)}>{t('common:actions.retry')}</Button>
+      </Message>
+    );
+  }
   const laid = (
     <LaidMaterials
       {...{ work, assets, assetId, name }}

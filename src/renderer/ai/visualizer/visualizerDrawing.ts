@@ -111,8 +111,10 @@ async function drawingOf(
 ): Promise<VisualizerDrawing> {
   const drawn = surfaces.map(async ({ id, type, material, laying, shading, pattern }): Promise<DrawnSurface[]> => {
     if (!material) return [];
-    const { widthM, heightM } = material;
-    const stored = await storedPicture(assetsOfBoard(material.boardId), material.assetId);
+    const { widthM, heightM, boardId, assetId: materialId } = material;
+    const stored = await storedPicture(assetsOfBoard(boardId), materialId).catch(() => null);
+    // The material of a result that somebody else has made may be gone. The other surfaces can still be drawn.
+    if (!stored) return [];
     const shapes = masks[id]?.shapes ?? [];
     return [{ type, shapes, material: { ...stored, widthM, heightM }, laying, shading, pattern }];
   });

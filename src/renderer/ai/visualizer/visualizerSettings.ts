@@ -6,9 +6,10 @@ import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { restoreMask } from '../kit/mask/restoreMask.ts';
+import { sourceFor } from '../kit/source/sourcePicture.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { type Quality, readQuality } from '../tools/quality.ts';
-import { readPlan, type VisualizerPlan } from './surfaces.ts';
+import { readPlan, type VisualizerPlan, type VisualizerSurface } from './surfaces.ts';
 import type { OpenWork, VisualizerState } from './visualizerWork.ts';
 
 export const VISUALIZER_TOOL = 'materialVisualizer';
@@ -46,7 +47,23 @@ export async function settingsToSave(
     return [id, assetId] as const;
   });
   const maskAssetIds = Object.fromEntries(await Promise.all(stored));
-  return cloneBoardRecord({ ...output, surfaces, cage, cageOrigin, maskAssetIds, savedId: crypto.randomUUID() });
+  const readable = await Promise.all(surfaces.map((surface) => withReadableMaterial(surface, boardId)));
+  return cloneBoardRecord({
+    ...output,
+    surfaces: readable,
+    cage,
+    cageOrigin,
+    maskAssetIds,
+    savedId: crypto.randomUUID(),
+  });
+}
+
+/** Other members of a team reopen the result with its materials. */
+async function withReadableMaterial(surface: VisualizerSurface, boardId: string | null): Promise<VisualizerSurface> {
+  const { material } = surface;
+  if (!material) return surface;
+  const assetId = await sourceFor({ ...material, nodeId: null }, boardId, VISUALIZER_TOOL);
+  return assetId === material.assetId ? surface : { ...surface, material: { ...material, assetId, boardId } };
 }
 
 /** The surfaces of a result that is reopened. Null for the settings of a new picture. */

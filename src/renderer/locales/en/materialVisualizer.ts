@@ -13,7 +13,7 @@ const materialVisualizer: English<typeof korean> = {
   },
   views: { title: 'View', area: 'Area', perspective: 'Perspective', result: 'Preview' },
   hints: {
-    area: 'Select the surface roughly, then exclude the furniture. The eraser removes what is left.',
+    area: 'Find the surface with AI, or select it roughly and exclude the furniture. The eraser removes what is left.',
     vanishingPoint:
       'Estimated from the lines in the photo. For a better fit, drag the white dots to the corners of the room and the circle to the vanishing point.',
     geometry: 'Measured in the photo. Drag the dots to correct it.',
@@ -22,6 +22,9 @@ const materialVisualizer: English<typeof korean> = {
     estimating: 'Looking for the perspective of the photo…',
     result: 'Change the material and its size on the left to see them here.',
   },
+  find: 'Find with AI',
+  notFound: 'This surface was not found in the photo. Select it by hand.',
+  findFailed: 'The surface could not be looked for. Check your internet connection, or select it by hand.',
   exclude: 'Exclude furniture',
   excludeFailed: 'The furniture could not be excluded. Use the eraser instead.',
   estimateAgain: 'Detect perspective again',

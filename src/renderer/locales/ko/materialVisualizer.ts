@@ -10,7 +10,7 @@ const materialVisualizer = {
   },
   views: { title: '화면', area: '영역', perspective: '원근', result: '미리보기' },
   hints: {
-    area: '자재를 바꿀 면을 대강 선택하고 ‘가구 제외하기’를 눌러 주세요. 남은 곳은 지우개로 다듬을 수 있어요.',
+    area: '‘AI로 찾기’로 면을 찾거나, 대강 선택한 뒤 ‘가구 제외’를 눌러 주세요. 남은 곳은 지우개로 다듬을 수 있어요.',
     vanishingPoint:
       '사진의 선을 보고 추정한 원근이에요. 흰 점을 방의 모서리에, 가운데 원을 소실점에 맞추면 더 정확해져요.',
     geometry: '사진에서 측정한 원근이에요. 점을 끌어 고칠 수 있어요.',
@@ -19,7 +19,10 @@ const materialVisualizer = {
     estimating: '사진에서 원근을 찾고 있어요…',
     result: '왼쪽에서 자재와 크기를 바꾸면 바로 보여요.',
   },
-  exclude: '가구 제외하기',
+  find: 'AI로 찾기',
+  notFound: '이 사진에서는 그런 면을 찾지 못했어요. 직접 선택해 주세요.',
+  findFailed: '면을 찾지 못했어요. 인터넷 연결을 확인하거나 직접 선택해 주세요.',
+  exclude: '가구 제외',
   excludeFailed: '가구를 제외하지 못했어요. 지우개로 지워 주세요.',
   estimateAgain: '원근 다시 찾기',
   cage: {

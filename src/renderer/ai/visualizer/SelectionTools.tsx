@@ -1,0 +1,74 @@
+/** Helps to select a surface: finds it, or takes the furniture out of what was selected roughly. */
+import { Armchair, WandSparkles } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { AlphaMask } from '../../../shared/vision/masks.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { addToast, Button } from '../../ui/index.ts';
+import { EMPTY_MASK, withShape } from '../kit/mask/maskHistory.ts';
+import { isMaskEmpty, shapeOfAlpha } from '../kit/mask/maskShapes.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { autoSelect } from './selection/autoSelect.ts';
+import type { VisualizerSurface } from './surfaces.ts';
+import styles from './Visualizer.module.css';
+import { withoutObjects } from './visualizerDrawing.ts';
+import type { VisualizerWork } from './visualizerWork.ts';
+
+interface SelectionToolsProps {
+  work: VisualizerWork;
+  assets: ReadableAssets;
+  source: SourcePicture;
+  surface: VisualizerSurface;
+}
+
+type Running = 'find' | 'exclude' | null;
+
+export function SelectionTools({ work, assets, source, surface: { id, type } }: SelectionToolsProps) {
+  const { t } = useTranslation('materialVisualizer');
+  const { shapes } = useStore(work.store, ({ masks }) => masks[id] ?? EMPTY_MASK);
+  const [running, setRunning] = useState<Running>(null);
+  const { assetId, nodeId } = source;
+
+  /** Takes the place of the whole selection. */
+  async function replace(step: Running, select: () => Promise<AlphaMask | null>): Promise<void> {
+    setRunning(step);
+    try {
+      const mask = await select();
+      if (mask) {
+        const shape = await shapeOfAlpha(mask);
+        work.changeMask(id, (before) => withShape(before, { ...shape, isWhole: true }));
+      } else addToast({ type: 'warning', message: t('notFound') });
+    } catch (error) {
+      console.warn('[MaterialVisualizer] a selection could not be made:', messageOf(error));
+      addToast({ type: 'error', message: t(step === 'find' ? 'findFailed' : 'excludeFailed') });
+    }
+    setRunning(null);
+  }
+
+  return (
+    <div className={styles.selection}>
+      <Button
+        size="sm"
+        icon={WandSparkles}
+        disabled={running !== null}
+        busy={running === 'find'}
+        onClick={() =>
+          void replace('find', () => autoSelect({ key: `asset:${assetId}`, assets, assetId, nodeId }, type))
+        }
+      >
+        {t('find')}
+      </Button>
+      <Button
+        size="sm"
+        icon={Armchair}
+        disabled={running !== null || isMaskEmpty(shapes)}
+        busy={running === 'exclude'}
+        onClick={() => void replace('exclude', () => withoutObjects(assets, assetId, { shapes, type }))}
+      >
+        {t('exclude')}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,132 @@
+/**
+ * Selects a surface without the user: the server names the surfaces of a room and returns a mask for each. What it found stays
+ * on this computer, so that the next surface of the same picture needs no other request.
+ */
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { isRecord, textOf } from '../../../../shared/records/looseValues.ts';
+import type { AnalysisElement } from '../../../../shared/vision/caches.ts';
+import type { AlphaMask, SurfaceType } from '../../../../shared/vision/masks.ts';
+import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
+import { readLargePicture } from '../../kit/mask/largePicture.ts';
+import type { AnalysisItem } from '../../regions/analysis/analysisItems.ts';
+import { analyzeScene } from '../../regions/analysis/sceneAnalysis.ts';
+import { loadAnalysis, saveAnalysis } from '../../vision/visionCaches.ts';
+
+interface AnalyzedPicture {
+  /** Names the picture in the cache. */
+  key: string;
+  assets: ReadableAssets;
+  assetId: string;
+  nodeId: string | null;
+}
+
+interface FoundSurface {
+  surface: string;
+  mask: Uint8Array<ArrayBuffer> | null;
+}
+
+/** Returns null if the picture shows no such surface. */
+export async function autoSelect(picture: AnalyzedPicture, type: SurfaceType): Promise<AlphaMask | null> {
+  const surfaces = (await knownSurfaces(picture.key)) ?? (await findSurfaces(picture));
+  const masks = surfaces.flatMap(({ surface, mask }) => (surface === type && mask ? [mask] : []));
+  return masks.length ? joinMasks(masks) : null;
+}
+
+async function knownSurfaces(key: string): Promise<FoundSurface[] | null> {
+  const known = await loadAnalysis(key);
+  return (
+    known?.elements.map((element) => ({
+      surface: element.surface,
+      mask: element.isMaskAvailable ? element.maskBytes : null,
+    })) ?? null
+  );
+}
+
+async function findSurfaces({ key, assets, assetId, nodeId }: AnalyzedPicture): Promise<FoundSurface[]> {
+  const picture = await readLargePicture(assets, assetId);
+  const asked = { feature: 'material_visualizer_analysis', sourceAssetId: assetId, sourceNodeId: nodeId };
+  const { items } = await analyzeScene({ picture, ...asked });
+  const elements = items.map(elementOf);
+  const masks = await requestMasks(picture, elements);
+  const missing = elements.filter(({ id }) => !masks.has(id)).map(({ id }) => id);
+  await saveAnalysis(
+    key,
+    elements.map((element) => (missing.includes(element.id) ? { ...element, maskUnavailable: true } : element)),
+    [...masks].map(([id, bytes]) => ({ id, bytes })),
+  ).catch((error) => console.warn('[MaterialVisualizer] the surfaces could not be kept:', error));
+  return elements.map(({ id, surface }) => ({ surface, mask: masks.get(id) ?? null }));
+}
+
+function elementOf({
+  id,
+  label,
+  surface,
+  material,
+  x,
+  y,
+  box_2d,
+  samBox_2d,
+  sam_prompt,
+}: AnalysisItem): AnalysisElement {
+  return {
+    ...{ id, label, surface, material, sam_prompt: sam_prompt || label },
+    box_2d: samBox_2d ?? box_2d ?? [y, x, y, x],
+    pin_position: { x, y },
+  };
+}
+
+/** By element. Surfaces without a usable mask are missing. */
+async function requestMasks(
+  picture: Blob,
+  elements: readonly AnalysisElement[],
+): Promise<Map<string, Uint8Array<ArrayBuffer>>> {
+  const { width: imgW, height: imgH } = await createImageBitmap(picture);
+  const data = new Uint8Array(await picture.arrayBuffer()).toBase64();
+  const answer = await invokeMain('fal:sam-segment', {
+    expectedUserId: currentExpectedUserId() ?? '',
+    imageDataUrl: `data:${picture.type};base64,${data}`,
+    ...{ elements: elements.map((element) => ({ ...element })), imgW, imgH },
+  });
+  if (!Array.isArray(answer)) throw codedError('paid_ai_account_changed');
+  const masks = new Map<string, Uint8Array<ArrayBuffer>>();
+  for (const [index, result] of answer.filter(isRecord).entries()) {
+    const url = textOf(result.maskUrl);
+    const id = textOf(result.id) || elements[index]?.id;
+    if (!url || !id) continue;
+    const mask = await invokeMain('material-visualizer:fetch-mask-image-bytes', { url });
+    if (mask.ok) masks.set(id, mask.bytes);
+  }
+  return masks;
+}
+
+async function joinMasks(files: readonly Uint8Array<ArrayBuffer>[]): Promise<AlphaMask> {
+  const [first, ...others] = await Promise.all(files.map(readMask));
+  if (!first) throw codedError('material_visualizer_auto_select_empty_mask_bytes');
+  const { width, height } = first;
+  for (const other of others) {
+    if (other.width !== width || other.height !== height) continue;
+    for (const [at, value] of other.alpha.entries()) if (value) first.alpha[at] = value;
+  }
+  return first;
+}
+
+const THRESHOLD = 128;
+
+/** White on black, or opaque on transparent ground. */
+async function readMask(file: Uint8Array<ArrayBuffer>): Promise<AlphaMask> {
+  const image = await createImageBitmap(new Blob([file]));
+  const { width, height } = image;
+  const pen = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true });
+  if (!pen) throw codedError('canvas_unavailable');
+  pen.drawImage(image, 0, 0);
+  image.close();
+  const { data } = pen.getImageData(0, 0, width, height);
+  const isOpaque = data.every((value, at) => at % 4 < 3 || value === 255);
+  const alpha = new Uint8Array(width * height);
+  for (let pixel = 0; pixel < alpha.length; pixel += 1) {
+    const [red = 0, green = 0, blue = 0, opacity = 0] = data.subarray(pixel * 4, pixel * 4 + 4);
+    alpha[pixel] = (isOpaque ? Math.max(red, green, blue) : opacity) >= THRESHOLD ? 255 : 0;
+  }
+  return { width, height, alpha };
+}
