@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { useBoardSession } from './BoardSessionContext.ts';
@@ -39,13 +40,16 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
     let lookedAt = 0;
     let isOver = false;
     let placed: readonly string[] = [];
+    let hasMore = false;
     const { boardId } = canvas.board;
     const idsOnBoard = () => new Set(canvas.content().nodes.map(waiting.idOf));
 
     async function look(): Promise<void> {
       if (Date.now() - lookedAt < LOOK_AGAIN_MS) return;
       lookedAt = Date.now();
-      const items = (await waiting.list(session).catch(() => [])).slice(0, waiting.most);
+      const listed = await waiting.list(session).catch(() => []);
+      const items = listed.slice(0, waiting.most);
+      hasMore = listed.length > items.length;
       const existing = idsOnBoard();
       const missing = items.filter(({ id }) => !existing.has(id));
       if (isOver) return;
@@ -61,21 +65,25 @@ export function useWaitingItems<Item extends { id: string }>(waiting: WaitingIte
       const existing = idsOnBoard();
       const groups = Map.groupBy(placed, (id) => !existing.has(id));
       placed = [];
-      for (const [cardRemoved, ids] of groups) {
-        waiting.markPlaced(boardId, ids, cardRemoved).catch(() => {
+      const reports = [...groups].map(([cardRemoved, ids]) => waiting.markPlaced(boardId, ids, cardRemoved));
+      Promise.all(reports).then(
+        (answers) => {
+          // Without success, the same items would be listed over and over.
+          if (!isOver && hasMore && answers.every((answer) => recordOf(answer).success === true)) lookAgain();
+        },
+        () => {
           // The next check lists them again and finds their cards.
-        });
-      }
+        },
+      );
+    }
+
+    function lookAgain(): void {
+      lookedAt = 0;
+      void look();
     }
 
     const onFocus = () => void look();
-    const releases = [
-      session.saving.subscribe(reportSaved),
-      waiting.subscribe?.(boardId, () => {
-        lookedAt = 0;
-        void look();
-      }),
-    ];
+    const releases = [session.saving.subscribe(reportSaved), waiting.subscribe?.(boardId, lookAgain)];
     addEventListener('focus', onFocus);
     const settled = setTimeout(() => {
       waiting.onOpen?.(canvas);
