@@ -132,3 +132,16 @@ test('acknowledges a result whose placeholder was deleted', async () => {
   expect(acknowledged).toEqual([{ expectedUserId: 'u', jobId: 'job', ack: true, discarded: true }]);
   expect(content().nodes).toEqual([wall]);
 });
+
+test('a result with a completion that the main process refuses does not count as placed', () => {
+  const completion = { version: 1, jobId: 'job', tempTaskId: 'task', resultAssetId: 'asset' };
+  const jobOf = (changes: object) =>
+    completedJobOf({
+      id: 'media_job',
+      type: 'mediaNode',
+      position: { x: 0, y: 0 },
+      data: { isGhost: false, assetId: 'asset', materializationCompletion: { ...completion, ...changes } },
+    });
+  const refused = [{ version: 2 }, { resultAssetId: 'other' }, { tempTaskId: '' }, { attempt: 1 }];
+  expect([{}, ...refused].map(jobOf)).toEqual(['job', null, null, null, null]);
+});

@@ -134,8 +134,10 @@ function placeFor({ position, style }: BoardNode, natural: Size): Pick<BoardNode
 
 /** Returns the job that created the node; null if it is not an AI result. */
 export function completedJobOf({ type, data }: BoardNode): string | null {
-  const { version, jobId, tempTaskId, resultAssetId } = recordOf(data.materializationCompletion);
-  const isSound = version === 1 && textOf(jobId) && textOf(tempTaskId) && resultAssetId === data.assetId;
+  const { version, jobId, tempTaskId, resultAssetId, ...others } = recordOf(data.materializationCompletion);
+  const isFilled = textOf(jobId) && textOf(tempTaskId) && resultAssetId === data.assetId;
+  // The main process accepts exactly these fields. With others, the job could never be acknowledged.
+  const isSound = version === 1 && isFilled && Object.keys(others).length === 0;
   return type === 'mediaNode' && data.isGhost === false && isSound ? textOf(jobId) : null;
 }
 
