@@ -2,7 +2,7 @@
 import { ImagePlus, Plus, ScanSearch, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, IconButton, TextArea } from '../../ui/index.ts';
+import { Button, IconButton, Select, TextArea } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../kit/source/SourcePicker.tsx';
@@ -14,6 +14,7 @@ import {
   type Areas,
   addArea,
   describeArea,
+  FIGURES,
   listAreas,
   MOST_AREAS,
   removeArea,
@@ -58,6 +59,9 @@ export function AreaFields({ areasKey: key, areas, boardId, analysis }: AreaFiel
   );
 }
 
+/** What is there changes, and nobody new comes. */
+const CHANGE = 'change';
+
 interface AreaRowProps {
   areasKey: string;
   area: Area;
@@ -67,7 +71,7 @@ interface AreaRowProps {
 
 function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
   const { t } = useTranslation('regions');
-  const { id, number, color, prompt, reference } = area;
+  const { id, number, color, prompt, reference, figure } = area;
   const activate = () => changeAreas(key, (areas) => (areas.activeId === id ? areas : { ...areas, activeId: id }));
   const describe = (facts: Parameters<typeof describeArea>[2]) =>
     changeAreas(key, (areas) => describeArea(areas, id, facts));
@@ -88,9 +92,18 @@ function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
           onClick={() => changeAreas(key, (areas) => removeArea(areas, id))}
         />
       </div>
+      {isActive && (
+        <Select
+          aria-label={t('figure')}
+          allowDeselect={false}
+          data={([CHANGE, ...FIGURES] as const).map((value) => ({ value, label: t(`figures.${value}`) }))}
+          value={figure ?? CHANGE}
+          onChange={(value) => describe({ figure: FIGURES.find((known) => known === value) ?? null })}
+        />
+      )}
       <TextArea
         aria-label={t('request', { name })}
-        placeholder={t('requestPlaceholder')}
+        placeholder={t(figure ? 'figurePlaceholder' : 'requestPlaceholder')}
         minRows={isActive ? 2 : 1}
         maxRows={6}
         value={prompt}

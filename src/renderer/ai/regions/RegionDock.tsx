@@ -52,7 +52,7 @@ function QuickEdit({ session, item: { node } }: { session: BoardSession; item: S
       bitmap.close();
       // Without an outline, the request still names the place.
       const outline = await outlineOf(chosen, { assets, assetId: source.assetId }).catch(() => null);
-      const area = { id: newAreaId(), label: chosen.label, prompt, reference: null, item: chosen };
+      const area = { id: newAreaId(), label: chosen.label, prompt, reference: null, item: chosen, figure: null };
       const started = await startRegionEdit(session, source, {
         ...readRegionSettings({}),
         areas: [{ ...area, shapes: outline ? [outline] : [] }],

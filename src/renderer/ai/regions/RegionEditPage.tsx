@@ -4,6 +4,7 @@ import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { addToast, TextArea } from '../../ui/index.ts';
+import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { restoreMask } from '../kit/mask/restoreMask.ts';
 import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
@@ -115,8 +116,8 @@ export default function RegionEditPage({ params }: PageProps) {
 function isComplete(areas: readonly Area[], settings: RegionSettings): boolean {
   if (areas.length === 0) return wholePictureRequests(settings).length > 0 || settings.references.length > 0;
   return areas.every(
-    ({ shapes, item, prompt, reference }) =>
-      (shapes.length > 0 || item !== null) && (prompt.trim() !== '' || reference !== null),
+    ({ shapes, item, prompt, reference, figure }) =>
+      (!isMaskEmpty(shapes) || (item !== null && !figure)) && (prompt.trim() !== '' || reference !== null || figure),
   );
 }
 

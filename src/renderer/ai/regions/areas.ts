@@ -2,6 +2,7 @@
  * The areas of a picture that somebody wants changed. Which areas there are and what they select can be undone; what is
  * written about them stays, so that an area that comes back has its request.
  */
+import type { PersonMotionKey } from '../../../shared/ai/editVocabulary.ts';
 import type { MaskShape } from '../kit/mask/maskShapes.ts';
 import type { AnalysisItem } from './analysis/analysisItems.ts';
 
@@ -18,6 +19,8 @@ export interface AreaFacts {
   reference: AreaReference | null;
   /** What the scene analysis knows about it. */
   item: AnalysisItem | null;
+  /** Somebody or something new that is to stand there. Null to change what is there. */
+  figure: PersonMotionKey | null;
 }
 
 export interface Selection {
@@ -39,10 +42,20 @@ export interface Area extends Selection, AreaFacts {
   color: string;
 }
 
+export const FIGURES: readonly PersonMotionKey[] = [
+  'standing',
+  'seated',
+  'walking',
+  'child',
+  'motion',
+  'car',
+  'carMotion',
+];
+
 /** Each area has a mask and may have a reference, and GPT takes at most 16 pictures with a request. */
 export const MOST_AREAS = 6;
 const COLORS = ['#e5484d', '#3e63dd', '#30a46c', '#f76b15', '#8e4ec6', '#00a2c7'] as const;
-const NO_FACTS: AreaFacts = { label: '', prompt: '', reference: null, item: null };
+const NO_FACTS: AreaFacts = { label: '', prompt: '', reference: null, item: null, figure: null };
 /** Pictures of recognized objects are kept by the history, so it can't grow without end. */
 const MOST_STEPS = 200;
 

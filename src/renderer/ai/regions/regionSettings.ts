@@ -1,11 +1,12 @@
 /** What is saved with every region edit, so that it can be repeated and reworked. */
+import type { PersonMotionKey } from '../../../shared/ai/editVocabulary.ts';
 import { IMAGE_MODEL_LABELS } from '../../../shared/ai/generationOptionLabelPolicy.ts';
 import { GPT_IMAGE_25_QUALITIES, gptImage25GridSize } from '../../../shared/ai/gptImage25Options.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { IMAGE_ENGINES, type Quality, qualityPolicy, readQuality } from '../tools/quality.ts';
 import { type AnalysisItem, readAnalysis, type SceneDomain } from './analysis/analysisItems.ts';
-import type { AreaReference } from './areas.ts';
+import { type AreaReference, FIGURES } from './areas.ts';
 import { atmospherePrompts, type ChosenAtmosphere, readAtmosphere } from './atmospheres.ts';
 
 export const REGION_TOOL = 'detailEdit';
@@ -16,6 +17,7 @@ export type StoredArea = {
   prompt: string;
   reference: AreaReference | null;
   item: AnalysisItem | null;
+  figure: PersonMotionKey | null;
   /** White where the picture may change. */
   maskAssetId: string;
 };
@@ -63,6 +65,7 @@ function readArea(area: LooseRecord): StoredArea {
     prompt: textOf(area.prompt),
     reference: readReference(area.reference),
     item: readAnalysis({ items: [area.item] })?.items[0] ?? null,
+    figure: FIGURES.find((known) => known === area.figure) ?? null,
     maskAssetId: textOf(area.maskAssetId),
   };
 }

@@ -8,7 +8,7 @@ import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen } from '../board/places.ts';
-import { isMaskEmpty, joinedMaskFile, maskFile } from '../kit/mask/maskShapes.ts';
+import { isMaskEmpty, joinedMaskFile, maskFile, maskSurface } from '../kit/mask/maskShapes.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
@@ -20,6 +20,8 @@ import { isGpt, REGION_TOOL, type RegionSettings, wholePictureRequests } from '.
 export const PICTURE_LOCKED = 'region_edit_picture_locked';
 /** No model works with larger masks. */
 const MASK_SIDE = 2048;
+/** The layer engine reads gray as a place for somebody new, who may reach beyond it. */
+const NEW_FIGURE = '#808080';
 /** The layer engine reads blue as a point on a surface whose outline nobody has drawn. */
 const SURFACE_POINT = '#0000ff';
 
@@ -47,10 +49,10 @@ export async function startRegionEdit(
   const { boardId } = session;
   const maskSize = fitInto(pictureSize, MASK_SIDE);
   const areas = await Promise.all(
-    edit.areas.slice(0, MOST_AREAS).map(async ({ id, label, prompt, reference, item, shapes }) => {
+    edit.areas.slice(0, MOST_AREAS).map(async ({ id, label, prompt, reference, item, figure, shapes }) => {
       const mask = isMaskEmpty(shapes) ? null : await maskFile(shapes, maskSize);
       const maskAssetId = mask ? await storePicture(mask, { boardId, feature: REGION_TOOL }) : '';
-      return { id, label, prompt, reference, item, maskAssetId };
+      return { id, label, prompt, reference, item, figure, maskAssetId };
     }),
   );
   const settings: RegionSettings = { ...edit, areas, ...pictureSize };
@@ -99,7 +101,7 @@ async function addSourceNode(session: BoardSession, source: SourcePicture, size:
 
 /** For the layer. Areas that only have a pin are marked as a point on a surface. */
 function intentMaskOf(areas: readonly EditedArea[], size: Size): Promise<Blob> {
-  const selected = areas.filter(({ shapes }) => !isMaskEmpty(shapes));
+  const selected = areas.filter(({ shapes, figure }) => !figure && !isMaskEmpty(shapes));
   return joinedMaskFile(
     selected.map(({ shapes }) => shapes),
     size,
@@ -109,6 +111,16 @@ function intentMaskOf(areas: readonly EditedArea[], size: Size): Promise<Blob> {
       for (let at = 0; at < image.data.length; at += 4)
         image.data.fill((image.data[at] ?? 0) > 127 ? 255 : 0, at, at + 3);
       pen.putImageData(image, 0, 0);
+      for (const { shapes, figure } of areas) {
+        if (!figure) continue;
+        const place = maskSurface(shapes, size);
+        const tint = place.getContext('2d');
+        if (!tint) continue;
+        tint.globalCompositeOperation = 'source-in';
+        tint.fillStyle = NEW_FIGURE;
+        tint.fillRect(0, 0, size.width, size.height);
+        pen.drawImage(place, 0, 0);
+      }
       pen.fillStyle = SURFACE_POINT;
       for (const { item, shapes } of areas) {
         if (!item || !isMaskEmpty(shapes)) continue;

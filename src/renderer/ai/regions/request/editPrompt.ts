@@ -1,5 +1,5 @@
 /** Writes what the image model is asked to change, and where. The masks beside the picture have the same names here. */
-import { withGlobalConstraints } from '../../../../shared/ai/editVocabulary.ts';
+import { type PersonMotionKey, withGlobalConstraints } from '../../../../shared/ai/editVocabulary.ts';
 import type { AnalysisItem } from '../analysis/analysisItems.ts';
 
 /** One area with its request. */
@@ -8,6 +8,7 @@ export interface EditRequest {
   label: string;
   prompt: string;
   item: AnalysisItem | null;
+  figure?: PersonMotionKey | null;
   /** The name of its mask among the pictures. Null without a mask. */
   maskLabel: string | null;
   referenceLabel: string | null;
@@ -42,7 +43,18 @@ export function buildDetailEditPrompt({ basePrompt, requests, items, globalRefer
   return withGlobalConstraints(sections.filter(Boolean).join('\n\n'));
 }
 
-export function describeRegionTarget({ maskLabel, item, label }: EditRequest, index: number): string {
+const FIGURES: Readonly<Record<PersonMotionKey, string>> = {
+  standing: 'a standing person',
+  seated: 'a seated person',
+  walking: 'a walking person',
+  child: 'a child',
+  motion: 'a person blurred by walking',
+  car: 'a parked car',
+  carMotion: 'a passing car blurred by its speed',
+};
+
+export function describeRegionTarget({ maskLabel, item, label, figure }: EditRequest, index: number): string {
+  if (figure) return `Add ${FIGURES[figure]} in the white area of the mask "${maskLabel}", in the scale of the room`;
   const name = label || item?.label || `region ${index + 1}`;
   if (maskLabel) return `Change only the white area of the mask "${maskLabel}" ("${name}")`;
   const target = `the surface "${name}"${describeSurfaceMaterial(item)}`;

@@ -79,14 +79,14 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
 
 async function masksOf(assets: ReadableAssets, areas: readonly StoredArea[]): Promise<LooseRecord[]> {
   const masks = await Promise.all(
-    areas.map(async ({ id, label, maskAssetId }, index) => {
+    areas.map(async ({ id, label, maskAssetId, figure }, index) => {
       if (!maskAssetId) return null;
       // A smaller copy of a mask may have gray edges, or be a JPEG.
       const file = await readPictureFile(assets, maskAssetId).catch((cause) => {
         throw codedError(SOURCE_MISSING, { cause });
       });
       return {
-        role: 'manual-edit-mask',
+        role: figure ? 'people-placement-mask' : 'manual-edit-mask',
         label: manualMaskLabel(index + 1),
         requestId: id,
         requestIndex: index + 1,
@@ -132,8 +132,9 @@ async function referenceImage(assets: ReadableAssets, assetId: string) {
 }
 
 function requestsOf(areas: readonly StoredArea[], transform: LooseRecord): EditRequest[] {
-  return areas.map(({ id, label, prompt, reference, item, maskAssetId }, index) => ({
+  return areas.map(({ id, label, prompt, reference, item, figure, maskAssetId }, index) => ({
     id,
+    figure,
     label,
     prompt,
     item: item && moveItem<AnalysisItem>(item, transform),
