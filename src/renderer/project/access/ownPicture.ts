@@ -1,4 +1,7 @@
-/** The account's own picture. Only the lists of people on boards have a copy that windows may show, so any own board will do. */
+/**
+ * The account's own picture. Only the lists of people on boards have a copy that windows may show, so it is read from any
+ * board outside of teams.
+ */
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
@@ -16,7 +19,7 @@ let isAsked = false;
 /** Null for an account without a picture, and until it is known. */
 export function useOwnPicture({ id, user_metadata: provided }: SessionUser): string | null {
   const hasPicture = Boolean(provided?.avatar_url ?? provided?.picture);
-  const boardId = useStore(projects.store, (state) => (hasPicture ? ownBoardOf(state.projects) : null));
+  const boardId = useStore(projects.store, (state) => (hasPicture ? personalBoardOf(state.projects) : null));
   useEffect(() => {
     if (!boardId || isAsked) return;
     isAsked = true;
@@ -25,10 +28,10 @@ export function useOwnPicture({ id, user_metadata: provided }: SessionUser): str
   return useStore(ownPicture, ({ picture }) => picture);
 }
 
-function ownBoardOf(folders: readonly ProjectRecord[]): string | null {
+function personalBoardOf(folders: readonly ProjectRecord[]): string | null {
   for (const folder of folders) {
-    const own = folder.boards.find((board) => resolveBoardAuthority({ board, project: folder }).ownership === 'owned');
-    if (own) return own.id;
+    const found = folder.boards.find((board) => resolveBoardAuthority({ board, project: folder }).ownership !== 'team');
+    if (found) return found.id;
   }
   return null;
 }
