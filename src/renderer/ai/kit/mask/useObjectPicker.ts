@@ -17,6 +17,7 @@ export interface ObjectPicker {
   pick: (prompt: SubjectPrompt, mode: MaskMode) => Promise<MaskShape | null>;
 }
 
+const NO_PICKER = Promise.resolve(null);
 const LOADING = { status: 'loading', percent: null, isStandIn: false } as const;
 
 /** Null while it isn't wanted, so that nobody downloads a model without using it. */
@@ -26,7 +27,8 @@ export function useObjectPicker(
   isWanted: boolean,
 ): ObjectPicker | null {
   const [state, setState] = useState<Omit<ObjectPicker, 'pick'>>(LOADING);
-  const picker = useRef<SubjectPicker | null>(null);
+  /** A click while the model is still loading waits for it. */
+  const picker = useRef<Promise<SubjectPicker | null>>(NO_PICKER);
   const running = useRef<AbortController | null>(null);
   // Once it is there, it stays for the next click, also if another tool is used in between.
   const [wantedId, setWantedId] = useState<string | null>(null);
@@ -44,19 +46,24 @@ export function useObjectPicker(
         onModelProgress: ({ loaded, total }) =>
           setState({ ...LOADING, percent: total ? Math.round((loaded / total) * 100) : null }),
       });
-      if (signal.aborted) return opened.close();
-      picker.current = opened;
+      if (signal.aborted) {
+        opened.close();
+        return null;
+      }
       setState({ status: 'ready', percent: null, isStandIn: opened.isStandIn });
+      return opened;
     };
-    open().catch((error) => {
-      if (signal.aborted) return;
+    const opening = open().catch((error) => {
+      if (signal.aborted) return null;
       console.warn('[ai] objects cannot be selected:', messageOf(error));
       setState({ ...LOADING, status: 'unavailable' });
+      return null;
     });
+    picker.current = opening;
     return () => {
       closing.abort();
-      picker.current?.close();
-      picker.current = null;
+      picker.current = NO_PICKER;
+      void opening.then((opened) => opened?.close());
     };
   }, [assets, wantedId]);
 
@@ -64,11 +71,11 @@ export function useObjectPicker(
   return {
     ...state,
     async pick(prompt, mode) {
-      const { current: opened } = picker;
-      if (!opened) return null;
       running.current?.abort();
       const run = new AbortController();
       running.current = run;
+      const opened = await picker.current;
+      if (!opened || run.signal.aborted) return null;
       setState((before) => ({ ...before, status: 'selecting' }));
       try {
         const found = await opened.select(prompt, { signal: run.signal });
