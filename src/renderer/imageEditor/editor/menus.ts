@@ -81,13 +81,13 @@ export function imageMenu({ editor, commands }: EditorParts, { openDialog }: Men
     {
       entries: [
         {
-          label: translate('imageEditor:image.size'),
+          label: `${translate('imageEditor:image.size')}…`,
           shortcut: 'Mod+Alt+I',
           disabled,
           run: () => openDialog('imageSize'),
         },
         {
-          label: translate('imageEditor:image.canvas'),
+          label: `${translate('imageEditor:image.canvas')}…`,
           shortcut: 'Mod+Alt+C',
           disabled,
           run: () => openDialog('canvasSize'),
@@ -136,7 +136,7 @@ export function selectMenu({ editor, commands }: EditorParts, { openDialog }: Me
           disabled,
           run: () => void commands.invertSelection(),
         },
-        { label: translate('imageEditor:select.grow'), disabled, run: () => openDialog('growSelection') },
+        { label: `${translate('imageEditor:select.grow')}…`, disabled, run: () => openDialog('growSelection') },
       ],
     },
   ];

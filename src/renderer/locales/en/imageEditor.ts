@@ -259,8 +259,8 @@ const imageEditor: English<typeof korean> = {
     fillBackground: 'Fill with background color',
   },
   image: {
-    size: 'Image size…',
-    canvas: 'Canvas size…',
+    size: 'Image size',
+    canvas: 'Canvas size',
     cropToSelection: 'Crop to selection',
     revealAll: 'Reveal all',
     rotateRight: 'Rotate 90° right',
@@ -279,7 +279,7 @@ const imageEditor: English<typeof korean> = {
     all: 'Select all',
     none: 'Deselect',
     invert: 'Invert selection',
-    grow: 'Expand or contract…',
+    grow: 'Expand or contract',
     growBy: 'Pixels',
     growHint: 'Less than 0 makes the selection smaller.',
   },
@@ -295,7 +295,7 @@ const imageEditor: English<typeof korean> = {
   ai: {
     title: 'AI tools',
     names: {
-      imgEdit: 'Edit with words',
+      imgEdit: 'Prompt edit',
       erase: 'Erase',
       cutOut: 'Cut out',
       stylise: 'Restyle',
