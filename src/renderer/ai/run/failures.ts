@@ -5,7 +5,7 @@ const TEXTS: readonly (readonly [codes: RegExp, text: TextKey])[] = [
   [/video_engine_unavailable/, 'video:validation.engineUnavailable'],
   [/quota|credit|insufficient|billing|402/i, 'activity:failures.quota'],
   [
-    /fetch.failed|fetch_unavailable|network|offline|timeout|timed out|not_configured|server_required/i,
+    /write.lease|fetch.failed|fetch_unavailable|network|offline|timeout|timed out|not_configured|server_required/i,
     'activity:failures.offline',
   ],
   [/(^|_)(source|asset|mask)(_|$)/i, 'activity:failures.source'],
