@@ -56,8 +56,6 @@ export function applyHistoryEntry(
   setSelection(isUndo ? entry.selectionBefore : entry.selectionAfter);
 }
 
-export type History = ReturnType<typeof createHistory>;
-
 interface HistoryOptions {
   maxEntries?: number;
   /** Of the kept pixels. The last step stays whatever its size. */

@@ -138,10 +138,10 @@ export function createSurfaceTiles(
     // A bitmap of a part of a canvas would copy the whole canvas first.
     const cuts = places.map(({ col, row }) => {
       const [x, y] = [col * side, row * side];
-      const size = [Math.min(side, canvas.width - x), Math.min(side, canvas.height - y)] as const;
-      return { col, row, image: penOf(canvas).getImageData(x, y, ...size) };
+      const size = { width: Math.min(side, canvas.width - x), height: Math.min(side, canvas.height - y) };
+      return { col, row, ...size, pixels: penOf(canvas).getImageData(x, y, size.width, size.height).data };
     });
-    const transfer = cuts.map(({ image }) => image.data.buffer);
+    const transfer = cuts.map(({ pixels }) => pixels.buffer);
     const encoded = await worker.run('encode', { tiles: cuts, known: assets }, { transfer });
     return encoded.map(({ bytes, ...tile }) => {
       if (bytes) unsaved.set(tile.assetId, bytes);

@@ -1,7 +1,10 @@
 import type { StoredTile } from '../../../../shared/imageEditor/imageDocument.ts';
 
 export interface CutTile extends Pick<StoredTile, 'col' | 'row'> {
-  image: ImageData;
+  width: number;
+  height: number;
+  /** RGBA. An `ImageData` would be copied byte by byte, also if its buffer is transferred. */
+  pixels: Uint8ClampedArray<ArrayBuffer>;
 }
 
 export interface EncodedTile extends StoredTile {

@@ -7,18 +7,19 @@ serveTasks<TileTasks>({
   async encode({ tiles, known }, { transfer, signal }) {
     const stored = new Map(known);
     const encoded: EncodedTile[] = [];
-    for (const { image, ...place } of tiles) {
+    for (const { pixels, width, height, col, row } of tiles) {
+      const place = { col, row };
       signal.throwIfAborted();
       // A short checksum of colors and alpha would mix up tiles of black ink, which differ in their alpha only.
-      const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', image.data));
+      const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', pixels));
       const sha256 = digest.toBase64({ alphabet: 'base64url', omitPadding: true });
       const known = stored.get(sha256);
       if (known) {
         encoded.push({ ...place, sha256, assetId: known, bytes: null });
         continue;
       }
-      const canvas = createCanvas(image.width, image.height);
-      penOf(canvas).putImageData(image, 0, 0);
+      const canvas = createCanvas(width, height);
+      penOf(canvas).putImageData(new ImageData(pixels, width, height), 0, 0);
       const bytes = await pngOf(canvas);
       const assetId = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex();
       stored.set(sha256, assetId);

@@ -77,8 +77,6 @@ export function filesOfWorkingCopy({ docId, surfaces, originals }: ImageEditorDr
   };
 }
 
-export type WorkingCopyWriter = ReturnType<typeof createWorkingCopyWriter>;
-
 /** `lastSeq` is that of the copy that the document was opened from. */
 export function createWorkingCopyWriter(docId: string, tiles: SurfaceTiles, place: WorkingCopyPlace, lastSeq = 0) {
   // Later than all copies of earlier starts, also of discarded ones.

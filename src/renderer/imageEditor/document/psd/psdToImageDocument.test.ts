@@ -1,0 +1,87 @@
+import type { Layer, Psd } from 'ag-psd';
+import { beforeAll, expect, it, vi } from 'vitest';
+import type { Canvas } from '../surfaces.ts';
+import { estimatePsdPixelArea } from './psdLimits.ts';
+import { psdPixelsToImageData, psdToImageDocument } from './psdToImageDocument.ts';
+
+class PlainImageData {
+  readonly data: Uint8ClampedArray;
+  readonly width: number;
+  readonly height: number;
+  constructor(data: Uint8ClampedArray, width: number, height: number) {
+    [this.data, this.width, this.height] = [data, width, height];
+  }
+}
+beforeAll(() => void vi.stubGlobal('ImageData', PlainImageData));
+
+/** Draws nothing: these tests are about boxes and fields. */
+const createCanvas = (width: number, height: number) =>
+  ({ width, height, getContext: () => ({ putImageData() {}, drawImage() {} }) }) as unknown as Canvas;
+
+const box = { left: 100, top: 50, right: 300, bottom: 150 };
+const imageData = (width: number, height: number) => ({
+  width,
+  height,
+  data: new Uint8ClampedArray(width * height * 4),
+});
+const pixels: Layer = { name: 'Sofa', ...box, imageData: imageData(200, 100) };
+
+function open(psd: Partial<Psd>) {
+  const { doc, canvases, left, scale } = psdToImageDocument(
+    { width: 4000, height: 3000, ...psd },
+    { createCanvas, untitled: '이름 없음' },
+  );
+  return { doc, left, scale, sizes: canvases.map(([, field, { width, height }]) => `${field} ${width}x${height}`) };
+}
+
+it('makes files smaller that are larger than a document can be', () => {
+  const { doc, scale, sizes } = open({ width: 20_000, height: 10_000, children: [pixels] });
+  expect({ scale, ...doc }).toMatchObject({
+    scale: 0.5,
+    width: 10_000,
+    height: 5000,
+    layers: [{ x: 50, y: 25, width: 100 }],
+  });
+  expect(sizes).toEqual(['canvas 100x50']);
+});
+
+it.each<[string, Layer, object]>([
+  ['rounds the opacity', { ...pixels, opacity: 0.333 }, { opacity: 0.33 }],
+  ['without an opacity is opaque', pixels, { opacity: 1 }],
+  ['with an impossible opacity is opaque', { ...pixels, opacity: 1.5 }, { opacity: 1 }],
+  ['without a name gets one', { ...pixels, name: '' }, { name: '이름 없음' }],
+  ['without pixels stays in the list', { name: 'Empty' }, { type: 'raster', width: 0, height: 0 }],
+  [
+    'keeps a disabled mask',
+    { ...pixels, mask: { disabled: true, defaultColor: 255 } },
+    { mask: { fill: 255, enabled: false } },
+  ],
+])('a layer %s', (_case, layer, expected) => {
+  expect(open({ children: [layer] }).doc.layers).toMatchObject([expected]);
+});
+
+it('counts what it could not keep', () => {
+  const { doc, left } = open({
+    children: [
+      { name: 'Group', mask: { defaultColor: 0 }, children: [{ ...pixels, effects: { dropShadow: [{}] } }] },
+      { name: 'Curves', adjustment: { type: 'curves' } },
+      { name: 'Levels', adjustment: { type: 'levels', channels: [] } },
+      { ...pixels, blendMode: 'vivid light', text: { text: 'Hello' } },
+    ],
+  });
+  expect(left).toEqual({ adjustments: 1, effects: 1, groupMasks: 1, blendModes: 1, texts: 1 });
+  expect(doc.layers.map(({ name }) => name)).toEqual(['Group', 'Levels', 'Sofa']);
+});
+
+it('opens a file without layers as one layer', () => {
+  const { doc } = open({ imageData: imageData(4, 3) });
+  expect(doc.layers).toMatchObject([{ name: '이름 없음', x: 0, y: 0, width: 4000, height: 3000 }]);
+  expect(estimatePsdPixelArea({ width: 4000, height: 3000 })).toBe(12_000_000);
+});
+
+it('reads files with 16 and 32 bits', () => {
+  const pen = { createImageData: () => ({ data: new Uint8ClampedArray(4) }) } as never;
+  const read = (data: Uint16Array | Float32Array) => [...psdPixelsToImageData({ data, width: 1, height: 1 }, pen).data];
+  expect(read(new Uint16Array([65_535, 0, 32_768, 65_535]))).toEqual([255, 0, 128, 255]);
+  expect(read(new Float32Array([0.5, 0, 1, 0.5]))).toEqual([186, 0, 255, 128]);
+});

@@ -1,0 +1,196 @@
+/** Layered documents: from a Photoshop file, through a crash, to the board and to a second computer. */
+import { writePsdBuffer } from 'ag-psd';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { type LocalCloud, type Program, signUp } from './support/program.ts';
+import { openCloud, openProgram } from './support/screens.ts';
+
+const SOON = { timeout: 120_000 };
+const ACCOUNT = { email: 'sora@example.com', password: 'correct horse 1' };
+const BOARD = 'board_living';
+const UPLOAD = '/api/assets/upload-session/begin';
+
+let cloud: LocalCloud;
+let program: Program;
+let page: Page;
+let userId: string;
+
+function pixels(width: number, height: number, color: readonly number[]) {
+  const data = new Uint8ClampedArray(width * height * 4);
+  for (let at = 0; at < data.length; at += 4) data.set(color, at);
+  return { width, height, data };
+}
+
+/** A group with a masked layer, Korean names, and a curve, which we don't have. */
+function psdFile(): Buffer {
+  const sofa = {
+    name: '소파',
+    ...{ left: 200, top: 300, right: 700, bottom: 600, imageData: pixels(500, 300, [200, 40, 30, 255]) },
+    mask: {
+      left: 300,
+      top: 300,
+      right: 400,
+      bottom: 600,
+      defaultColor: 255,
+      imageData: pixels(100, 300, [0, 0, 0, 255]),
+    },
+  };
+  const wall = {
+    name: '벽',
+    left: 0,
+    top: 0,
+    right: 1400,
+    bottom: 900,
+    imageData: pixels(1400, 900, [230, 225, 215, 255]),
+  };
+  const curves = { name: '곡선', adjustment: { type: 'curves' as const } };
+  const children = [wall, { name: '가구', opened: true, children: [sofa] }, curves];
+  return writePsdBuffer({ width: 1400, height: 900, children }, { noBackground: true });
+}
+
+beforeAll(async () => {
+  cloud = await openCloud();
+  [program, page] = await openProgram({ cloud });
+  ({ userId } = await signUp(program, ACCOUNT));
+  await program.invoke('project:create-catalog', { expectedUserId: userId, projectId: 'proj_house', name: 'House' });
+  const board = { id: BOARD, name: 'Living room', nodes: [] };
+  await program.invoke('board:create', { expectedUserId: userId, projectId: 'proj_house', board });
+});
+
+async function openEditor(page: Page, query = '', boardId = BOARD): Promise<void> {
+  await page.evaluate((hash) => location.assign(hash), `#/imageEditor?id=${boardId}${query}`);
+  await page.reload();
+}
+
+async function openFile(page: Page, name: string, buffer: Buffer): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await page.locator('#project-home-imageEditor-start-file').click();
+  await (await chooser).setFiles({ name, mimeType: 'application/octet-stream', buffer });
+}
+
+const waitForState = (page: Page, state: string) => page.locator(`[data-save-state="${state}"]`).waitFor(SOON);
+
+async function save(page: Page): Promise<void> {
+  await page.keyboard.press('Control+s');
+  await waitForState(page, 'saved');
+}
+
+async function paint(page: Page, from: readonly [number, number], to: readonly [number, number]): Promise<void> {
+  const canvas = await page.locator('canvas').first().boundingBox();
+  if (!canvas) throw new Error('There is no canvas');
+  await page.keyboard.press('b');
+  const at = ([x, y]: readonly [number, number]) =>
+    [canvas.x + canvas.width * x, canvas.y + canvas.height * y] as const;
+  await page.mouse.move(...at(from));
+  await page.mouse.down();
+  await page.mouse.move(...at(to), { steps: 8 });
+  await page.mouse.up();
+}
+
+const copies = async () => {
+  const answer = await program.invoke('image-editor-draft:list', { expectedAccountUserId: userId });
+  return answer.ok ? answer.drafts : [];
+};
+
+test('a damaged Photoshop file ends in a message', async () => {
+  await openEditor(page);
+  await openFile(page, 'damaged.psd', psdFile().subarray(0, 400));
+  await page.getByRole('alert').getByText(/PSD/).waitFor(SOON);
+});
+
+/** Red, green and blue in the middle of the shown document. */
+async function colorAt(page: Page, [x, y]: readonly [number, number]): Promise<number[]> {
+  return page.evaluate(
+    ([x, y]) => {
+      const canvas = document.querySelector('canvas');
+      const pen = canvas?.getContext('2d');
+      if (!canvas || !pen) return [];
+      return [...pen.getImageData(canvas.width * x, canvas.height * y, 1, 1).data].slice(0, 3);
+    },
+    [x, y] as const,
+  );
+}
+
+const BLACK = [0, 0, 0];
+test('layers of a Photoshop file and what was painted on them come back once after a crash', async () => {
+  await openEditor(page);
+  await openFile(page, '거실.psd', psdFile());
+  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await paint(page, [0.4, 0.4], [0.6, 0.4]);
+  const painted = Date.now();
+  await expect.poll(copies).toMatchObject([{ fileName: '거실', width: 1400 }]);
+  await expect.poll(async () => Date.parse((await copies())[0]?.savedAt ?? '') > painted + 1_000).toBe(true);
+  await program.kill();
+
+  [program, page] = await openProgram({ cloud, profile: program.profile });
+  await openEditor(page);
+  await page.getByRole('button', { name: /거실/ }).first().click(SOON);
+  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await expect.poll(() => colorAt(page, [0.5, 0.4])).toEqual(BLACK);
+  await save(page);
+  expect(await copies()).toEqual([]);
+  const saved = await cloud.sql('select id, revision from api.image_documents');
+  expect(saved).toMatchObject([{ revision: 1 }]);
+});
+
+test('a small change uploads one tile and the preview', async () => {
+  const uploads = async () => (await cloud.requests({ path: UPLOAD })).length;
+  const before = await uploads();
+  await paint(page, [0.5, 0.2], [0.5, 0.2]);
+  await save(page);
+  expect((await uploads()) - before).toBe(2);
+});
+
+test('two computers that save from one base keep both versions', async () => {
+  const documents = () => cloud.sql<{ id: string; revision: number }>('select id, revision from api.image_documents');
+  const [document] = await documents();
+  const [other, otherPage] = await openProgram({ cloud });
+  await other.invoke('auth:signin', ACCOUNT);
+  await openEditor(otherPage, `&document=${document?.id}`);
+  await otherPage.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await paint(otherPage, [0.2, 0.7], [0.3, 0.7]);
+  await paint(page, [0.7, 0.7], [0.8, 0.7]);
+  await save(page);
+  await otherPage.keyboard.press('Control+s');
+  await waitForState(otherPage, 'conflict');
+
+  await otherPage.getByRole('alert').getByRole('button').last().click();
+  await expect.poll(async () => (await documents()).length).toBe(2);
+  await waitForState(otherPage, 'saved');
+  await expect.poll(() => colorAt(otherPage, [0.25, 0.7])).toEqual(BLACK);
+  expect(await colorAt(otherPage, [0.75, 0.7])).not.toEqual(BLACK);
+  expect(await colorAt(page, [0.75, 0.7])).toEqual(BLACK);
+});
+
+test('a document on a board of a team is saved for the team', async () => {
+  const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
+  const requestId = () => crypto.randomUUID();
+  const team = await program.invoke('team-organization:create-organization', {
+    ...account,
+    requestId: requestId(),
+    name: 'Studio',
+  });
+  if (!team.success) throw new Error(team.error);
+  const [folder] = await cloud.sql<{ id: string }>(
+    `select id from board_folders where id like 'teamfolder%' order by created_at desc limit 1`,
+  );
+  const board = await program.invoke('team-organization:create-board', {
+    ...account,
+    requestId: requestId(),
+    organizationId: team.organizationId,
+    projectId: team.membership.organizations[0]?.projectId,
+    folderId: folder?.id,
+    name: 'Lobby',
+  });
+  if (!board.success) throw new Error(board.error);
+  const { boardId } = board.receipt;
+  await openEditor(page, '', boardId);
+  await openFile(page, '로비.psd', psdFile());
+  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await save(page);
+  const [saved] = await cloud.sql<{ id: string }>('select id from api.image_documents where board_id = $1', [boardId]);
+  expect(saved).toBeDefined();
+  await page.reload();
+  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await waitForState(page, 'saved');
+});
