@@ -116,6 +116,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitVisualizer,
     historyTypes: ['MATERIAL_VISUALIZER', 'IMG2IMG'],
     historyFeatures: ['material-visualizer'],
+    historyFilters: { historyFeature: 'material-visualizer' },
     products: ['selectAndChange'],
     restore: restoreVisualizer,
     page: () => import('./visualizer/VisualizerPage.tsx'),

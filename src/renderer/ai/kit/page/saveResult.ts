@@ -91,6 +91,7 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
     sourceNodeId,
     resultAssetId: assetId,
     resultMime: file.type,
+    ...(tool.historyFeatures && { historyFeature: tool.historyFeatures[0] }),
     options: { settings },
   };
   const saved = await invokeMain('history:save', { entry });
