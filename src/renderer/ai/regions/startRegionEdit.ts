@@ -8,7 +8,7 @@ import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen } from '../board/places.ts';
-import { isMaskEmpty, joinedMaskFile, maskFile, maskSurface } from '../kit/mask/maskShapes.ts';
+import { hardenEdges, isMaskEmpty, joinedMaskFile, maskFile, maskSurface } from '../kit/mask/maskShapes.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
@@ -106,11 +106,7 @@ function intentMaskOf(areas: readonly EditedArea[], size: Size): Promise<Blob> {
     selected.map(({ shapes }) => shapes),
     size,
     (pen) => {
-      // Gray would mean a place for new people, and soft edges are gray.
-      const image = pen.getImageData(0, 0, size.width, size.height);
-      for (let at = 0; at < image.data.length; at += 4)
-        image.data.fill((image.data[at] ?? 0) > 127 ? 255 : 0, at, at + 3);
-      pen.putImageData(image, 0, 0);
+      hardenEdges(pen);
       for (const { shapes, figure } of areas) {
         if (!figure) continue;
         const place = maskSurface(shapes, size);

@@ -5,7 +5,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
-import { joinedMaskFile } from '../kit/mask/maskShapes.ts';
+import { hardenEdges, joinedMaskFile } from '../kit/mask/maskShapes.ts';
 import { saveResult } from '../kit/page/saveResult.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
@@ -59,7 +59,7 @@ export async function saveVisualization(
       if (!place) return await saveResult(session, settings, make);
       const layer = await prepareLayer(place.board, place.node, {
         promptSummary: summaryOf(request),
-        intentMask: await joinedMaskFile(selectionsOf(request, state), size),
+        intentMask: await joinedMaskFile(selectionsOf(request, state), size, hardenEdges),
         engine: 'gemini',
         sizeChoice: 'fit',
       });

@@ -15,8 +15,6 @@ export const REGION_IMAGES = [
   { key: 'compositeMask', label: 'material_visualizer_composite_mask_source_rect', role: 'material-composite-mask' },
 ] as const;
 
-export type RegionImageKey = (typeof REGION_IMAGES)[number]['key'];
-
 export const submitVisualizer: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
   const quality = readQuality(settings);

@@ -105,6 +105,14 @@ export async function joinedMaskFile(
   return surface.convertToBlob({ type: 'image/png' });
 }
 
+/** For masks in which gray means something else, such as the intent mask of a layer: soft edges are gray. */
+export function hardenEdges(pen: OffscreenCanvasRenderingContext2D): void {
+  const { width, height } = pen.canvas;
+  const image = pen.getImageData(0, 0, width, height);
+  for (let at = 0; at < image.data.length; at += 4) image.data.fill((image.data[at] ?? 0) > 127 ? 255 : 0, at, at + 3);
+  pen.putImageData(image, 0, 0);
+}
+
 const emptiness = new WeakMap<readonly MaskShape[], boolean>();
 
 export function isMaskEmpty(shapes: readonly MaskShape[]): boolean {
