@@ -39,7 +39,7 @@ const SMALL_TILE = 512;
 const LARGE_TILE = 1024;
 const LARGE_DOCUMENT = 32_000_000;
 /** Reading them must not hold up the window. */
-const TILES_AT_ONCE = 12;
+const TILES_AT_ONCE = 4;
 
 /** `saved` is what the surfaces were read from, `unsaved` the tiles of it that are not on the server. */
 export function createSurfaceTiles(
