@@ -4,6 +4,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
+import { type SourcePicture, sourceFor } from '../kit/source/sourcePicture.ts';
 import { addResult } from '../run/addResult.ts';
 import { startRun } from '../run/runs.ts';
 import { savePicture } from '../run/storePicture.ts';
@@ -11,14 +12,17 @@ import { readGeneration } from '../run/waitingNode.ts';
 import { type ConceptBrief, settingsOf } from './brief/conceptBrief.ts';
 import { storeFaceBoard, storeFurnitureBoard } from './brief/referenceBoard.ts';
 import { captureSizeFor } from './room/capture.ts';
+import { SURFACE_IDS } from './room/roomShape.ts';
 import { renderOffscreenView } from './scene/roomPresenter.ts';
 import { CONCEPT_TOOL, FEATURE } from './submitConcept.ts';
 
+type SharedPicture = Pick<SourcePicture, 'assetId' | 'name' | 'boardId'>;
+
 export async function generateImage(session: ToolSession, planned: ConceptBrief, fileName: string): Promise<void> {
-  const brief: ConceptBrief = { ...planned, cameraViewConfirmed: true };
-  const saved = settingsOf(brief);
   const board = session.board.session?.viewOnly ? null : session.board.session;
   const boardId = board?.boardId ?? null;
+  const brief = await withReadablePictures({ ...planned, cameraViewConfirmed: true }, boardId);
+  const saved = settingsOf(brief);
   const use = { boardId, feature: FEATURE };
   const { captureSize, sourceAspectRatio } = captureSizeFor(brief.aspectPresetId, brief.size);
   const [capture, faceBoard, furnitureBoard] = await Promise.all([
@@ -47,6 +51,21 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
   if (!jobId) return;
   const source = { assetId, nodeId, boardId, name: fileName };
   session.change({ settings: saved, source, shown: { kind: 'run', jobId, boardId, source } });
+}
+
+/** Other members of a team reopen the result with its materials. */
+async function withReadablePictures(brief: ConceptBrief, boardId: string | null): Promise<ConceptBrief> {
+  const readable = async <Picture extends SharedPicture>(picture: Picture | null): Promise<Picture | null> => {
+    if (!picture) return null;
+    const assetId = await sourceFor({ ...picture, nodeId: null }, boardId, FEATURE);
+    return assetId === picture.assetId ? picture : { ...picture, assetId, boardId };
+  };
+  const surfaces = { ...brief.surfaces };
+  for (const id of SURFACE_IDS) {
+    const entry = surfaces[id];
+    surfaces[id] = { ...entry, materialSelection: await readable(entry.materialSelection) };
+  }
+  return { ...brief, surfaces, designReference: await readable(brief.designReference) };
 }
 
 /** The same view may have been generated before. */

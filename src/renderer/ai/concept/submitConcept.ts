@@ -25,6 +25,7 @@ const CAPTURE_SIDE = 4096;
 export const REFERENCE_BOARDS = [
   { key: 'faceBoard', kind: 'finish-board', surfaceId: 'faceBoard', label: 'material board' },
   { key: 'furnitureBoard', kind: 'furniture-board', surfaceId: 'extraNotes', label: 'furniture board' },
+  { key: 'designReference', kind: 'design-reference', surfaceId: 'designReference', label: 'design reference' },
 ] as const;
 
 export const submitConcept: SubmitTool = async ({ request, settings, source, assets, invoke }) => {

@@ -6,6 +6,7 @@ import type { ToolSession } from '../kit/page/useTool.ts';
 import { useUndoKeys } from '../retouch/useSettingsHistory.ts';
 import { type ConceptBrief, readConceptBrief, settingsOf } from './brief/conceptBrief.ts';
 import { type EditHistory, EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
+import type { Guide } from './furniture/moving.ts';
 import type { SurfaceId } from './room/roomShape.ts';
 import type { RoomView } from './scene/roomScene.ts';
 import { forgetKeptRoom, useKeptRoom } from './useKeptRoom.ts';
@@ -21,6 +22,8 @@ interface EditorState {
   /** Chosen by the user; until then, every step has the view that suits it. */
   views: Partial<Record<StepId, RoomView>>;
   history: EditHistory<ConceptBrief>;
+  /** What the furniture is aligned with while it is dragged. */
+  guides: readonly Guide[];
 }
 
 const FIRST_VIEWS: Readonly<Record<StepId, RoomView>> = {
@@ -31,7 +34,7 @@ const FIRST_VIEWS: Readonly<Record<StepId, RoomView>> = {
   wishes: 'camera',
 };
 
-const FIRST_STATE: EditorState = { step: 'room', selection: null, views: {}, history: EMPTY_HISTORY };
+const FIRST_STATE: EditorState = { step: 'room', selection: null, views: {}, history: EMPTY_HISTORY, guides: [] };
 
 /** Outlasts leaving the page, like the settings of every tool. */
 const editor = createStore<EditorState>(() => FIRST_STATE);
@@ -40,7 +43,7 @@ export type ConceptEditor = ReturnType<typeof useConceptEditor>;
 
 export function useConceptEditor(session: ToolSession) {
   const state = useStore(editor);
-  const { step, selection, views, history } = state;
+  const { step, selection, views, history, guides } = state;
   useKeptRoom(session);
   const brief = useMemo(() => readConceptBrief(session.settings), [session.settings]);
   // A pointer moves more often than the page is drawn.
@@ -90,6 +93,8 @@ export function useConceptEditor(session: ToolSession) {
     canRedo: history.redo.length > 0,
     step,
     selection,
+    guides,
+    showGuides: (next: readonly Guide[]) => editor.setState({ guides: next }),
     view: views[step] ?? FIRST_VIEWS[step],
     select: (next: Selection | null) => editor.setState({ selection: next }),
     setView: (view: RoomView) => editor.setState({ views: { ...views, [step]: view } }),

@@ -92,6 +92,13 @@ const conceptToImage: English<typeof korean> = {
     placeholder: 'For example: herringbone, matte',
     allWalls: 'Apply to all walls',
   },
+  design: {
+    title: 'Design references',
+    choose: 'Start from a finished room',
+    remove: 'Remove the reference',
+    failed: 'The design references could not be loaded.',
+    empty: 'There are no design references.',
+  },
   furniture: {
     search: 'Search furniture',
     kind: 'Type',

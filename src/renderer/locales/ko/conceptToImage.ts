@@ -88,6 +88,13 @@ const conceptToImage = {
     placeholder: '예: 헤링본 패턴, 무광',
     allWalls: '모든 벽에 적용',
   },
+  design: {
+    title: '디자인 참고 이미지',
+    choose: '완성된 공간에서 고르기',
+    remove: '참고 이미지 빼기',
+    failed: '참고 이미지를 불러오지 못했어요.',
+    empty: '참고 이미지가 없어요.',
+  },
   furniture: {
     search: '가구 검색',
     kind: '종류',

@@ -31,8 +31,6 @@ interface FurnitureModelParts {
   now?: () => number;
 }
 
-export type FurnitureModelService = ReturnType<typeof createFurnitureModelService>;
-
 export function createFurnitureModelService({
   rootDir = () => files.join(PATHS.MODEL_DIR(), 'furniture-3d'),
   fetchImpl = httpFetch,

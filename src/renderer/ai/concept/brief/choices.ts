@@ -70,4 +70,3 @@ export const PAINTS = [
   { id: 'gray', color: '#8c8a86', english: 'mid gray paint' },
   { id: 'charcoal', color: '#45433f', english: 'charcoal paint' },
 ] as const;
-export type PaintId = (typeof PAINTS)[number]['id'];

@@ -39,6 +39,14 @@ export type SurfaceEntry = {
 
 export type FurnitureItem = { itemId: string; name: string };
 
+/** A photograph of a whole room, whose look the surfaces take over. */
+export type DesignPicture = {
+  assetId: string;
+  name: string;
+  /** The board that the picture is read through. */
+  boardId: string | null;
+};
+
 export type ConceptBrief = Quality & {
   domain: 'interior';
   spaceType: SpaceType | null;
@@ -49,6 +57,7 @@ export type ConceptBrief = Quality & {
   dimensionPresetId: DimensionPresetId;
   openings: Opening[];
   surfaces: Record<SurfaceId, SurfaceEntry>;
+  designReference: DesignPicture | null;
   /** The items of the library that the volumes show. */
   furniture: FurnitureItem[];
   furnitureMockups: Mockup[];
@@ -90,6 +99,7 @@ export function readConceptBrief(saved: PlainRecord): ConceptBrief {
     dimensionPresetId: preset ?? (isRecord(saved.dimensions) ? 'custom' : 'standard'),
     openings: Array.isArray(saved.openings) ? readOpenings(saved.openings, dimensions) : firstOpenings(dimensions),
     surfaces: readSurfaces(recordOf(saved.surfaces)),
+    designReference: readDesignPicture(saved.designReference),
     furniture: furniture.flatMap(({ itemId, name }) =>
       textOf(itemId) ? [{ itemId: textOf(itemId), name: textOf(name) }] : [],
     ),
@@ -115,6 +125,11 @@ function readStyle(value: unknown): SavedStyle | null {
   const { id, label, category, promptText } = recordOf(value);
   if (!textOf(id) && !textOf(promptText)) return null;
   return { id: textOf(id), label: textOf(label), category: textOf(category), promptText: textOf(promptText) };
+}
+
+function readDesignPicture(value: unknown): DesignPicture | null {
+  const { assetId, name, boardId } = recordOf(value);
+  return textOf(assetId) ? { assetId: textOf(assetId), name: textOf(name), boardId: textOf(boardId) || null } : null;
 }
 
 function readDimensions(value: unknown): RoomDimensions {
@@ -167,7 +182,10 @@ export function hasSurfaceInput({ surfaceId, description, color, materialSelecti
   return materialSelection !== null || description.trim() !== '' || color !== FIRST_COLORS[surfaceId];
 }
 
-export function paintOf({ color }: SurfaceEntry) {
+/** Null if something else covers the surface: a material, or what was written about it. */
+export function paintOf({ surfaceId, color, materialSelection, description }: SurfaceEntry) {
+  const isDescribed = description.trim() !== '' && color === FIRST_COLORS[surfaceId];
+  if (materialSelection || isDescribed) return null;
   return PAINTS.find((paint) => paint.color === color) ?? null;
 }
 

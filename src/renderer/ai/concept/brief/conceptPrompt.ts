@@ -52,6 +52,8 @@ export function assembleConceptPrompt({
       `Lighting: ${LIGHTING_TEXTS[lightingPreset]}`,
     ]),
     buildSpaceLine(brief),
+    brief.designReference &&
+      'Design reference: take the materials, colors and mood of the picture "design reference", but none of its geometry or furniture.',
     `Camera: ${[describeCameraAim(brief.cameraControls), describeRoomPerspective(surfacePolygons)].filter(Boolean).join('; ')}.`,
     ...buildPlaneCornerLines(layouts),
     doors,

@@ -1,8 +1,9 @@
 /** What lies over the canvas: the outline of the selected surface, and the handles of the furniture and the camera. */
 import { useEffect, useReducer } from 'react';
 import type { Size } from '../../../../shared/board/model.ts';
+import type { Guide } from '../furniture/moving.ts';
 import { surfacePolygonsOf } from '../room/capture.ts';
-import { faceVertices3D } from '../room/roomShape.ts';
+import { builtDepth, faceVertices3D, type Point3, type RoomDimensions } from '../room/roomShape.ts';
 import { CameraMarker } from './CameraMarker.tsx';
 import { FurnitureGizmo } from './FurnitureGizmo.tsx';
 import { type OverlayProps, pathOf, seenPoints } from './overlayPoints.ts';
@@ -24,8 +25,29 @@ export function StageOverlay({ scene, editor, size }: OverlayProps & { size: Siz
   return (
     <svg aria-hidden className={styles.overlay} width={width} height={height} viewBox={`0 0 ${width} ${height}`}>
       {outline && <polygon className={styles.outline} points={pathOf(outline)} />}
+      {editor.guides.map((guide) => (
+        <polyline
+          key={guide.axis}
+          className={styles.guide}
+          points={pathOf(seenPoints(scene, guideLine(guide, brief.dimensions)))}
+        />
+      ))}
       {step === 'furniture' && mockup && <FurnitureGizmo scene={scene} editor={editor} mockup={mockup} />}
       {step === 'camera' && view !== 'camera' && <CameraMarker scene={scene} editor={editor} />}
     </svg>
   );
+}
+
+/** From wall to wall on the floor. */
+function guideLine({ axis, at }: Guide, room: RoomDimensions): Point3[] {
+  const half = room.widthM / 2;
+  return axis === 'x'
+    ? [
+        [at, 0, 0],
+        [at, 0, builtDepth(room)],
+      ]
+    : [
+        [-half, 0, at],
+        [half, 0, at],
+      ];
 }

@@ -44,7 +44,8 @@ export function useStagePointer(
           if (!start || !ground) return;
           const { furnitureMockups, dimensions } = current();
           const wanted = { ...mockup, x: mockup.x + ground[0] - start[0], z: mockup.z + ground[2] - start[2] };
-          const { mockup: placed } = snapMove(wanted, furnitureMockups, dimensions);
+          const { mockup: placed, guides } = snapMove(wanted, furnitureMockups, dimensions);
+          newest.current.showGuides(guides);
           const others = furnitureMockups.map((each) =>
             each.id === placed.id ? { ...each, x: placed.x, z: placed.z } : each,
           );
@@ -76,6 +77,7 @@ export function useStagePointer(
       element?.focus();
       element?.setPointerCapture(start.pointerId);
       const stop = () => {
+        newest.current.showGuides([]);
         element?.removeEventListener('pointermove', move);
         element?.removeEventListener('pointerup', stop);
         element?.removeEventListener('pointercancel', stop);

@@ -1,5 +1,5 @@
 /** What covers the faces of the room: a paint, or a material with its picture. */
-import { PaintRoller, RotateCw, SwatchBook, X } from 'lucide-react';
+import { Images, PaintRoller, RotateCw, SwatchBook, X } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, ColorSwatch, IconButton, TextField } from '../../../ui/index.ts';
@@ -11,6 +11,7 @@ import { PAINTS } from '../brief/choices.ts';
 import { hasSurfaceInput, paintOf, SCALE_LIMITS, type SurfaceEntry } from '../brief/conceptBrief.ts';
 import { SURFACE_IDS, WALL_IDS } from '../room/roomShape.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
+import { DesignReferencePicker } from './DesignReferencePicker.tsx';
 import styles from './Steps.module.css';
 import { SurfaceIcon } from './SurfaceIcon.tsx';
 
@@ -28,30 +29,65 @@ export function SurfaceStep({ editor, boardId }: SurfaceStepProps) {
   const { brief, selection, select } = editor;
   const chosen = selection?.kind === 'surface' ? selection.id : null;
   return (
-    <ul className={styles.rows}>
-      {SURFACE_IDS.map((id) => {
-        const entry = brief.surfaces[id];
-        const paint = paintOf(entry);
-        const finish = entry.materialSelection?.name || (paint && t(`conceptToImage.surfaces.paints.${paint.id}`));
-        return (
-          <li key={id} data-open={id === chosen || undefined}>
-            <div className={styles.row}>
-              <button
-                type="button"
-                className={styles.open}
-                aria-expanded={id === chosen}
-                onClick={() => select(id === chosen ? null : { kind: 'surface', id })}
-              >
-                <SurfaceIcon id={id} isFilled={hasSurfaceInput(entry)} />
-                <span>{t(`conceptToImage.steps.${id}`)}</span>
-                <small className={styles.finish}>{finish}</small>
-              </button>
-            </div>
-            {id === chosen && <SurfaceFields editor={editor} boardId={boardId} entry={entry} />}
-          </li>
-        );
-      })}
-    </ul>
+    <>
+      <DesignReference editor={editor} />
+      <ul className={styles.rows}>
+        {SURFACE_IDS.map((id) => {
+          const entry = brief.surfaces[id];
+          const paint = paintOf(entry);
+          const paintName = paint && t(`conceptToImage.surfaces.paints.${paint.id}`);
+          const finish = entry.materialSelection?.name || paintName || entry.description;
+          return (
+            <li key={id} data-open={id === chosen || undefined}>
+              <div className={styles.row}>
+                <button
+                  type="button"
+                  className={styles.open}
+                  aria-expanded={id === chosen}
+                  onClick={() => select(id === chosen ? null : { kind: 'surface', id })}
+                >
+                  <SurfaceIcon id={id} isFilled={hasSurfaceInput(entry)} />
+                  <span>{t(`conceptToImage.steps.${id}`)}</span>
+                  <small className={styles.finish}>{finish}</small>
+                </button>
+              </div>
+              {id === chosen && <SurfaceFields editor={editor} boardId={boardId} entry={entry} />}
+            </li>
+          );
+        })}
+      </ul>
+    </>
+  );
+}
+
+/** A photographed room that the surfaces take their look from. */
+function DesignReference({ editor }: { editor: ConceptEditor }) {
+  const { t } = useTranslation('common');
+  const [isPicking, setPicking] = useState(false);
+  const picture = editor.brief.designReference;
+  return (
+    <>
+      {picture ? (
+        <div className={styles.material}>
+          <Thumbnail assets={assetsOfBoard(picture.boardId)} assetId={picture.assetId} />
+          <span className={styles.name}>{picture.name}</span>
+          <Button size="sm" onClick={() => setPicking(true)}>
+            {t('conceptToImage.surfaces.change')}
+          </Button>
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t('conceptToImage.design.remove')}
+            onClick={() => editor.change({ designReference: null })}
+          />
+        </div>
+      ) : (
+        <Button size="sm" icon={Images} onClick={() => setPicking(true)}>
+          {t('conceptToImage.design.choose')}
+        </Button>
+      )}
+      {isPicking && <DesignReferencePicker editor={editor} onClose={() => setPicking(false)} />}
+    </>
   );
 }
 

@@ -1,0 +1,77 @@
+import { SearchX } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { groupFolders } from '../../../../shared/library/online/folderGroups.ts';
+import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
+import { invokeMain } from '../../../bridge/index.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
+import { addToast, Dialog, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
+import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
+import { ItemPicture } from '../../visualizer/MaterialPicker.tsx';
+import { applyDesignReference } from '../brief/designReference.ts';
+import type { ConceptEditor } from '../useConceptEditor.ts';
+
+const MOST_ITEMS = 80;
+
+interface DesignReferencePickerProps {
+  editor: ConceptEditor;
+  onClose: () => void;
+}
+
+/** The photographed rooms of the online library. */
+export function DesignReferencePicker({ editor, onClose }: DesignReferencePickerProps) {
+  const { t, i18n } = useTranslation('common');
+  const [loaded, retry] = useLoaded(readReferences);
+  const [isTaking, setTaking] = useState(false);
+  const items = loaded.status === 'ready' ? loaded.value : [];
+
+  async function take({ id, name, updatedAt }: OnlineLibraryListItem): Promise<void> {
+    setTaking(true);
+    try {
+      const [{ item }, { assetId }] = await Promise.all([
+        invokeMain('online-library:detail', { id }),
+        invokeMain('online-library:materialize-reference', { itemId: id, updatedAt }),
+      ]);
+      const { surfaces } = editor.current();
+      editor.change(applyDesignReference(surfaces, item, { assetId, name, boardId: null }, i18n.language));
+      onClose();
+    } catch (error) {
+      console.warn('[concept] a design reference could not be read:', messageOf(error));
+      addToast({ type: 'error', message: t('conceptToImage.design.failed') });
+      setTaking(false);
+    }
+  }
+
+  return (
+    <Dialog open onClose={onClose} title={t('conceptToImage.design.title')} width={720}>
+      <ListState
+        status={loaded.status}
+        failure={t('conceptToImage.design.failed')}
+        onRetry={() => void retry()}
+        skeleton={<SkeletonTiles count={8} minWidth={140} />}
+        isEmpty={items.length === 0}
+        empty={<Message icon={SearchX} title={t('conceptToImage.design.empty')} />}
+      >
+        <PictureGrid
+          pictures={items.map((item) => ({
+            key: item.id,
+            name: item.name,
+            picture: <ItemPicture item={item} />,
+            pick: () => void (isTaking || take(item)),
+          }))}
+        />
+      </ListState>
+    </Dialog>
+  );
+}
+
+async function readReferences(): Promise<OnlineLibraryListItem[]> {
+  const [{ folders }, { directCountsByFolderId }] = await Promise.all([
+    invokeMain('online-library:list-folders'),
+    invokeMain('online-library:item-counts'),
+  ]);
+  const group = groupFolders(folders, directCountsByFolderId).find(({ id }) => id === 'references');
+  if (!group) return [];
+  return (await invokeMain('online-library:list-items', { folderIds: group.folderIds, limit: MOST_ITEMS })).items;
+}
