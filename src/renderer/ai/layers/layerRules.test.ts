@@ -24,9 +24,15 @@ const stack = addLayers(null, {
   layers: [layer('layer_one'), layer('layer_two')],
 });
 
-test('a picture takes in layers that another computer has made for it, and none of its copies', () => {
-  const others = [layer('layer_three'), layer('layer_copy', { boardId: 'copy' }), layer('layer_one')];
-  expect(missingLayers(stack, stored(others), place).map(({ layerId }) => layerId)).toEqual(['layer_three']);
+test('a picture takes in new layers of another computer, but none of its copies and none that were removed', () => {
+  const others = [
+    ...[layer('layer_three'), layer('layer_copy', { boardId: 'copy' }), layer('layer_one')],
+    layer('layer_undone'),
+  ];
+  const earlierLayerIds = ['layer_one', 'layer_undone'];
+  expect(missingLayers(stack, stored(others), { ...place, earlierLayerIds }).map(({ layerId }) => layerId)).toEqual([
+    'layer_three',
+  ]);
   expect(isValidLayerStackSnapshot(stack)).toBe(true);
   // A cropped picture is no longer what the layers make.
   expect(layersOf({ data: { layerStack: stack, assetId: PHOTO } })).toBe(stack);

@@ -66,15 +66,18 @@ function withoutLayer(stack: LayerStackSnapshot, removedId: string): LayerStackS
 interface NodePlace {
   boardId: string;
   nodeId: string;
+  /** Layers that are older than the run. If the picture doesn't have them, they were removed. */
+  earlierLayerIds: readonly string[];
 }
 
-/** Layers that were made for this very picture and that it doesn't show yet, also those of another computer. */
+/** New layers that were made for this very picture and that it doesn't show yet, also those of another computer. */
 export function missingLayers(
   known: LayerStackSnapshot | null,
   { layers }: Pick<LayerStack, 'layers'>,
-  { boardId, nodeId }: NodePlace,
+  { boardId, nodeId, earlierLayerIds }: NodePlace,
 ): Layer[] {
-  const isKnown = (layerId: string) => known?.layers.some((layer) => layer.layerId === layerId) === true;
+  const isKnown = (layerId: string) =>
+    earlierLayerIds.includes(layerId) || known?.layers.some((layer) => layer.layerId === layerId) === true;
   return layers
     .map(({ layer }) => layer)
     .filter((layer) => layer.boardId === boardId && layer.nodeId === nodeId && !isKnown(layer.layerId));

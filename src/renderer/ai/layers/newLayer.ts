@@ -15,6 +15,7 @@ import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { type NodePicture, pictureOf, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { openBoards } from '../../project/index.ts';
+import { loadLayerStack, openDefaultLayerStack } from '../../project/layers/layerStacks.ts';
 import { isImageToolSourceNode } from '../board/generateDock.ts';
 import { shownAssetId } from '../board/shownPicture.ts';
 import { isStoredModel } from '../models/openModel.ts';
@@ -48,6 +49,11 @@ export interface LayerTarget {
   canvasId: string;
   /** The AI gets the picture as the board shows it, but the layers stay as the picture is stored. */
   turns: NodePicture['turns'];
+  /**
+   * The layers that the store had before. Of those, the picture shows what it should: the store doesn't learn of a layer that
+   * was undone offline, or that somebody else removed on a shared board.
+   */
+  earlierLayerIds: readonly string[];
 }
 
 type Place = Pick<BoardCanvasCore, 'board' | 'assets'>;
@@ -88,7 +94,9 @@ export async function prepareLayer(
     ...(whole && { whole }),
     ...(open && { open }),
   };
-  const target: LayerTarget = { pendingLayer, boardId, canvasId: session.canvasId, turns };
+  const stored = await (known ? loadLayerStack(boardId, known.stackId) : openDefaultLayerStack(boardId, assetId));
+  const earlierLayerIds = stored?.layers.map(({ layer }) => layer.layerId) ?? [];
+  const target: LayerTarget = { pendingLayer, boardId, canvasId: session.canvasId, turns, earlierLayerIds };
   return {
     source: { nodeId: node.id, assetId: await shownAssetId(place, node) },
     destination: { kind: 'feature', name: LAYER_DESTINATION, target: cloneBoardRecord(target), boardId },
@@ -97,9 +105,15 @@ export async function prepareLayer(
 
 /** Null for what this release cannot read. */
 export function readLayerTarget(target: PlainRecord): LayerTarget | null {
-  const { pendingLayer, boardId, canvasId, turns } = recordOf(target);
+  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds } = recordOf(target);
   if (!isValidPendingLayer(pendingLayer)) return null;
-  return { pendingLayer, boardId: textOf(boardId), canvasId: textOf(canvasId), turns: turnsOf(Number(turns) * 90) };
+  return {
+    pendingLayer,
+    boardId: textOf(boardId),
+    canvasId: textOf(canvasId),
+    turns: turnsOf(Number(turns) * 90),
+    earlierLayerIds: Array.isArray(earlierLayerIds) ? earlierLayerIds.map(textOf) : [],
+  };
 }
 
 function frameFor({ width, height }: Size): Size {

@@ -79,7 +79,7 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   // Another computer may add its first layer at the same time. Whoever saves last shows both.
   for (;;) {
     if (!stack || !isOpen(session)) return null;
-    const shown = await showMissing(session, nodeId, stack, target.pendingLayer);
+    const shown = await showMissing(session, nodeId, stack, target);
     if (!shown) break;
     if (!(await savedAfter(session, shown))) return null;
     stack = await loadLayerStack(boardId, stack.stackId);
@@ -175,14 +175,14 @@ async function showMissing(
   session: BoardSession,
   nodeId: string,
   stack: Stack,
-  pending: PendingLayer,
+  { pendingLayer: pending, earlierLayerIds }: LayerTarget,
 ): Promise<Shown | null> {
   const { boardId } = session;
   for (;;) {
     const node = nodeOf(session, nodeId);
     const ownerUserId = currentExpectedUserId();
     const known = node && layersOf(node);
-    const layers = missingLayers(known, stack, { boardId, nodeId });
+    const layers = missingLayers(known, stack, { boardId, nodeId, earlierLayerIds });
     if (!node || !ownerUserId || layers.length === 0) return null;
     const engine = createLayerEngine(boardId);
     const next = addLayers(known, { pending, stack, ownerUserId, layers });
