@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { TeamHistoryCursor, TeamHistoryDetailItem, TeamHistoryPage } from '../../../shared/history/teamHistory.ts';
+import { layersOf } from '../../../shared/layers/layerStack.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
@@ -51,10 +52,13 @@ const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: fal
 function useTeamHistory(organizationId: string, { board }: Pick<BoardCanvasCore, 'board'>) {
   const [state, setState] = useState(NOTHING);
   const cursor = useRef<TeamHistoryCursor | null>(null);
-  /** Results of colleagues arrive on the board without an event of their own. */
-  const resultCount = useStore(
-    board.store,
-    ({ content }) => content.nodes.filter(({ data }) => data.historyId && !data.isGhost).length,
+  /** Results of colleagues arrive on the board without an event of their own, as nodes or as layers. */
+  const resultCount = useStore(board.store, ({ content }) =>
+    content.nodes.reduce(
+      (count, node) =>
+        count + (node.data.historyId && !node.data.isGhost ? 1 : 0) + (layersOf(node)?.layers.length ?? 0),
+      0,
+    ),
   );
 
   const read = useCallback(
