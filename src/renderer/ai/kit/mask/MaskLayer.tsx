@@ -133,9 +133,10 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
 
   function pressKey(event: KeyboardEvent): void {
     if (!corners.length) return;
+    const isUndo = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z';
     if (event.key === 'Enter') closePolygon(event.altKey ? 'remove' : 'add');
     else if (event.key === 'Escape') setCorners([]);
-    else if (event.key === 'Backspace') setCorners(corners.slice(0, -1));
+    else if (event.key === 'Backspace' || isUndo) setCorners(corners.slice(0, -1));
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -148,6 +149,7 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
         ref={surface}
         className={styles.mask}
         data-tool={tool}
+        data-open-polygon={corners.length > 0 || undefined}
         aria-label={t('mask.area')}
         tabIndex={tool === 'polygon' ? 0 : undefined}
         width={Math.round(size.width * scale)}

@@ -104,10 +104,13 @@ export function MaskTools({ mask, tools = BY_HAND, onSnap, isSnapping = false }:
 function useMaskKeys(mask: MaskEdit, tools: readonly MaskTool[]): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+      const element = event.target instanceof Element ? event.target : null;
+      const isTyping = element?.closest('input, textarea, [contenteditable]');
       if (isTyping || event.altKey || event.isComposing) return;
       const key = event.key.toLowerCase();
       const isCommand = event.ctrlKey || event.metaKey;
+      // Undo takes back the corners of an open polygon first. The mask layer does that.
+      if (isCommand && key === 'z' && element?.closest('[data-open-polygon]')) return;
       const tool = TOOLS.find(({ shortcut }) => shortcut.toLowerCase() === key)?.tool;
       if (isCommand && key === 'z') (event.shiftKey ? mask.redo : mask.undo)();
       else if (isCommand && key === 'y') mask.redo();
