@@ -13,9 +13,18 @@ export interface SentSelection extends Rect {
   outline: string;
 }
 
+/** Some rows of a picture. */
+export interface PictureBand {
+  top: number;
+  picture: ImageBitmap;
+}
+
 export type SelectionTasks = {
-  /** The picture covers the document. */
-  flood: { argument: { picture: ImageBitmap; at: Point } & FloodOptions; answer: SentSelection | null };
+  /** The bands cover the document. */
+  flood: {
+    argument: { frame: Size; bands: readonly PictureBand[]; at: Point } & FloodOptions;
+    answer: SentSelection | null;
+  };
   /** Both outlines are in pixels of the document. */
   combine: {
     argument: { frame: Size; first: string; second: string; by: Exclude<Combination, 'new'> };
@@ -28,11 +37,13 @@ export type SelectionTasks = {
 };
 
 serveTasks<SelectionTasks>({
-  async flood({ picture, at, ...options }, { transfer }) {
-    const { width, height } = picture;
-    const pen = penFor({ width, height });
-    pen.drawImage(picture, 0, 0);
-    picture.close();
+  async flood({ frame, bands, at, ...options }, { transfer }) {
+    const { width, height } = frame;
+    const pen = penFor(frame);
+    for (const { top, picture } of bands) {
+      pen.drawImage(picture, 0, top);
+      picture.close();
+    }
     const { data } = pen.getImageData(0, 0, width, height);
     return sent(floodMask(data, { width, height }, at, options), transfer);
   },

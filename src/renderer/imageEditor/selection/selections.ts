@@ -6,15 +6,21 @@ import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import type { FloodOptions } from './pixelMask.ts';
-import type { Combination, SelectionTasks, SentSelection } from './selectionWorker.ts';
+import type { Combination, PictureBand, SelectionTasks, SentSelection } from './selectionWorker.ts';
 
 const worker = createWorkerClient<SelectionTasks>(
   () => new Worker(new URL('./selectionWorker.ts', import.meta.url), { type: 'module' }),
 );
 
-/** The picture covers the document. It is moved to the worker. */
-export async function selectColor(picture: ImageBitmap, at: Point, options: FloodOptions): Promise<Selection | null> {
-  return received(await worker.run('flood', { picture, at, ...options }, { transfer: [picture] }));
+/** The bands cover the document. They are moved to the worker. */
+export async function selectColor(
+  frame: Size,
+  bands: readonly PictureBand[],
+  at: Point,
+  options: FloodOptions,
+): Promise<Selection | null> {
+  const transfer = bands.map(({ picture }) => picture);
+  return received(await worker.run('flood', { frame: sizeOf(frame), bands, at, ...options }, { transfer }));
 }
 
 export async function selectAlpha(frame: Size, alpha: AlphaMask): Promise<Selection | null> {

@@ -1,4 +1,5 @@
 /** Brush, eraser, clone stamp, fill and gradient. */
+import { pause } from '../../../shared/async/pause.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
@@ -7,11 +8,12 @@ import type { Painting } from '../document/painting.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
-import { addLayerAbove } from '../editor/layerEdits.ts';
+import { addLayerAbove, shiftLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import { createBrushStroke } from '../paint/brushStroke.ts';
 import { boundsOfSelection, selectColor } from '../selection/selections.ts';
+import type { PictureBand } from '../selection/selectionWorker.ts';
 import { type Gesture, type StartGesture, snappedLine, type ToolPoint } from './gesture.ts';
 import { toolOptions } from './toolOptions.ts';
 
@@ -119,8 +121,8 @@ const startFill: StartGesture = (editor, point) => ({
     if (!target) return;
     const { tolerance, isContiguous, allLayers, opacity } = toolOptions.getState().fill;
     const found = await editor.work(async () => {
-      const picture = await pixelsFor(editor, allLayers && target.field === 'canvas' ? null : target);
-      return selectColor(picture, point, { tolerance, isContiguous });
+      const bands = await pixelsFor(editor, allLayers && target.field === 'canvas' ? null : target);
+      return selectColor(editor.doc(), bands, point, { tolerance, isContiguous });
     });
     const painting = found && startPainting(editor, target);
     if (!painting) return;
@@ -133,17 +135,28 @@ const startFill: StartGesture = (editor, point) => ({
   },
 });
 
+/** In rows. At once, a large document would hold up the window for a second. */
+const BAND = 512;
+
 /** In the size of the document: what is visible, or a single layer. */
-export async function pixelsFor(editor: ImageEditor, target: PaintTarget | null): Promise<ImageBitmap> {
+export async function pixelsFor(editor: ImageEditor, target: PaintTarget | null): Promise<PictureBand[]> {
   const doc = editor.doc();
   const { surfaces } = editor.document;
-  if (!target) return composeDocument(doc, surfaces).transferToImageBitmap();
   const layer = editor.activeLayer();
-  const picture = createCanvas(doc.width, doc.height);
-  const canvas = surfaces.get(target.layerId)?.[target.field];
-  const box = target.field === 'canvas' ? layer : layer?.mask;
-  if (canvas && box && 'x' in box) penOf(picture).drawImage(canvas, box.x ?? 0, box.y ?? 0);
-  return picture.transferToImageBitmap();
+  const canvas = target && surfaces.get(target.layerId)?.[target.field];
+  const box = target?.field === 'maskCanvas' ? layer?.mask : layer;
+  const bands: PictureBand[] = [];
+  for (let top = 0; top < doc.height; top += BAND) {
+    const height = Math.min(BAND, doc.height - top);
+    let band = createCanvas(doc.width, height);
+    if (!target) {
+      const layers = doc.layers.map((each) => shiftLayer(each, { x: 0, y: -top }));
+      band = composeDocument({ ...doc, height, layers }, surfaces);
+    } else if (canvas && box && 'x' in box) penOf(band).drawImage(canvas, box.x ?? 0, (box.y ?? 0) - top);
+    bands.push({ top, picture: band.transferToImageBitmap() });
+    await pause(0);
+  }
+  return bands;
 }
 
 const startGradient: StartGesture = (editor, point) => {

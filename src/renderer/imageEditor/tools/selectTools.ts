@@ -75,7 +75,7 @@ const startWand: StartGesture = (editor, start): Gesture => ({
     const layer = editor.activeLayer();
     const own = layer?.type === 'raster' ? ({ layerId: layer.id, field: 'canvas' } as const) : null;
     const found = await editor.work(async () =>
-      selectColor(await pixelsFor(editor, allLayers ? null : own), start, { tolerance, isContiguous }),
+      selectColor(editor.doc(), await pixelsFor(editor, allLayers ? null : own), start, { tolerance, isContiguous }),
     );
     if (found !== undefined) await applySelection(editor, found, combinationOf(start));
   },
