@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -15,7 +15,7 @@ import { failureText } from '../run/failures.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { AtmosphereFields } from './AtmosphereFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
-import { type Area, listAreas, NO_AREAS } from './areas.ts';
+import { type Area, listAreas, replaceAreas } from './areas.ts';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
 import {
@@ -121,32 +121,25 @@ function isComplete(areas: readonly Area[], settings: RegionSettings): boolean {
   );
 }
 
+/** Restored only once: the user may have changed the areas since, and left the page in between. */
+let restoredIds = '';
+
 /** The areas of an earlier edit, when it is opened again. */
 function useRestoredAreas(key: string, { areas: stored }: RegionSettings, boardId: string | null): void {
-  const restored = useRef('');
   const wanted = stored.map(({ id }) => id).join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the ids stand for the areas
   useEffect(() => {
-    if (!wanted || !key || restored.current === wanted) return;
-    restored.current = wanted;
+    if (!key || restoredIds === wanted) return;
+    restoredIds = wanted;
+    if (!wanted) return;
     const assets = assetsOfBoard(boardId);
     const read = stored.map(async ({ id, maskAssetId }) => {
       const shape = maskAssetId ? await restoreMask(assets, maskAssetId) : null;
       return { id, shapes: shape ? [shape] : [] };
     });
+    const facts = Object.fromEntries(stored.map(({ id, maskAssetId: _, ...each }) => [id, each]));
     Promise.all(read).then(
-      (selections) =>
-        changeAreas(key, (before) =>
-          // What the user is selecting now is worth more than what was selected once.
-          before.selections.length > 0
-            ? before
-            : {
-                ...NO_AREAS,
-                selections,
-                facts: Object.fromEntries(stored.map(({ id, maskAssetId: _, ...facts }) => [id, facts])),
-                activeId: selections[0]?.id ?? null,
-              },
-        ),
+      (selections) => changeAreas(key, (before) => replaceAreas(before, selections, facts)),
       (error) => console.warn('[ai] the areas of an earlier edit are missing:', messageOf(error)),
     );
   }, [key, wanted, boardId]);

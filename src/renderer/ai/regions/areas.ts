@@ -105,6 +105,12 @@ export function drawInArea(areas: Areas, shape: MaskShape, newId: string): Areas
   return { ...withStep(areas, selections), activeId: id };
 }
 
+/** Shows the areas of an earlier edit. Undo brings back the ones before. */
+export function replaceAreas(areas: Areas, selections: readonly Selection[], facts: Areas['facts']): Areas {
+  const replaced = withStep(areas, selections);
+  return { ...replaced, facts: { ...areas.facts, ...facts }, activeId: selections[0]?.id ?? null };
+}
+
 export function undoStep(areas: Areas): Areas {
   const before = areas.past.at(-1);
   if (!before) return areas;
