@@ -7,6 +7,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { findLayer, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { createHistory, type HistoryEntry } from './history.ts';
 import { createPainting, type Painting, type PaintingOptions } from './painting.ts';
+import { createReducedLayers, type ReducedLayers } from './reducedLayers.ts';
 import type { Selection } from './selection.ts';
 import { type Canvas, createSurfaceStore, type SurfaceField, type SurfaceStore } from './surfaces.ts';
 
@@ -41,6 +42,8 @@ export interface PixelChange {
 export interface EditorDocument {
   readonly state: StoreApi<EditorState>;
   readonly surfaces: SurfaceStore;
+  /** For drawing the document small. */
+  readonly reduced: ReducedLayers;
   /** One undo step. Nothing happens if `change` returns the same document. */
   change(change: (doc: ImageDocument) => ImageDocument, options?: ChangeOptions): void;
   /** One undo step. */
@@ -73,6 +76,7 @@ const EVERYWHERE: PixelChange = { layerId: null, field: 'canvas', area: null };
 export function createEditorDocument(doc: ImageDocument, canvases: Iterable<SurfaceTriple> = []): EditorDocument {
   const surfaces = createSurfaceStore();
   for (const [layerId, field, canvas] of canvases) surfaces.assign(layerId, field, canvas);
+  const reduced = createReducedLayers(surfaces);
   const history = createHistory();
   const listeners = new Set<(change: PixelChange) => void>();
   const state = createStore<EditorState>(() => ({
@@ -86,6 +90,10 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
   const waiting: (() => void)[] = [];
 
   const notify = (change: PixelChange) => {
+    const { layerId, field, area } = change;
+    const layer = layerId && field === 'canvas' ? findLayer(state.getState().doc.layers, layerId) : null;
+    if (area && layer?.type === 'raster')
+      reduced.refresh(layer.id, { ...area, x: area.x - layer.x, y: area.y - layer.y });
     for (const listener of listeners) listener(change);
   };
 
@@ -112,6 +120,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
   return {
     state,
     surfaces,
+    reduced,
     change(change, { mergeKey, selection, surfaces: replaced = [] } = {}) {
       // The stroke would otherwise end with the document from before this change.
       painting?.commit();

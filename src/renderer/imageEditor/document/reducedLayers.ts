@@ -1,4 +1,5 @@
 /** Copies of large layers at a half, a quarter and so on of their size, for showing them small. A stroke updates them in place. */
+import { pause } from '../../../shared/async/pause.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { type Canvas, createCanvas, penOf, type SurfaceStore } from './surfaces.ts';
 
@@ -10,6 +11,8 @@ interface Reduced {
   /** Painted since the levels were drawn. */
   stale: Rect | null;
 }
+
+export type ReducedLayers = ReturnType<typeof createReducedLayers>;
 
 export function createReducedLayers(surfaces: SurfaceStore) {
   const layers = new Map<string, Reduced>();
@@ -66,7 +69,14 @@ export function createReducedLayers(surfaces: SurfaceStore) {
       if (area.width > 0) known.stale = unionOf(known.stale ? [known.stale, area] : [area]);
       known.version = surfaces.get(layerId)?.version ?? 0;
     },
-    clear: () => layers.clear(),
+    /** Makes the copies one by one, so that the window can react meanwhile. */
+    async prepare(scale: number): Promise<void> {
+      for (const [layerId, { canvas }] of [...surfaces.surfaces]) {
+        if (!canvas) continue;
+        this.pick(layerId, canvas, scale);
+        await pause(0);
+      }
+    },
   };
 }
 

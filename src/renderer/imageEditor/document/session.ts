@@ -260,8 +260,9 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   };
 }
 
-async function pictureOf({ state, surfaces }: EditorDocument, longSide: number, type: string): Promise<Blob> {
-  const { doc } = state.getState();
-  const scale = Math.min(1, longSide / Math.max(doc.width, doc.height));
-  return composeDocument(doc, surfaces, { scale }).convertToBlob({ type, quality: 0.9 });
+async function pictureOf({ state, surfaces, reduced }: EditorDocument, longSide: number, type: string): Promise<Blob> {
+  const { width, height } = state.getState().doc;
+  const scale = Math.min(1, longSide / Math.max(width, height));
+  await reduced.prepare(scale);
+  return composeDocument(state.getState().doc, surfaces, { scale, reduced }).convertToBlob({ type, quality: 0.9 });
 }

@@ -3,12 +3,10 @@
  * screen: drawing ten layers of 24 megapixels at each brush stroke would take seconds.
  */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
-import { findLayer, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import type { AdjustmentCache } from './compositing/adjustmentLayers.ts';
 import { type CanvasPool, type CompositingContext, createCanvasPool } from './compositing/context.ts';
 import { renderLayers } from './compositing/renderLayers.ts';
 import type { EditorDocument } from './editorDocument.ts';
-import { createReducedLayers } from './reducedLayers.ts';
 import { type Canvas, createCanvas, penOf } from './surfaces.ts';
 
 export interface Viewport {
@@ -38,8 +36,7 @@ export interface DocumentView {
 /** Strokes are drawn in areas of this size, so that their canvases can be used again. */
 const STEP = 256;
 
-export function createDocumentView({ state, surfaces, onPixels }: EditorDocument): DocumentView {
-  const reduced = createReducedLayers(surfaces);
+export function createDocumentView({ state, surfaces, reduced, onPixels }: EditorDocument): DocumentView {
   const listeners = new Set<() => void>();
   const pools = new Map<string, CanvasPool>();
   let cache: AdjustmentCache = new Map();
@@ -48,14 +45,10 @@ export function createDocumentView({ state, surfaces, onPixels }: EditorDocument
   let shown = '';
   let hadOptions = false;
 
-  const stop = onPixels(({ layerId, field, area }) => {
+  const stop = onPixels(({ area }) => {
+    if (area?.width === 0) return;
     if (area === null) stale = 'all';
-    else {
-      const box = layerId && field === 'canvas' ? boxOf(state.getState().doc, layerId) : null;
-      if (layerId && box) reduced.refresh(layerId, { ...area, x: area.x - box.x, y: area.y - box.y });
-      if (area.width === 0) return;
-      if (stale !== 'all') stale = unionOf(stale.width > 0 ? [stale, area] : [area]) ?? area;
-    }
+    else if (stale !== 'all') stale = unionOf(stale.width > 0 ? [stale, area] : [area]) ?? area;
     for (const listener of listeners) listener();
   });
 
@@ -119,7 +112,6 @@ export function createDocumentView({ state, surfaces, onPixels }: EditorDocument
       stop();
       listeners.clear();
       pools.clear();
-      reduced.clear();
       cache = new Map();
     },
   };
@@ -134,9 +126,4 @@ function onCanvas(stale: Rect, { x, y, zoom }: Viewport, canvas: { width: number
   const right = Math.min(canvas.width, snap((stale.x + stale.width - x) * zoom + 2, Math.ceil));
   const bottom = Math.min(canvas.height, snap((stale.y + stale.height - y) * zoom + 2, Math.ceil));
   return right > left && bottom > top ? { x: left, y: top, width: right - left, height: bottom - top } : null;
-}
-
-function boxOf(doc: ImageDocument, layerId: string): Rect | null {
-  const layer = findLayer(doc.layers, layerId);
-  return layer?.type === 'raster' ? layer : null;
 }

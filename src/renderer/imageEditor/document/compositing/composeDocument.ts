@@ -1,4 +1,5 @@
 import type { ImageDocument, ImageLayer } from '../../../../shared/imageEditor/imageDocument.ts';
+import type { ReducedLayers } from '../reducedLayers.ts';
 import { type Canvas, createCanvas, penOf, type SurfaceStore } from '../surfaces.ts';
 import { createCanvasPool } from './context.ts';
 import { renderLayers } from './renderLayers.ts';
@@ -8,17 +9,28 @@ interface ComposeOptions {
   scale?: number;
   /** Instead of all layers of the document. */
   layers?: readonly ImageLayer[];
+  /** Makes drawing a large document small much faster. */
+  reduced?: ReducedLayers;
 }
 
 /** The document as one picture. */
 export function composeDocument(
   { width, height, layers: all }: ImageDocument,
   surfaces: SurfaceStore,
-  { scale = 1, layers = all }: ComposeOptions = {},
+  { scale = 1, layers = all, reduced }: ComposeOptions = {},
 ): Canvas {
   const size = { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
   const output = createCanvas(size.width, size.height);
   const pool = createCanvasPool(size, createCanvas);
-  renderLayers(penOf(output), layers, { ...size, scale, left: 0, top: 0, surfaces, pool, createCanvas });
+  renderLayers(penOf(output), layers, {
+    ...size,
+    scale,
+    left: 0,
+    top: 0,
+    surfaces,
+    pool,
+    createCanvas,
+    ...(reduced && { reduced: reduced.pick }),
+  });
   return output;
 }

@@ -2,6 +2,7 @@
  * Cuts the pixels of an open document into tiles, the form in which they are stored. Only tiles that were painted on since the last
  * time are looked at again.
  */
+import { createPermits } from '../../../../shared/async/permits.ts';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import {
   findLayer,
@@ -11,6 +12,7 @@ import {
   type StoredTile,
   walkLayers,
 } from '../../../../shared/imageEditor/imageDocument.ts';
+import { slicesOf } from '../../../../shared/records/slices.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import type { EditorDocument, PixelChange } from '../editorDocument.ts';
 import { type Canvas, penOf, type SurfaceField } from '../surfaces.ts';
@@ -40,6 +42,7 @@ const LARGE_TILE = 1024;
 const LARGE_DOCUMENT = 32_000_000;
 /** Reading them must not hold up the window. */
 const TILES_AT_ONCE = 4;
+const WORKERS = 3;
 
 /** `saved` is what the surfaces were read from, `unsaved` the tiles of it that are not on the server. */
 export function createSurfaceTiles(
@@ -48,9 +51,16 @@ export function createSurfaceTiles(
   unsaved: Map<string, Uint8Array> = new Map(),
 ) {
   const { state, surfaces, onPixels } = editor;
-  const worker = createWorkerClient<TileTasks>(
-    () => new Worker(new URL('./tileWorker.ts', import.meta.url), { type: 'module' }),
+  const workers = Array.from({ length: WORKERS }, () =>
+    createWorkerClient<TileTasks>(() => new Worker(new URL('./tileWorker.ts', import.meta.url), { type: 'module' })),
   );
+  const permits = createPermits(WORKERS);
+  let turn = 0;
+
+  function nextWorker() {
+    turn += 1;
+    return workers[turn % WORKERS] as (typeof workers)[number];
+  }
   const known = new Map<string, KnownSurface>();
   /** Asset ids by the SHA-256 of their pixels. */
   const assets = new Map<string, string>();
@@ -120,10 +130,9 @@ export function createSurfaceTiles(
     known.set(key, next);
     const tiles = new Map<string, StoredTile>(next.stored.tiles.map((each) => [`${each.col}:${each.row}`, each]));
     try {
-      for (let start = 0; start < places.length; start += TILES_AT_ONCE) {
-        for (const encoded of await encode(canvas, side, places.slice(start, start + TILES_AT_ONCE)))
-          tiles.set(`${encoded.col}:${encoded.row}`, encoded);
-      }
+      const slices = slicesOf(places, TILES_AT_ONCE);
+      const encoded = await Promise.all(slices.map((slice) => permits.run(() => encode(canvas, side, slice))));
+      for (const tile of encoded.flat()) tiles.set(`${tile.col}:${tile.row}`, tile);
     } catch (error) {
       next.stale = 'all';
       throw error;
@@ -142,7 +151,7 @@ export function createSurfaceTiles(
       return { col, row, ...size, pixels: penOf(canvas).getImageData(x, y, size.width, size.height).data };
     });
     const transfer = cuts.map(({ pixels }) => pixels.buffer);
-    const encoded = await worker.run('encode', { tiles: cuts, known: assets }, { transfer });
+    const encoded = await nextWorker().run('encode', { tiles: cuts, known: assets }, { transfer });
     return encoded.map(({ bytes, ...tile }) => {
       if (bytes) unsaved.set(tile.assetId, bytes);
       assets.set(tile.sha256, tile.assetId);
@@ -181,12 +190,12 @@ export function createSurfaceTiles(
     async png(key: string): Promise<Uint8Array | null> {
       const { canvas } = surfaceOf(key);
       const bitmap = canvas && (await createImageBitmap(canvas));
-      return bitmap ? worker.run('png', bitmap, { transfer: [bitmap] }) : null;
+      return bitmap ? nextWorker().run('png', bitmap, { transfer: [bitmap] }) : null;
     },
     versionOf: (key: string): number => surfaceOf(key).version,
     close(): void {
       stop();
-      worker.stop();
+      for (const worker of workers) worker.stop();
     },
   };
 }
