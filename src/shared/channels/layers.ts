@@ -16,7 +16,7 @@ interface LayerCall {
   expectedUserId: string;
   /** Null on a personal board. */
   team?: LayerTeamScope | null;
-  /** The board of another owner that shows the pictures. */
+  /** The personal board that shows the pictures. Some can belong to other people on it. */
   sharedBoardId?: string | null;
 }
 

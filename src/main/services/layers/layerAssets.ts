@@ -71,7 +71,7 @@ export function createLayerAssets(ports: LayerAssetPorts, owner: LayerAssetOwner
     throw codedError('layer_asset_unavailable');
   }
 
-  /** On a board of somebody else, pictures can belong to either of the two accounts. */
+  /** On a shared board, also for its owner, each layer belongs to the person who made it. */
   async function readOfAccount(assetId: string): Promise<StoredPicture> {
     const boards = owner.sharedBoardId ? [null, owner.sharedBoardId] : [null];
     for (const sharedBoardId of boards) {

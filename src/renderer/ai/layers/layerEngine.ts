@@ -3,9 +3,6 @@ import type { LayerAnalysis, LayerAnalyzeRequest, LayerCompositeRequest } from '
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
-import { projects } from '../../project/index.ts';
-import { kindOf } from '../../project/projectItems.ts';
-import { findBoard } from '../../project/state/projectsState.ts';
 
 type Owner = 'expectedUserId' | 'team' | 'sharedBoardId';
 
@@ -27,7 +24,7 @@ export function createLayerEngine(boardId: string, invoke: InvokeMain = invokeMa
   function owner(): Pick<LayerAnalyzeRequest, Owner> {
     const expectedUserId = currentExpectedUserId();
     if (!expectedUserId) throw codedError('not_authenticated');
-    return { expectedUserId, team, sharedBoardId: team || isOwnBoard(boardId) ? null : boardId };
+    return { expectedUserId, team, sharedBoardId: team ? null : boardId };
   }
 
   function track(assetId: string, assetObjectId: string | undefined): void {
@@ -57,9 +54,4 @@ export function createLayerEngine(boardId: string, invoke: InvokeMain = invokeMa
       }).catch((error) => console.warn('[layers] a draft ends by itself later:', messageOf(error)));
     },
   };
-}
-
-function isOwnBoard(boardId: string): boolean {
-  const place = findBoard(projects.store.getState().projects, boardId);
-  return !place || ['own', 'local'].includes(kindOf({ board: place.board, folder: place.project }));
 }
