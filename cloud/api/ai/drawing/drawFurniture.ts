@@ -1,7 +1,7 @@
 /** The picture of a piece of furniture in the catalog, taken of its 3D model. */
 import sharp from 'sharp';
 import { lighter, rgbOf } from './colours.ts';
-import { type FurnitureLook, paintSkins, shapeFurniture } from './furniture3d/furnitureModel.ts';
+import { type FurnitureLook, shapeFurniture, skinsOf } from './furniture3d/furnitureModel.ts';
 import { photographModel } from './furniture3d/photographModel.ts';
 
 export async function drawFurniture(
@@ -10,7 +10,7 @@ export async function drawFurniture(
   format: 'webp' | 'jpeg',
 ): Promise<Uint8Array> {
   const ground = rgbOf(lighter(paints.wood, 0.84));
-  const pixels = photographModel(shapeFurniture(piece), paintSkins(paints), side, ground);
+  const pixels = photographModel(shapeFurniture(piece), skinsOf(paints), side, ground);
   const picture = sharp(pixels, { raw: { width: side, height: side, channels: 3 } });
   return format === 'webp' ? picture.webp({ quality: 80 }).toBuffer() : picture.jpeg({ quality: 88 }).toBuffer();
 }

@@ -24,7 +24,7 @@ export interface Texture {
 const CELL = 128;
 
 export async function makeFurnitureModel({ piece, ...paints }: FurnitureLook): Promise<Uint8Array> {
-  return writeGlb(shapeFurniture(piece), await textureFile(paints));
+  return writeGlb(shapeFurniture(piece), await textureOf(paints).file);
 }
 
 export interface ModelFacts {
@@ -74,13 +74,16 @@ export function shapeFurniture(piece: FurniturePiece): Mesh {
 }
 
 /** Many pieces come in the same colors, and painting takes longer than all else. */
-const textureFiles = new Map<string, Promise<Uint8Array>>();
+const textures = new Map<string, { texture: Texture; file: Promise<Uint8Array> }>();
 
-function textureFile(paints: Paints): Promise<Uint8Array> {
-  const key = JSON.stringify(paints);
-  const file = textureFiles.get(key) ?? encode(paintSkins(paints));
-  textureFiles.set(key, file);
-  return file;
+function textureOf(paints: Paints) {
+  const key = JSON.stringify([paints.main, paints.wood, paints.metal]);
+  const known = textures.get(key);
+  if (known) return known;
+  const texture = paintSkins(paints);
+  const painted = { texture, file: encode(texture) };
+  textures.set(key, painted);
+  return painted;
 }
 
 function encode({ pixels, side }: Texture): Promise<Uint8Array> {
@@ -89,7 +92,11 @@ function encode({ pixels, side }: Texture): Promise<Uint8Array> {
     .toBuffer();
 }
 
-export function paintSkins({ main, wood, metal }: Paints): Texture {
+export function skinsOf(paints: Paints): Texture {
+  return textureOf(paints).texture;
+}
+
+function paintSkins({ main, wood, metal }: Paints): Texture {
   const looks: Readonly<Record<Skin, readonly [MaterialLook['surface'], string, string?]>> = {
     fabric: ['velvet', main],
     softFabric: ['velvet', lighter(main, 0.14)],

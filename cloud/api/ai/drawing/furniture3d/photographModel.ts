@@ -43,40 +43,42 @@ export function photographModel(
     const shade = 1.02 - 0.1 * (Math.floor(index / size) / size);
     for (let part = 0; part < 3; part += 1) colors[index * 3 + part] = Math.min(255, (ground[part] ?? 0) * shade);
   }
+  // Plain numbers throughout: this runs for every pixel of every triangle.
+  const [normalsOf, placesOf] = [Float32Array.from(normals), Float32Array.from(places)];
+  const { pixels, side: textureSide } = texture;
   for (let corner = 0; corner < triangles.length; corner += 3) {
-    const [a = 0, b = 0, c = 0] = triangles.slice(corner, corner + 3);
+    const [a, b, c] = [triangles[corner] ?? 0, triangles[corner + 1] ?? 0, triangles[corner + 2] ?? 0];
     const [ax, ay, bx, by, cx, cy] = [seenX(a), seenY(a), seenX(b), seenY(b), seenX(c), seenY(c)];
     const area = (bx - ax) * (cy - ay) - (cx - ax) * (by - ay);
     if (Math.abs(area) < 1e-9) continue;
-    for (
-      let row = Math.max(0, Math.floor(Math.min(ay, by, cy)));
-      row <= Math.min(size - 1, Math.max(ay, by, cy));
-      row += 1
-    ) {
-      for (
-        let at = Math.max(0, Math.floor(Math.min(ax, bx, cx)));
-        at <= Math.min(size - 1, Math.max(ax, bx, cx));
-        at += 1
-      ) {
-        const [x, y] = [at + 0.5, row + 0.5];
+    const brightness = [a, b, c].map((point) => {
+      const [x = 0, y = 0, z = 0] = normalsOf.subarray(point * 3, point * 3 + 3);
+      return 0.62 + 0.42 * Math.max(-0.4, x * LIGHT[0] + y * LIGHT[1] + z * LIGHT[2]) + 0.08 * y;
+    });
+    const [lightA = 1, lightB = 1, lightC = 1] = brightness;
+    const [nearA, nearB, nearC] = [turned[a * 3 + 2] ?? 0, turned[b * 3 + 2] ?? 0, turned[c * 3 + 2] ?? 0];
+    const [uA, uB, uC] = [placesOf[a * 2] ?? 0, placesOf[b * 2] ?? 0, placesOf[c * 2] ?? 0];
+    const [vA, vB, vC] = [placesOf[a * 2 + 1] ?? 0, placesOf[b * 2 + 1] ?? 0, placesOf[c * 2 + 1] ?? 0];
+    const [top, bottom] = [Math.max(0, Math.floor(Math.min(ay, by, cy))), Math.min(size - 1, Math.max(ay, by, cy))];
+    const [first, last] = [Math.max(0, Math.floor(Math.min(ax, bx, cx))), Math.min(size - 1, Math.max(ax, bx, cx))];
+    for (let row = top; row <= bottom; row += 1) {
+      for (let at = first; at <= last; at += 1) {
+        const x = at + 0.5;
+        const y = row + 0.5;
         const ofC = ((bx - ax) * (y - ay) - (x - ax) * (by - ay)) / area;
         const ofB = ((x - ax) * (cy - ay) - (cx - ax) * (y - ay)) / area;
         const ofA = 1 - ofB - ofC;
         if (ofA < 0 || ofB < 0 || ofC < 0) continue;
-        const blend = (values: ArrayLike<number>, width: number, axis: number) =>
-          (values[a * width + axis] ?? 0) * ofA +
-          (values[b * width + axis] ?? 0) * ofB +
-          (values[c * width + axis] ?? 0) * ofC;
-        const near = blend(turned, 3, 2);
+        const near = nearA * ofA + nearB * ofB + nearC * ofC;
         const pixel = row * size + at;
         if (near <= (depth[pixel] ?? 0)) continue;
         depth[pixel] = near;
-        const facing = LIGHT.reduce((sum, value, axis) => sum + value * blend(normals, 3, axis), 0);
-        const light = 0.62 + 0.42 * Math.max(-0.4, facing) + 0.08 * blend(normals, 3, 1);
-        const [u, v] = [blend(places, 2, 0), blend(places, 2, 1)];
-        const texel = (Math.floor(v * texture.side) * texture.side + Math.floor(u * texture.side)) * 3;
+        const light = lightA * ofA + lightB * ofB + lightC * ofC;
+        const column = Math.floor((uA * ofA + uB * ofB + uC * ofC) * textureSide);
+        const line = Math.floor((vA * ofA + vB * ofB + vC * ofC) * textureSide);
+        const texel = (line * textureSide + column) * 3;
         for (let part = 0; part < 3; part += 1) {
-          colors[pixel * 3 + part] = Math.min(255, (texture.pixels[texel + part] ?? 0) * light);
+          colors[pixel * 3 + part] = Math.min(255, (pixels[texel + part] ?? 0) * light);
         }
       }
     }
