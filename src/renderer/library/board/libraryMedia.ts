@@ -1,4 +1,5 @@
 /** Puts videos and 3D models of the library on a board. They become stored assets first, so that everybody can open them. */
+import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMode.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { LIBRARY_KINDS, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
@@ -6,6 +7,8 @@ import { createMediaNode } from '../../ai/board/mediaNode.ts';
 import { storePoster } from '../../ai/videos/depictVideo.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { captureAccountScope, invokeMain } from '../../bridge/index.ts';
+import { projects } from '../../project/index.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
 import type { CarriedItem } from '../carriedItems.ts';
 import type { Refusal } from './shownBoard.ts';
 
@@ -16,6 +19,9 @@ export const isLibraryMedia = (item: CarriedItem) => isOfKind('video', item) || 
 
 export async function putMedia(canvas: BoardCanvasCore, item: CarriedItem, at: Point): Promise<Refusal> {
   const { boardId } = canvas.board;
+  const folder = findBoard(projects.store.getState().projects, boardId)?.project;
+  // Colleagues couldn't open it, since it would stay in the storage of this account.
+  if (folder && isTeamProjectAccess(folder)) return 'team_board_media';
   const { userId } = captureAccountScope();
   try {
     const stored = await invokeMain('library:read-asset', {

@@ -105,8 +105,6 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
   return Promise.all(
     items.map(async (item, index) => {
       if (isMedia(item)) {
-        // Colleagues couldn't open it, since it would stay in the storage of this account.
-        if (canvas.assetScope()?.boardOwnership === 'team') return 'team_board_media';
         shift += files.size || shift ? STEP : 0;
         const place = { x: at.x + shift, y: at.y };
         return putMedia(canvas, item, place);
