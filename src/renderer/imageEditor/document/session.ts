@@ -5,11 +5,13 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import type { DevTimingRecord } from '../../../shared/channels/devTiming.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ImageEditorDraft } from '../../../shared/imageEditor/draft.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { isImageDocument } from '../../../shared/imageEditor/imageDocumentShape.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { invokeMain } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { composeDocument } from './compositing/composeDocument.ts';
 import { createEditorDocument, type EditorDocument, type SurfaceTriple } from './editorDocument.ts';
@@ -78,6 +80,23 @@ export function openNewDocument(doc: ImageDocument, canvases: Iterable<SurfaceTr
 
 /** The working copy of this computer, if there is one, otherwise the document of the server. Null if there is neither. */
 export async function openSavedDocument(docId: string, options: SessionOptions): Promise<ImageDocSession | null> {
+  const startedAt = performance.now();
+  noteTiming({ event: 'start' });
+  let opened: ImageDocSession | null = null;
+  try {
+    opened = await openLatest(docId, options);
+    return opened;
+  } finally {
+    noteTiming({ event: 'end', ms: performance.now() - startedAt, ok: opened !== null });
+  }
+}
+
+function noteTiming(record: DevTimingRecord): void {
+  // The installed program has no such log.
+  invokeMain('dev-timing:append', { kind: 'image-document', ...record }).catch(() => {});
+}
+
+async function openLatest(docId: string, options: SessionOptions): Promise<ImageDocSession | null> {
   const { boardId, readPicture, onProgress } = options;
   void tidyUp();
   const draft = await readWorkingCopy(docId);
