@@ -1,5 +1,5 @@
 /** The room that is being planned: its brief with undo and redo, the current step, and what is selected. */
-import { useCallback, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { ToolSession } from '../kit/page/useTool.ts';
@@ -22,6 +22,8 @@ interface EditorState {
   /** Chosen by the user; until then, every step has the view that suits it. */
   views: Partial<Record<StepId, RoomView>>;
   history: EditHistory<ConceptBrief>;
+  /** The room as it was last seen here. */
+  known: ConceptBrief | null;
   /** What the furniture is aligned with while it is dragged. */
   guides: readonly Guide[];
 }
@@ -34,7 +36,14 @@ const FIRST_VIEWS: Readonly<Record<StepId, RoomView>> = {
   wishes: 'camera',
 };
 
-const FIRST_STATE: EditorState = { step: 'room', selection: null, views: {}, history: EMPTY_HISTORY, guides: [] };
+const FIRST_STATE: EditorState = {
+  step: 'room',
+  selection: null,
+  views: {},
+  history: EMPTY_HISTORY,
+  known: null,
+  guides: [],
+};
 
 /** Outlasts leaving the page, like the settings of every tool. */
 const editor = createStore<EditorState>(() => FIRST_STATE);
@@ -54,10 +63,17 @@ export function useConceptEditor(session: ToolSession) {
 
   const apply = useCallback((next: ConceptBrief) => {
     newest.current = next;
+    editor.setState({ known: next });
     // A result on the page would hide the room that is being changed. Wishes can be changed beside it.
     const hidesRoom = editor.getState().step !== 'wishes';
     changeSession.current({ settings: settingsOf(next), ...(hidesRoom && { shown: null }) });
   }, []);
+
+  // A result that is opened replaces the room, which may be the work of an hour. Undo brings it back.
+  useEffect(() => {
+    const { known, history: before } = editor.getState();
+    editor.setState({ known: brief, ...(known && { history: recordReplacement(before, known, brief) }) });
+  }, [brief]);
 
   /** Changes with the same `gesture` are undone together. */
   const change = useCallback(
@@ -108,4 +124,13 @@ export function useConceptEditor(session: ToolSession) {
       session.change({ settings: {}, source: null, shown: null });
     },
   };
+}
+
+/** Nothing to do for changes that were made here. */
+function recordReplacement(
+  history: EditHistory<ConceptBrief>,
+  known: ConceptBrief,
+  brief: ConceptBrief,
+): EditHistory<ConceptBrief> {
+  return JSON.stringify(known) === JSON.stringify(brief) ? history : recordHistoryEdit(history, known, brief, null);
 }
