@@ -35,7 +35,7 @@ import { layerStackService } from '../services/layers/layerStackService.ts';
 import { furnitureModelService } from '../services/library/furniture/furnitureModelService.ts';
 import { createLibraryService } from '../services/library/libraryService.ts';
 import { createOnlineLibraryService } from '../services/library/online/onlineLibraryService.ts';
-import { bgRemoverModelService } from '../services/models/bgRemoverModelService.ts';
+import { createBgRemoverModelService } from '../services/models/bgRemoverModelService.ts';
 import { materialVisualizerServices } from '../services/models/materialVisualizerServices.ts';
 import { createOfficeApi } from '../services/office/officeFileApi.ts';
 import { createOfficeFilesService, type OfficeFilesParts } from '../services/office/officeFilesService.ts';
@@ -188,7 +188,7 @@ export function createProgramServices({
         presetLibraryService,
         maintenanceService,
         materialVisualizerServices,
-        bgRemoverModelService,
+        bgRemoverModelService: createBgRemoverModelService(desktop.schemes),
         furnitureModelService,
         vrBuilderService: createVrBuilderService({ host: desktop, openWindow: openVrBuilderWindow }),
         drawingDocumentService: createDrawingDocumentService(desktop),

@@ -1,11 +1,13 @@
 import type { ModelDownloadProgress, VisionFailure } from '../vision/modelFiles.ts';
 import type { Call } from './form.ts';
 
+export type LoadedModel<Content> = { ok: true; version: string } & Content;
+
 export interface BgRemoverCalls {
-  /** Downloads the model first, if necessary. */
+  /** Downloads the model first, if necessary. With `asAddress`, workers of the page can load it from there. */
   'bg-remover:load-model': Call<
-    undefined,
-    { ok: true; version: string; bytes: Uint8Array<ArrayBuffer> } | VisionFailure
+    { asAddress: true } | undefined,
+    LoadedModel<{ bytes: Uint8Array<ArrayBuffer> }> | LoadedModel<{ address: string }> | VisionFailure
   >;
 }
 

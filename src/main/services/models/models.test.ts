@@ -109,7 +109,7 @@ describe('downloads', () => {
 
 describe('background removal', () => {
   it('downloads a damaged model again, and needs no network for an undamaged one', async () => {
-    const service = createBgRemoverModelService(open());
+    const service = createBgRemoverModelService({ publishFile: (path) => `address of ${path}` }, open());
     const loaded = { ok: true, version: 'v1', bytes: new Uint8Array(MODEL) };
     expect(await service.loadBgRemoverModel()).toEqual(loaded);
     const before = requests.length;
@@ -119,6 +119,11 @@ describe('background removal', () => {
     const file = join(folder, 'bg-remover/isnet/v1/isnet-general-use.onnx');
     await writeFile(file, MODEL.subarray(0, 10));
     expect(await service.loadBgRemoverModel()).toEqual(loaded);
+    expect(await readFile(file)).toEqual(MODEL);
+
+    await writeFile(file, MODEL.subarray(0, 10));
+    const published = { ok: true, version: 'v1', address: `address of ${file}` };
+    expect(await service.publishBgRemoverModel()).toEqual(published);
     expect(await readFile(file)).toEqual(MODEL);
   });
 });

@@ -14,13 +14,13 @@ export interface DetectedLines {
 /** Rejects with `vision_model_unavailable` if there is no model. */
 export async function detectLines(picture: Blob, options: VisionOptions = {}): Promise<DetectedLines> {
   const { signal } = options;
-  const modelBytes = await loadModelBytes('lines', options);
+  const model = await loadModelBytes('lines', options);
   const bitmap = await createImageBitmap(picture);
   const { width, height } = bitmap;
   const start = () => new Worker(new URL('./workers/lineWorker.ts', import.meta.url), { type: 'module' });
   const lines = await runModel<DetectedLine[]>(start, {
     bitmap,
-    modelBytes,
+    model,
     signal,
   });
   return { lines, vanishingPoint: findVanishingPoint(lines, { width, height }) };

@@ -35,10 +35,10 @@ export async function estimateRoom(picture: Blob, options: VisionOptions = {}): 
 }
 
 async function measureRoom(picture: Blob, options: VisionOptions): Promise<MeasuredRoom> {
-  const modelBytes = await loadModelBytes('geometry', options);
+  const model = await loadModelBytes('geometry', options);
   const bitmap = await createImageBitmap(picture);
   const start = () => new Worker(new URL('./workers/moge2Worker.ts', import.meta.url), { type: 'module' });
-  return runModel<MeasuredRoom>(start, { bitmap, modelBytes, signal: options.signal });
+  return runModel<MeasuredRoom>(start, { bitmap, model, signal: options.signal });
 }
 
 function estimateOf(

@@ -16,17 +16,19 @@ export interface BackgroundRemovalOptions extends VisionOptions {
  */
 export async function removeBackgroundLocally(picture: Blob, options: BackgroundRemovalOptions = {}): Promise<Blob> {
   const { signal, onModelReady } = options;
-  const modelBytes = await loadModel(options);
+  const model = await prepareModel(options);
   signal?.throwIfAborted();
   onModelReady?.();
   const bitmap = await createImageBitmap(picture);
   const start = () => new Worker(new URL('./workers/bgRemoverModelWorker.ts', import.meta.url), { type: 'module' });
-  return runModel<Blob>(start, { bitmap, modelBytes, signal });
+  return runModel<Blob>(start, { bitmap, model, signal });
 }
 
-async function loadModel(options: VisionOptions): Promise<Uint8Array<ArrayBuffer>> {
-  const answer = await withModelProgress('background', options, () => invokeMain('bg-remover:load-model'));
-  if (answer.ok && answer.bytes.length) return answer.bytes;
+/** Returns the address of the model, which the worker loads without the window. */
+async function prepareModel(options: VisionOptions): Promise<string> {
+  const load = () => invokeMain('bg-remover:load-model', { asAddress: true });
+  const answer = await withModelProgress('background', options, load);
+  if (answer.ok && 'address' in answer) return answer.address;
   const message = answer.ok ? 'Background removal model is not available' : answer.error;
   throw codedError(VISION_MODEL_UNAVAILABLE, { message });
 }

@@ -11,9 +11,9 @@ const LEVELS = { transparent: 0.1, opaque: 0.3 };
 const PIXEL_RANGE = { mean: [128, 128, 128], deviation: [256, 256, 256] };
 
 serveTasks<ModelTasks<Blob>>({
-  async run({ bitmap, modelBytes, wasmBasePath }) {
+  async run({ bitmap, model, wasmBasePath }) {
     const runtime = await loadRuntime(wasmBasePath);
-    const session = await createModelSession(runtime, modelBytes);
+    const session = await createModelSession(runtime, model);
     const rect = placeInSquare(bitmap);
     const input = new runtime.Tensor('float32', planarOf(readSquare(bitmap, SIDE, rect), PIXEL_RANGE), [
       1,

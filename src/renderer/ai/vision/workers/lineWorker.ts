@@ -10,9 +10,9 @@ const SIDE = 320;
 const GRID = 160;
 
 serveTasks<ModelTasks<DetectedLine[]>>({
-  async run({ bitmap, modelBytes, wasmBasePath }) {
+  async run({ bitmap, model, wasmBasePath }) {
     const runtime = await loadRuntime(wasmBasePath);
-    const session = await createModelSession(runtime, modelBytes);
+    const session = await createModelSession(runtime, model);
     const pixels = Float32Array.from(readSquare(bitmap, SIDE), (value, index) => (index % 4 === 3 ? 1 : value));
     const input = new runtime.Tensor('float32', pixels, [1, SIDE, SIDE, 4]);
     const { scores, offsets } = await session.run({ 'input_image_with_alpha:0': input });

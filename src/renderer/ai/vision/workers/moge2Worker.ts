@@ -24,9 +24,9 @@ const LONGEST_SIDE = 560;
 const PATCH = 14;
 
 serveTasks<ModelTasks<MeasuredRoom>>({
-  async run({ bitmap, modelBytes, wasmBasePath }) {
+  async run({ bitmap, model, wasmBasePath }) {
     const runtime = await loadRuntime(wasmBasePath);
-    const session = await createModelSession(runtime, modelBytes);
+    const session = await createModelSession(runtime, model);
     const scale = LONGEST_SIDE / Math.max(bitmap.width, bitmap.height);
     const sideOf = (side: number) => Math.max(PATCH, Math.round((side * scale) / PATCH) * PATCH);
     const size = { width: sideOf(bitmap.width), height: sideOf(bitmap.height) };

@@ -15,8 +15,12 @@ export async function loadRuntime(wasmBasePath: string): Promise<Runtime> {
 
 export function createModelSession(
   runtime: Runtime,
-  modelBytes: Uint8Array,
+  model: Uint8Array | string,
   options: InferenceSession.SessionOptions = {},
 ): Promise<InferenceSession> {
-  return runtime.InferenceSession.create(modelBytes, { executionProviders: ['wasm'], logSeverityLevel: 3, ...options });
+  const { InferenceSession } = runtime;
+  const allOptions = { executionProviders: ['wasm'], logSeverityLevel: 3 as const, ...options };
+  return typeof model === 'string'
+    ? InferenceSession.create(model, allOptions)
+    : InferenceSession.create(model, allOptions);
 }
