@@ -8,6 +8,8 @@ import { isValidLayerStackSnapshot, type LayerStackSnapshot } from '../../../sha
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 
+const NOT_STORED_YET: readonly (string | null)[] = ['layer_stack_not_found', 'layer_stack_layer_not_found'];
+
 /** Returns the function that stops it. */
 export function followLayerEdits(board: OpenBoard): () => void {
   let known = stacksOf(board);
@@ -43,8 +45,8 @@ async function sendChanges(boardId: string, before: unknown, after: unknown): Pr
     const version = { versionLayerId, visibleLayerIds, viewAssetId };
     await requestLayerStack(boardId, { operation: 'updateVersion', stackId, ...version });
   } catch (error) {
-    // A picture from another board gets its stack with its next layer.
-    if (codeOf(error) !== 'layer_stack_not_found') console.warn('[layers] the store is behind:', messageOf(error));
+    // Pictures from another board and layers of other people are added to the store with the next layer.
+    if (!NOT_STORED_YET.includes(codeOf(error))) console.warn('[layers] the store is behind:', messageOf(error));
   }
 }
 
