@@ -53,9 +53,15 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   const isSame = last?.layerId === change.layerId && last.kind === change.kind && change.kind !== 'move';
   const changes = [...(isSame ? before.slice(0, -1) : before), change];
   note(key, { changes, preview: withChanges(stack, changes) ?? withoutLayers(stack) });
-  const save = saves.get(key) ?? createDebouncedRun(() => void saveChanges(place, nodeId), SAVE_DELAYS);
+  const save = saves.get(key) ?? createDebouncedRun(() => startSaving(place, nodeId), SAVE_DELAYS);
   saves.set(key, save);
   save.schedule();
+}
+
+function startSaving(place: LayerPlace, nodeId: string): void {
+  // A board that is opened again, and another board of the project, have a new place for the same key.
+  saves.delete(changesKey(place.board.boardId, nodeId));
+  void saveChanges(place, nodeId);
 }
 
 async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
