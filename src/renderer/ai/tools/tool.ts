@@ -45,7 +45,11 @@ export function requireSource({ source }: Pick<ToolRequest, 'source'>): NonNulla
   return { ...source, nodeId: source.nodeId || `asset_${source.assetId.slice(0, 24)}` };
 }
 
+/** The main process has crashed, possibly after the server accepted the job. */
+const CONNECTION_LOST = 'bridge_closed';
+
 /** For channels that reject a request: they do so only before the server is asked. */
 export function refusalOf(error: unknown): RefusedSubmit {
-  return { success: false, error: messageOf(error), notAccepted: true };
+  const reason = messageOf(error);
+  return { success: false, error: reason, notAccepted: reason !== CONNECTION_LOST };
 }

@@ -97,3 +97,14 @@ it('restores the options of a video that a colleague made', () => {
   const restored = { tier: 'cheap', duration: '8', resolution: '1080p', wishes: 'rain', endAssetId: 'end' };
   expect(restoreVideo(entry as never)).toMatchObject(restored);
 });
+
+it.each([
+  ['video_engine_unavailable', true],
+  ['bridge_closed', false],
+])('knows after the error "%s" whether the server has no such job: %s', async (message, notAccepted) => {
+  const request = { jobId: 'j', tempTaskId: 't', boardId: 'b', expectedUserId: 'u', teamScope: undefined };
+  const source = { nodeId: 'n', assetId: 'a' };
+  const invoke = () => Promise.reject(new Error(message));
+  const assets = { loadAsset: async () => null };
+  expect(await submitVideo({ request, settings: {}, source, assets, invoke })).toMatchObject({ notAccepted });
+});
