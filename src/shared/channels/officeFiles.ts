@@ -103,8 +103,11 @@ export type OfficeOpenAnswer = Answer<
 export interface OfficeFilesCalls {
   /** The user picks a file in the system's dialog. */
   'office-files:import': Call<OfBoard & { accept?: 'document' | 'sheet' | 'slides' }, OfficeImportAnswer>;
-  /** A dropped file, or one that the window has written. Older spreadsheets become xlsx. */
-  'office-files:import-bytes': Call<OfBoard & { name: string; bytes: Uint8Array }, OfficeImportAnswer>;
+  /** The path of a dropped file, or the bytes of one that the window has written. Older spreadsheets become xlsx. */
+  'office-files:import-bytes': Call<
+    OfBoard & { name: string } & ({ bytes: Uint8Array } | { path: string }),
+    OfficeImportAnswer
+  >;
   'office-files:create-hwpx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:create-docx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:open': Call<OfFile & { embed?: boolean }, OfficeOpenAnswer>;

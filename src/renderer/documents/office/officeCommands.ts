@@ -1,6 +1,6 @@
 /** What people do with the office files of a project, with the words that tell how it went. */
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
-import { chooseFiles } from '../../bridge/index.ts';
+import { chooseFiles, pathForFile } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
@@ -37,8 +37,9 @@ export async function importOfficeFiles(
     const { name } = file;
     const notice = addToast({ message: t('officeFiles:adding', { name }), duration: 0 });
     try {
-      const bytes = new Uint8Array(await file.arrayBuffer());
-      const added = await askOffice('office-files:import-bytes', { boardId, name, bytes });
+      const path = pathForFile(file);
+      const content = path ? { path } : { bytes: new Uint8Array(await file.arrayBuffer()) };
+      const added = await askOffice('office-files:import-bytes', { boardId, name, ...content });
       onAdded?.(added.file, index);
     } catch (error) {
       addToast({

@@ -1,7 +1,11 @@
+import { mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeDocx } from '../../../../../server/shared/officeFormats/docxWrite.ts';
 import { writeHwpx } from '../../../../../server/shared/officeFormats/hwpxWrite.ts';
 import { writeZip } from '../../../../../server/shared/officeFormats/zipWrite.ts';
+import { noteChosenFiles } from '../../file/localFileAccess.ts';
 import { noteBlocksForHwpx, notePictures } from './noteBlocks.ts';
 import { createOfficeFileIntake } from './officeFileIntake.ts';
 import { inspectOfficeFile } from './officeKind.ts';
@@ -60,6 +64,15 @@ test('uploads a converted spreadsheet as version 1 of an xlsx', async () => {
   expect(await intake.importBytes({ ...request, boardId: '../x' })).toMatchObject({
     error: 'office_file_input_invalid',
   });
+
+  const path = join(await mkdtemp(join(tmpdir(), 'office-')), 'a.csv');
+  await writeFile(path, 'a,b');
+  const dropped = { boardId: 'board_1', name: 'a.csv', path };
+  expect(await intake.importBytes(dropped), 'a file that the user has not chosen').toMatchObject({
+    error: 'office_file_input_invalid',
+  });
+  noteChosenFiles(path);
+  expect(await intake.importBytes(dropped)).toMatchObject({ success: true, converted: 'csv' });
 });
 
 const paragraph = (children?: unknown[]) => ({ type: 'paragraph', content: [], ...(children && { children }) });

@@ -19,6 +19,7 @@ import {
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { httpFetch } from '../../../utils/http.ts';
+import { isChosenFile } from '../../file/localFileAccess.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import type { OfficeApi } from '../officeFileApi.ts';
 import type { ReadPreview } from '../officeFilePreview.ts';
@@ -107,6 +108,12 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
     return created.success && note.skipped ? { ...created, skipped: note.skipped } : created;
   }
 
+  async function importPath(boardId: string, name: string, path: string): Promise<Created | OfficeFailure> {
+    const status = await files.stat(path);
+    if (!status.isFile() || !isSize(status.size)) return refusal('office_file_too_large');
+    return create(boardId, name, await files.readFile(path));
+  }
+
   return {
     async importFile({ boardId, accept = 'document' }: LooseRecord): Answer<'office-files:import'> {
       const filter = PICK_FILTERS.get(String(accept));
@@ -115,13 +122,14 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
       if (!path) return refusal('cancelled');
       const extension = files.extname(path).slice(1).toLowerCase();
       if (!filter.extensions.includes(extension)) return refusal('office_unsupported_file');
-      const status = await files.stat(path);
-      if (!status.isFile() || !isSize(status.size)) return refusal('office_file_too_large');
-      return create(boardId, files.basename(path), await files.readFile(path));
+      return importPath(boardId, files.basename(path), path);
     },
 
-    async importBytes({ boardId, name, bytes }: LooseRecord): Answer<'office-files:import-bytes'> {
-      if (!isBoardId(boardId) || !isName(name) || !(bytes instanceof Uint8Array)) return invalid();
+    async importBytes({ boardId, name, bytes, path }: LooseRecord): Answer<'office-files:import-bytes'> {
+      if (!isBoardId(boardId) || !isName(name)) return invalid();
+      // Bytes of a large file would block this process while they arrive.
+      if (typeof path === 'string') return isChosenFile(path) ? importPath(boardId, name, path) : invalid();
+      if (!(bytes instanceof Uint8Array)) return invalid();
       if (!isSize(bytes.length)) return refusal('office_file_too_large');
       return create(boardId, name, bytes);
     },
