@@ -83,7 +83,17 @@ it('edits a board', async () => {
   await fingers.drag(middle, { x: middle.x, y: middle.y - 100 });
   await expect.poll(async () => Math.round(middleOf(await placeOf(0)).y)).toBe(Math.round(middle.y - 100));
 
-  await tap('Draw');
+  // The toolbar of the selection may have just opened, and then ignores the tap.
+  await expect
+    .poll(
+      async () => {
+        const isDrawing = await button(page, 'Done').isVisible();
+        if (!isDrawing) await tap('Draw');
+        return isDrawing;
+      },
+      { interval: 1_000 },
+    )
+    .toBe(true);
   await fingers.drag({ x: 60, y: 160 }, { x: 300, y: 200 });
   await tap('Done');
   await page.getByText('Saved', { exact: true }).waitFor();
