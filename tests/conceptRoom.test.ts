@@ -77,6 +77,7 @@ test('a planned room is generated as the camera shows it, and opens again on ano
   // The captured view, and the result beside it.
   const pictures = other.locator('.react-flow__node img');
   await expect.poll(() => pictures.count(), SOON).toBe(2);
+  await expect.poll(() => pictures.last().isVisible(), SOON).toBe(true);
   await pictures.last().click({ force: true });
   await button(other, 'AI').click();
   await other.getByRole('menuitem', { name: '설정 편집' }).click();

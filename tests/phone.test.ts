@@ -36,6 +36,18 @@ const tapInNewView = async (name: string) => {
   await tap(name);
 };
 const tap = (name: string | RegExp) => fingers.tap(button(page, name).first());
+/** A tap right after a drag can be ignored, so it is repeated until the next button is there. */
+const tapUntil = (name: string, next: string) =>
+  expect
+    .poll(
+      async () => {
+        const isThere = await button(page, next).first().isVisible();
+        if (!isThere) await fingers.tap(button(page, name).first(), { timeout: 5_000 }).catch(() => {});
+        return isThere;
+      },
+      { interval: 1_000 },
+    )
+    .toBe(true);
 const nodes = () => page.locator('.react-flow__node');
 const placeOf = async (index: number) =>
   (await nodes().nth(index).boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
@@ -83,19 +95,9 @@ it('edits a board', async () => {
   await fingers.drag(middle, { x: middle.x, y: middle.y - 100 });
   await expect.poll(async () => Math.round(middleOf(await placeOf(0)).y)).toBe(Math.round(middle.y - 100));
 
-  // The toolbar of the selection may have just opened, and then ignores the tap.
-  await expect
-    .poll(
-      async () => {
-        const isDrawing = await button(page, 'Done').isVisible();
-        if (!isDrawing) await tap('Draw');
-        return isDrawing;
-      },
-      { interval: 1_000 },
-    )
-    .toBe(true);
+  await tapUntil('Draw', 'Done');
   await fingers.drag({ x: 60, y: 160 }, { x: 300, y: 200 });
-  await tap('Done');
+  await tapUntil('Done', 'Add');
   await page.getByText('Saved', { exact: true }).waitFor();
   expect(await readNodes()).toMatchObject([{ type: 'stickerNode' }]);
   await expect

@@ -35,9 +35,9 @@ export async function fingersOn(page: Page) {
 
   return {
     tapAt,
-    async tap(target: Locator): Promise<void> {
+    async tap(target: Locator, options?: { timeout: number }): Promise<void> {
       // Waits until nothing moves or covers it any more.
-      await target.click({ trial: true });
+      await target.click({ ...options, trial: true });
       const box = await target.boundingBox();
       if (!box) throw new Error('There is nothing to tap.');
       await tapAt({ x: box.x + box.width / 2, y: box.y + box.height / 2 });
