@@ -130,8 +130,6 @@ export interface TileRenderResult {
   historyId: string;
 }
 
-export type TileManagerCompletedEvent = ReturnType<typeof buildTileManagerCompletedEvent>;
-
 export function buildTileManagerCompletedEvent({ request, payload, assetId, finalPath, historyId }: TileRenderResult) {
   return {
     tempTaskId: payload.tempTaskId || null,

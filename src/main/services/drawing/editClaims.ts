@@ -8,8 +8,6 @@ interface EditClaim {
   token: string;
 }
 
-export type EditClaims = ReturnType<typeof createEditClaims>;
-
 /** `onFree`: nobody on this computer edits the document any more. */
 export function createEditClaims({ onFree }: { onFree: (key: string) => void }) {
   const editHolders = new Map<string, EditClaim>();

@@ -13,8 +13,6 @@ interface Size {
   height: number;
 }
 
-export type CanvasViewport = ReturnType<typeof createViewport>;
-
 export function createViewport(canvas: Canvas, changed: () => void) {
   let page: Size = { width: 1, height: 1 };
   /** Until somebody zooms or moves it, the page stays whole in a window of another size. */

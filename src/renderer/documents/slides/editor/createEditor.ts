@@ -49,8 +49,6 @@ export interface EditorPorts {
   choosePicture: () => void;
 }
 
-export type Editor = ReturnType<typeof createEditor>;
-
 export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   const { canvas } = surface;
   const store = createStore<EditorState>(() => ({

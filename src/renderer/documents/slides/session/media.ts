@@ -2,8 +2,6 @@
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { askDrawings } from './drawingCalls.ts';
 
-export type DocumentMedia = ReturnType<typeof createDocumentMedia>;
-
 export function createDocumentMedia(place: { documentSpace: DrawingSpace; id: string }, ask = askDrawings) {
   const addresses = new Map<string, Promise<string | null>>();
   /** Those that could not be read: somebody may have to add them again. */

@@ -8,8 +8,6 @@ import { askDrawings } from './drawingCalls.ts';
 
 const WIDTH = 300;
 
-export type Thumbnails = ReturnType<typeof createThumbnails>;
-
 export function createThumbnails(place: { documentSpace: DrawingSpace; id: string }, mediaAddress: MediaAddress) {
   const store = createStore<Readonly<Record<string, string>>>(() => ({}));
   const requested = new Set<string>();
