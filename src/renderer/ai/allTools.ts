@@ -142,7 +142,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     historyTypes: ['UPSCALE'],
     restore: restoreUpscale,
     page: () => import('./pages/UpscalerPage.tsx'),
-    toolbar: { group: 'change', run: askForSettings(UpscalePanel) },
+    toolbar: { group: 'adjust', run: askForSettings(UpscalePanel) },
     dock: { order: 2, Panel: UpscaleDock },
   },
   {
@@ -152,7 +152,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitCutOut,
     historyTypes: ['BG_REMOVER'],
     page: () => import('./pages/CutOutPage.tsx'),
-    toolbar: { group: 'change', run: ({ canvas, item }) => runTool(canvas, item, 'cutOut') },
+    toolbar: { group: 'adjust', run: ({ canvas, item }) => runTool(canvas, item, 'cutOut') },
     dock: { order: 3, Panel: CutOutDock },
   },
   {
@@ -176,7 +176,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     products: ['adjust'],
     restore: restoreSettings,
     page: () => import('./pages/RetouchPage.tsx'),
-    toolbar: { group: 'change', run: openPageOf('retouch') },
+    toolbar: { group: 'adjust', run: openPageOf('retouch') },
     dock: { order: 6, Panel: AdjustDock },
   },
   {
@@ -186,7 +186,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     historyTypes: ['TOOL_PERSPECTIVE'],
     restore: restoreSettings,
     page: () => import('./pages/PerspectivePage.tsx'),
-    toolbar: { group: 'change', run: openPageOf('perspective') },
+    toolbar: { group: 'adjust', run: openPageOf('perspective') },
     dock: { order: 7, Panel: PerspectiveDock },
   },
   {

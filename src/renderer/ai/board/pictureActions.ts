@@ -20,6 +20,7 @@ import { openStage } from './stage.ts';
 
 const SECTIONS = {
   change: 'tools:ai.sections.change',
+  adjust: 'tools:ai.sections.adjust',
   make: 'tools:ai.sections.make',
   result: 'tools:ai.sections.result',
 } as const satisfies Record<ToolbarGroup, BoardAction['section']>;
@@ -69,6 +70,7 @@ export function pictureActions(tools: readonly AiTool[]): readonly BoardAction[]
     });
   return [
     ...fromTools('change'),
+    ...fromTools('adjust'),
     ...fromTools('make'),
     ...fromTools('result'),
     ...RESULT.map((action) => asBoardAction(action, SECTIONS.result)),

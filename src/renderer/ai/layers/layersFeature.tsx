@@ -33,7 +33,7 @@ export const layersFeature: BoardFeature = {
     {
       id: 'layers',
       group: 'ai',
-      section: 'tools:ai.sections.change',
+      section: 'tools:ai.sections.layers',
       icon: Layers,
       label: 'layers:action',
       visible: ({ items: [item, ...others] }) =>

@@ -43,7 +43,7 @@ export const RETOUCH_ACTIONS: readonly BoardAction[] = [
   {
     id: 'pasteAdjustments',
     group: 'ai',
-    section: 'tools:ai.sections.change',
+    section: 'tools:ai.sections.adjust',
     icon: ClipboardPaste,
     label: 'tools:adjust.paste',
     visible: canPaste,

@@ -60,8 +60,8 @@ export interface ResultAction {
   run: (result: { assets: ReadableAssets; assetId: string; name: string }) => void;
 }
 
-/** A heading in the AI menu. */
-export type ToolbarGroup = 'change' | 'make' | 'result';
+/** A heading in the AI menu: what is in the picture, how it looks, something new, and what only results have. */
+export type ToolbarGroup = 'change' | 'adjust' | 'make' | 'result';
 
 export interface ToolbarEntry {
   group: ToolbarGroup;

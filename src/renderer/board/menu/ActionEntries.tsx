@@ -1,5 +1,5 @@
 import { Menu } from '@mantine/core';
-import { Fragment } from 'react';
+import { Fragment, type KeyboardEvent } from 'react';
 import { textOf } from '../../locales/index.ts';
 import { Shortcut } from '../../ui/index.ts';
 import {
@@ -11,6 +11,7 @@ import {
   MENU_GROUPS,
 } from '../actions/boardAction.ts';
 import { firstShortcut } from '../keyboard/shortcuts.ts';
+import styles from './ActionEntries.module.css';
 
 interface ActionEntriesProps {
   groups: readonly ActionGroup[];
@@ -50,16 +51,41 @@ export function offeredActions(group: ActionGroup, context: ActionContext): Boar
   return context.canvas.features.actions.filter((action) => action.group === group && isActionOffered(action, context));
 }
 
+/** More headings than this stand in columns, so that the menu also fits in a low window. */
+const SECTIONS_IN_ONE_COLUMN = 2;
+
 /** Under their headings, in the order in which the first action of each comes. */
 export function ActionSections({ actions, context }: { actions: readonly BoardAction[]; context: ActionContext }) {
-  return [...Map.groupBy(actions, ({ section }) => section)].map(([section, members]) => (
-    <Fragment key={section ?? ''}>
-      {section && <Menu.Label>{textOf(section)}</Menu.Label>}
-      {members.map((action) => (
-        <ActionEntry key={action.id} action={action} context={context} />
+  const sections = [...Map.groupBy(actions, ({ section }) => section)];
+  const inColumns = sections.length > SECTIONS_IN_ONE_COLUMN;
+  return (
+    <div className={inColumns ? styles.columns : undefined} onKeyDownCapture={inColumns ? moveToColumn : undefined}>
+      {sections.map(([section, members]) => (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+        <div key={section ?? ''} role="group" aria-label={section && textOf(section)}>
+          {section && <Menu.Label aria-hidden>{textOf(section)}</Menu.Label>}
+          {members.map((action) => (
+            <ActionEntry key={action.id} action={action} context={context} />
+          ))}
+        </div>
       ))}
-    </Fragment>
-  ));
+    </div>
+  );
+}
+
+/** The left and right keys go to the entry beside. Where there is none, they close a submenu as usual. */
+function moveToColumn(event: KeyboardEvent<HTMLElement>): void {
+  const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+  const from = document.activeElement?.getBoundingClientRect();
+  if (!direction || !from) return;
+  const beside = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]:not([data-disabled])')]
+    .map((entry) => ({ entry, box: entry.getBoundingClientRect() }))
+    .filter(({ box }) => (box.left - from.left) * direction > box.width / 2)
+    .sort((one, other) => Math.abs(one.box.top - from.top) - Math.abs(other.box.top - from.top));
+  if (!beside[0]) return;
+  event.preventDefault();
+  event.stopPropagation();
+  beside[0].entry.focus();
 }
 
 function ActionEntry({ action, context }: { action: BoardAction; context: ActionContext }) {

@@ -41,7 +41,7 @@ export function ActionMenuButton({ group }: { group: ActionGroup }) {
             position="top-start"
             offset={8}
             // A long menu fits neither above nor below the toolbar of a low window.
-            middlewares={{ flip: true, shift: { crossAxis: true, padding: 8 } }}
+            middlewares={{ flip: { flipAlignment: false }, shift: { crossAxis: true, padding: 8 } }}
           >
             <Menu.Target>
               <Button variant="quiet" icon={menu.icon}>

@@ -51,7 +51,7 @@ export const imageEditorFeature: BoardFeature = {
     {
       id: 'edit-in-image-editor',
       group: 'ai',
-      section: 'tools:ai.sections.change',
+      section: 'tools:ai.sections.layers',
       icon: Layers2,
       label: 'imageEditor:openHere',
       visible: (context) => editableNode(context) !== null,

@@ -93,7 +93,13 @@ const tools: English<typeof korean> = {
   },
   common: { source: 'Original', result: 'Result' },
   ai: {
-    sections: { change: 'Edit image', make: 'Create from image', result: 'This result' },
+    sections: {
+      change: 'Change content',
+      adjust: 'Improve image',
+      layers: 'Work in layers',
+      make: 'Create from image',
+      result: 'This result',
+    },
     create: 'Create image',
     stylise: 'Change style',
     upscale: 'Upscale',

@@ -87,7 +87,13 @@ const tools = {
   },
   common: { source: '원본', result: '결과' },
   ai: {
-    sections: { change: '이미지 편집', make: '이미지로 만들기', result: '만든 이미지' },
+    sections: {
+      change: '내용 바꾸기',
+      adjust: '이미지 보정',
+      layers: '레이어 작업',
+      make: '이미지로 만들기',
+      result: '만든 이미지',
+    },
     create: '이미지 만들기',
     stylise: '스타일 변경',
     upscale: '업스케일',
