@@ -37,12 +37,32 @@ export async function readScene(picture: Picture): Promise<Scene> {
   const { data, info } = await small.raw().toBuffer({ resolveWithObject: true });
   const { width, height } = info;
   const isExterior = looksOutdoors(data, width, height);
-  const elements = findAreas(data, width, height)
-    .flatMap((area) => (isExterior ? [area] : splitAtFloor(area, data, width, height)))
-    .sort((one, other) => other.length - one.length)
-    .slice(0, MAX_ELEMENTS)
-    .map((area) => describe(area, data, width, height, isExterior));
-  return { isExterior, elements };
+  const describeAll = (areas: readonly number[][]) =>
+    areas.map((area) => describe(area, data, width, height, isExterior));
+  const areas = findAreas(data, width, height);
+  const parts = isExterior
+    ? areas
+    : joinFloor(
+        areas.flatMap((area) => splitAtFloor(area, data, width, height)),
+        describeAll,
+      );
+  const largest = parts.toSorted((one, other) => other.length - one.length).slice(0, MAX_ELEMENTS);
+  return { isExterior, elements: describeAll(largest) };
+}
+
+/** Sunlight and shadows cut a floor into areas of very different colors. All of them reach the lower edge of the picture. */
+function joinFloor(
+  areas: readonly number[][],
+  describeAll: (areas: readonly number[][]) => SceneElement[],
+): readonly number[][] {
+  const elements = describeAll(areas);
+  const isFloor = ({ surface, isCertain }: SceneElement) => surface === 'floor' && isCertain;
+  const top = Math.min(...elements.filter(isFloor).map(({ box }) => box[0]));
+  const isPart = elements.map(
+    (element) => isFloor(element) || (!element.isCertain && element.box[0] >= top && element.box[2] > 990),
+  );
+  if (!isPart.includes(true)) return areas;
+  return [areas.filter((_, index) => isPart[index]).flat(), ...areas.filter((_, index) => !isPart[index])];
 }
 
 /** The outline of what lies in each box, as a white place on a black picture. Null for boxes that show nothing clear. */
