@@ -31,6 +31,8 @@ export async function openProgram(options: ProgramOptions): Promise<[Program, Pa
   cleanups.push(() => program.kill());
   const page = await program.page('main');
   await page.setViewportSize({ width: 1400, height: 900 });
+  // A click or drag has no effect on what still moves, and on a busy computer that lasts long.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   return [program, page];
 }
 
