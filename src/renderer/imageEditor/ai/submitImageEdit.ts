@@ -25,6 +25,7 @@ import type { PictureSize } from '../../board/assets/boardAssets.ts';
 import { type ReadableAssets, readPicture, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { extendedCanvas, type Margins } from '../focusExtend/frame.ts';
+import { directProviderFallbackPolicy } from './imageModelFallback.ts';
 import { type EditRequest, readFocusExtendSettings, readImageEditSettings } from './imageEditSettings.ts';
 
 const FEATURE = IMAGE_EDIT_FEATURE_IMG_EDIT;
@@ -146,7 +147,12 @@ async function send({ request, source, settings, assets, invoke }: ToolRequest, 
   const { quality, prompt, size, masks, references, edit, policy } = parts;
   const { nodeId, assetId } = requireSource({ source });
   const picture = parts.picture ?? (await pictureData(assets, assetId, SOURCE_SIDES[quality.size] ?? 2048));
-  const requestPolicy: LooseRecord = { feature: FEATURE, ...enginePolicy(quality, size), ...policy };
+  const requestPolicy: LooseRecord = {
+    feature: FEATURE,
+    ...enginePolicy(quality, size),
+    fallbackPolicy: directProviderFallbackPolicy(quality),
+    ...policy,
+  };
   const prepared = await invoke('detail-edit:prepare-provider-input', {
     sourceData: picture.data,
     sourceMime: picture.mime,
