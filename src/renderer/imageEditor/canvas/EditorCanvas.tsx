@@ -70,6 +70,13 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   function press(event: PointerEvent): void {
     if (pressed.current || isBusy || event.button > 1) return;
     room.current?.focus({ preventScroll: true });
+    const { transform } = editor.ui.getState();
+    const changesView = event.button === 1 || tool.id === 'hand' || tool.id === 'zoom';
+    if (transform && !changesView) {
+      // As with text, a press beside the frame applies the change and does nothing else.
+      editor.endTransform({ isApplied: true });
+      return;
+    }
     const start = event.button === 1 ? toolOf('hand').start : tool.start;
     const gesture = start(editor, pointOf(event));
     if (!gesture) return;
@@ -82,6 +89,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   function move(event: PointerEvent): void {
     ring.follow(event);
     const { current } = pressed;
+    if (!current && editor.ui.getState().corners.length > 0) editor.ui.setState({ nextCorner: placeOf(event) });
     if (current?.pointerId !== event.pointerId) return;
     const { x, y } = current.from;
     current.hasMoved ||= Math.hypot(event.clientX - x, event.clientY - y) >= CLICK_REACH;

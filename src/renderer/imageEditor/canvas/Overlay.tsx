@@ -3,6 +3,7 @@ import { Check, X } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Point } from '../../../shared/board/model.ts';
 import type { Guide } from '../../../shared/imageEditor/imageDocument.ts';
 import { Button, IconButton } from '../../ui/index.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
@@ -21,6 +22,8 @@ export function Overlay() {
   const crop = useEditorUi((state) => state.crop);
   const frame = useEditorUi((state) => state.frame);
   const transform = useEditorUi((state) => state.transform);
+  const corners = useEditorUi((state) => state.corners);
+  const nextCorner = useEditorUi((state) => state.nextCorner);
   const cloneSource = useEditorUi((state) => (state.tool === 'clone' ? state.cloneSource : null));
   const selection = useEditorDocument((state) => state.selection);
   const outline = draft?.kind === 'outline' ? draft.path : selection && selectionOutlinePath(selection);
@@ -40,6 +43,7 @@ export function Overlay() {
             />
           )}
           {draft?.kind === 'line' && <Ants path={`M${draft.from.x} ${draft.from.y}L${draft.to.x} ${draft.to.y}`} />}
+          {corners.length > 0 && !draft && <Ants path={openPath(nextCorner ? [...corners, nextCorner] : corners)} />}
           {cloneSource && (
             <Ants
               path={`M${cloneSource.x - 8 / view.zoom} ${cloneSource.y}h${16 / view.zoom}M${cloneSource.x} ${cloneSource.y - 8 / view.zoom}v${16 / view.zoom}`}
@@ -55,6 +59,10 @@ export function Overlay() {
       {transform && <TransformBar />}
     </>
   );
+}
+
+function openPath(points: readonly Point[]): string {
+  return `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}`;
 }
 
 function Ants({ path }: { path: string }) {
@@ -179,7 +187,7 @@ function TransformFrame() {
 
 function TransformBar() {
   const { t } = useTranslation(['imageEditor', 'common']);
-  const { layers, editor } = useImageEditor();
+  const { editor } = useImageEditor();
   const transform = useEditorUi((state) => state.transform);
   if (!transform) return null;
   const { width, height, angle } = measuresOf(transform.matrix);
@@ -191,9 +199,9 @@ function TransformBar() {
         tipSide="top"
         label={t('common:actions.cancel')}
         shortcut="Escape"
-        onClick={() => editor.ui.setState({ transform: null })}
+        onClick={() => editor.endTransform({ isApplied: false })}
       />
-      <Button size="sm" variant="primary" icon={Check} onClick={layers.applyTransform}>
+      <Button size="sm" variant="primary" icon={Check} onClick={() => editor.endTransform({ isApplied: true })}>
         {t('apply')}
       </Button>
     </FloatingBar>

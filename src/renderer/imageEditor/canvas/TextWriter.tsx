@@ -1,12 +1,15 @@
 /** Writing in a text layer. The canvas draws the letters; this takes the keys and shows the caret in the same place. */
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import { findLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { layoutTextLayer } from '../document/compositing/textLayers.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
-import { changeLayer, removeLayers } from '../editor/layerEdits.ts';
+import { addLayerAbove, changeLayer, removeLayers } from '../editor/layerEdits.ts';
 import { IDENTITY } from '../editor/transformLayer.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
+import { newTextLayer } from '../tools/layerTools.ts';
+import { toolOptions } from '../tools/toolOptions.ts';
 import styles from './EditorCanvas.module.css';
 
 const measuring = penOf(createCanvas(1, 1));
@@ -17,7 +20,11 @@ export function TextWriter() {
   const { document, ui } = editor;
   const textId = useEditorUi((state) => state.textId);
   const view = useEditorUi((state) => state.view);
-  const layer = useEditorDocument(({ doc }) => findLayer(doc.layers, textId));
+  const textStart = useEditorUi((state) => state.textStart);
+  const written = useEditorDocument(({ doc }) => findLayer(doc.layers, textId));
+  const color = useEditorDocument(({ doc }) => doc.foreground);
+  const { text: options } = useStore(toolOptions);
+  const layer = written ?? (textId && textStart ? newTextLayer(textId, textStart, options, color) : null);
   const field = useRef<HTMLTextAreaElement>(null);
   const isOpen = layer?.type === 'text';
 
@@ -56,8 +63,9 @@ export function TextWriter() {
       onPointerDown={(event) => event.stopPropagation()}
       onChange={({ currentTarget: { value: text } }) => {
         const name = text.trim().split('\n')[0]?.slice(0, 40) || t('layers.textName');
+        const next = { ...layer, text, name };
         document.change(
-          (doc) => changeLayer(doc, layer.id, (each) => (each.type === 'text' ? { ...each, text, name } : each)),
+          (doc) => (written ? changeLayer(doc, layer.id, () => next) : addLayerAbove(doc, doc.activeLayerId, next)),
           { mergeKey: `write-${layer.id}` },
         );
       }}

@@ -7,7 +7,7 @@ import { clampZoom, fittedView, keptInRoom, type View, ZOOM_STEP, zoomedTo } fro
 import type { EditorDocument } from '../document/editorDocument.ts';
 import type { ToolId } from '../tools/toolList.ts';
 import { activateLayer } from './layerEdits.ts';
-import type { Matrix } from './transformLayer.ts';
+import { IDENTITY, type Matrix, transformLayers } from './transformLayer.ts';
 
 /** Shown over the canvas while a tool is used. Paths are in pixels of the document. */
 export type Draft =
@@ -44,6 +44,12 @@ export interface EditorUi {
   moving: { layerIds: ReadonlySet<string>; by: Point } | null;
   /** The text layer that is being written. */
   textId: string | null;
+  /** Where a new text begins. Its layer is added with the first letter, so that a click alone leaves no undo step. */
+  textStart: Point | null;
+  /** The corners of a polygonal selection that is not closed yet. */
+  corners: readonly Point[];
+  /** Under the pointer. */
+  nextCorner: Point | null;
   /** Where the clone stamp copies from. */
   cloneSource: Point | null;
   /** An AI layer that is hidden for a moment, to compare the picture without it. */
@@ -59,8 +65,12 @@ export interface ImageEditor {
   doc(): ImageDocument;
   activeLayer(): ImageLayer | undefined;
   chooseTool(tool: ToolId): void;
-  /** Without `adds`, the layer is the only selected one. */
+  /** Without `adds`, the layer is the only selected one. With it, a selected layer is deselected. */
   chooseLayer(id: string | null, options?: { adds?: boolean; editsMask?: boolean }): void;
+  /** The active layer becomes `activeId`. */
+  chooseLayers(ids: Iterable<string>, activeId: string): void;
+  /** Ends a free transform. The layers change only now. */
+  endTransform(options: { isApplied: boolean }): void;
   setColors(colors: Partial<Pick<ImageDocument, 'foreground' | 'background'>>): void;
   setRoom(room: Size): void;
   setView(view: View): void;
@@ -90,6 +100,9 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     transform: null,
     moving: null,
     textId: null,
+    textStart: null,
+    corners: [],
+    nextCorner: null,
     cloneSource: null,
     comparedId: null,
     isBusy: false,
@@ -102,15 +115,36 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     doc,
     activeLayer: () => findLayer(doc().layers, doc().activeLayerId),
     chooseTool(tool) {
-      ui.setState({ tool, draft: null, crop: null, textId: null });
+      editor.endTransform({ isApplied: true });
+      ui.setState({ tool, draft: null, crop: null, textId: null, corners: [] });
     },
     chooseLayer(id, { adds = false, editsMask = false } = {}) {
+      const { selectedIds: chosen } = ui.getState();
+      if (adds && id !== null && chosen.has(id) && chosen.size > 1) {
+        const others = [...chosen].filter((other) => other !== id);
+        const { activeLayerId } = doc();
+        editor.chooseLayers(others, activeLayerId !== id && activeLayerId ? activeLayerId : (others.at(-1) ?? id));
+        return;
+      }
+      editor.endTransform({ isApplied: true });
       // Which layer is active is no edit, so that undo doesn't stop at each click on the list.
       document.annotate((each) => (id === null || findLayer(each.layers, id) ? activateLayer(each, id) : each));
       const { selectedIds } = ui.getState();
       const next = new Set(adds ? selectedIds : []);
       if (id !== null) next.add(id);
       ui.setState({ selectedIds: next, editsMask, textId: null, comparedId: null });
+    },
+    chooseLayers(ids, activeId) {
+      editor.chooseLayer(activeId);
+      ui.setState({ selectedIds: new Set([...ids, activeId]) });
+    },
+    endTransform({ isApplied }) {
+      const { transform } = ui.getState();
+      if (!transform) return;
+      ui.setState({ transform: null });
+      if (isApplied && transform.matrix !== IDENTITY) {
+        transformLayers(document, transform.layerIds, transform.matrix);
+      }
     },
     setColors(colors) {
       document.annotate((each) => ({ ...each, ...colors }));

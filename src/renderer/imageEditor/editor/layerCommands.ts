@@ -1,5 +1,5 @@
 /** What the menus, the keys and the layers panel do with layers. Each command is one undo step. */
-import { unionOf } from '../../../shared/board/geometry/rects.ts';
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { type AdjustmentKind, defaultAdjustmentParams } from '../../../shared/imageEditor/adjustments.ts';
 import {
@@ -35,9 +35,32 @@ import {
 } from './layerEdits.ts';
 import { COMMON_FIELDS, newLayerId, newRasterLayer, numberedName } from './newLayers.ts';
 import { notifyEditor } from './notices.ts';
-import { IDENTITY, type Matrix, type SurfaceChange, transformLayer } from './transformLayer.ts';
+import {
+  boxAfter,
+  IDENTITY,
+  type Matrix,
+  moveBy,
+  multiply,
+  type SurfaceChange,
+  transformLayers,
+} from './transformLayer.ts';
 
 export type LayerCommands = ReturnType<typeof createLayerCommands>;
+
+const FLIPS = { x: [-1, 0, 0, 1, 0, 0], y: [1, 0, 0, -1, 0, 0] } as const;
+const TRANSFORM_STEPS = {
+  flipX: FLIPS.x,
+  flipY: FLIPS.y,
+  rotateRight: [0, 1, -1, 0, 0, 0],
+  rotateLeft: [0, -1, 1, 0, 0, 0],
+} as const;
+type LayerLook = Pick<RasterLayer, 'opacity' | 'blend' | 'visible' | 'clipped'>;
+export type TransformStep = keyof typeof TRANSFORM_STEPS;
+
+function aboutMiddle({ x, y, width, height }: Rect, matrix: Matrix): Matrix {
+  const middle = { x: x + width / 2, y: y + height / 2 };
+  return multiply(moveBy(middle.x, middle.y), multiply(matrix, moveBy(-middle.x, -middle.y)));
+}
 
 export function createLayerCommands(editor: ImageEditor) {
   const { document, ui, doc } = editor;
@@ -61,12 +84,13 @@ export function createLayerCommands(editor: ImageEditor) {
   }
 
   /** Several layers as one with pixels, in the place of the topmost. */
-  function merge(merged: readonly ImageLayer[], name: string): void {
+  function merge(merged: readonly ImageLayer[], name: string, look: Partial<LayerLook> = {}): void {
     const top = merged.at(-1);
     if (!top || merged.length === 0) return;
     const current = doc();
     const canvas = composeDocument(current, document.surfaces, { layers: merged });
-    const layer: RasterLayer = { ...newRasterLayer(current, name), width: current.width, height: current.height };
+    const { width, height } = current;
+    const layer: RasterLayer = { ...newRasterLayer(current, name), width, height, ...look };
     const ids = new Set(merged.map(({ id }) => id));
     document.change(
       (each) => {
@@ -149,7 +173,11 @@ export function createLayerCommands(editor: ImageEditor) {
     rasterize(): void {
       const layer = editor.activeLayer();
       if (!layer || layer.type === 'adjustment') return;
-      merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name);
+      const { opacity, blend, visible, clipped } = layer;
+      merge([{ ...layer, opacity: 1, blend: 'normal', visible: true }], layer.name, {
+        ...{ opacity, visible, blend: blend === 'pass-through' ? 'normal' : blend },
+        ...(clipped && { clipped }),
+      });
     },
 
     /** Shows the selection and hides the rest. Without a selection, everything stays visible. */
@@ -233,22 +261,31 @@ export function createLayerCommands(editor: ImageEditor) {
       if (!box) notifyEditor('imageEditor:notices.nothingToTransform');
       else ui.setState({ transform: { layerIds, box, matrix: IDENTITY }, crop: null, textId: null });
     },
-    applyTransform(): void {
-      const { transform } = ui.getState();
-      ui.setState({ transform: null });
-      if (transform && transform.matrix !== IDENTITY) this.transform(transform.matrix, transform.layerIds);
-    },
     /** Presses that follow each other quickly are one step. */
     nudge(by: Point): void {
+      const { transform } = ui.getState();
+      if (transform) {
+        ui.setState({ transform: { ...transform, matrix: multiply(moveBy(by.x, by.y), transform.matrix) } });
+        return;
+      }
       document.change((each) => shiftLayers(each, chosen(), by), { mergeKey: 'nudge' });
     },
     flip(axis: 'x' | 'y'): void {
       const layers = topLayers(doc().layers, chosen());
       const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
-      if (!box) return;
-      const matrix: Matrix =
-        axis === 'x' ? [-1, 0, 0, 1, 2 * box.x + box.width, 0] : [1, 0, 0, -1, 0, 2 * box.y + box.height];
-      this.transform(matrix);
+      if (box) transformLayers(document, chosen(), aboutMiddle(box, FLIPS[axis]));
+    },
+    /** During a free transform. */
+    transformBy(change: TransformStep): void {
+      const { transform } = ui.getState();
+      if (!transform) return;
+      const { box, matrix } = transform;
+      ui.setState({
+        transform: {
+          ...transform,
+          matrix: multiply(aboutMiddle(boxAfter(matrix, box), TRANSFORM_STEPS[change]), matrix),
+        },
+      });
     },
     mergeVisible(): void {
       const merged = mergeVisibleLayers(doc(), document.surfaces, i18n.t('imageEditor:layers.mergedName'));
@@ -258,22 +295,6 @@ export function createLayerCommands(editor: ImageEditor) {
       }
       document.change(() => merged.doc, { surfaces: merged.surfaces });
       editor.chooseLayer(merged.doc.activeLayerId);
-    },
-    transform(matrix: Matrix, ids: ReadonlySet<string> = chosen()): void {
-      const surfaces: SurfaceChange[] = [];
-      const layers = topLayers(doc().layers, ids);
-      document.change(
-        (each) =>
-          withLayers(
-            each,
-            mapLayers(each.layers, (layer) =>
-              layers.some(({ id }) => id === layer.id)
-                ? transformLayer(layer, matrix, document.surfaces, surfaces)
-                : layer,
-            ),
-          ),
-        { surfaces },
-      );
     },
   };
 

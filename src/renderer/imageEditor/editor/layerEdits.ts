@@ -27,9 +27,17 @@ export function changeLayer<Layer extends ImageLayer>(
   id: string,
   change: (layer: ImageLayer) => Layer,
 ): ImageDocument {
+  return changeLayers(doc, new Set([id]), change);
+}
+
+export function changeLayers<Layer extends ImageLayer>(
+  doc: ImageDocument,
+  ids: LayerIds,
+  change: (layer: ImageLayer) => Layer,
+): ImageDocument {
   return withLayers(
     doc,
-    mapLayers(doc.layers, (layer) => (layer.id === id ? change(layer) : layer)),
+    mapLayers(doc.layers, (layer) => (ids.has(layer.id) ? change(layer) : layer)),
   );
 }
 
@@ -161,11 +169,8 @@ function shiftMask(mask: LayerMask, by: Point): LayerMask {
 
 export function shiftLayers(doc: ImageDocument, ids: LayerIds, by: Point): ImageDocument {
   if (by.x === 0 && by.y === 0) return doc;
-  const chosen = topLayers(doc.layers, ids);
-  return withLayers(
-    doc,
-    mapLayers(doc.layers, (layer) => (chosen.some(({ id }) => id === layer.id) ? shiftLayer(layer, by) : layer)),
-  );
+  const chosen = new Set(topLayers(doc.layers, ids).map(({ id }) => id));
+  return changeLayers(doc, chosen, (layer) => shiftLayer(layer, by));
 }
 
 /** What lies outside the new frame stays in its layers. */

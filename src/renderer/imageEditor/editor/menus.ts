@@ -73,6 +73,34 @@ export function editMenu({ editor, commands, layers }: EditorParts, { copy, cut,
   ];
 }
 
+/** While layers have the handles of a free transform. */
+export function transformMenu({ editor, layers }: EditorParts): MenuGroup[] {
+  return [
+    {
+      entries: [
+        { label: translate('imageEditor:transform.flipX'), run: () => layers.transformBy('flipX') },
+        { label: translate('imageEditor:transform.flipY'), run: () => layers.transformBy('flipY') },
+        { label: translate('imageEditor:transform.rotateRight'), run: () => layers.transformBy('rotateRight') },
+        { label: translate('imageEditor:transform.rotateLeft'), run: () => layers.transformBy('rotateLeft') },
+      ],
+    },
+    {
+      entries: [
+        {
+          label: translate('imageEditor:apply'),
+          shortcut: 'Enter',
+          run: () => editor.endTransform({ isApplied: true }),
+        },
+        {
+          label: translate('common:actions.cancel'),
+          shortcut: 'Escape',
+          run: () => editor.endTransform({ isApplied: false }),
+        },
+      ],
+    },
+  ];
+}
+
 export function imageMenu({ editor, commands }: EditorParts, { openDialog }: MenuActions): MenuGroup[] {
   const { selection, doc } = editor.document.state.getState();
   const disabled = editor.isReadOnly;

@@ -2,7 +2,9 @@
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import type { EditorDocument } from '../document/editorDocument.ts';
 import { type Canvas, createCanvas, penOf, type SurfaceField, type SurfaceStore } from '../document/surfaces.ts';
+import { changeLayers, type LayerIds, topLayers } from './layerEdits.ts';
 
 /** As in `DOMMatrix`, from pixels of the document to pixels of the document. */
 export type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
@@ -37,6 +39,15 @@ export function cornersOf({ x, y, width, height }: Rect): readonly [Point, Point
 export function boxAfter(matrix: Matrix, rect: Rect): Rect {
   const points = cornersOf(rect).map((corner) => ({ ...applyTo(matrix, corner), width: 0, height: 0 }));
   return unionOf(points) ?? rect;
+}
+
+/** One undo step for all of them. */
+export function transformLayers({ state, surfaces, change }: EditorDocument, ids: LayerIds, matrix: Matrix): void {
+  const changes: SurfaceChange[] = [];
+  const chosen = new Set(topLayers(state.getState().doc.layers, ids).map(({ id }) => id));
+  change((doc) => changeLayers(doc, chosen, (layer) => transformLayer(layer, matrix, surfaces, changes)), {
+    surfaces: changes,
+  });
 }
 
 /** New canvases are added to `changes`. */

@@ -15,11 +15,12 @@ import { createCanvas, penOf } from '../document/surfaces.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
 import { createImageEditor } from '../editor/imageEditor.ts';
 import { createLayerCommands, type LayerCommands } from '../editor/layerCommands.ts';
-import { type DialogName, editMenu, layersUnderPointer, type MenuActions } from '../editor/menus.ts';
+import { type DialogName, layersUnderPointer, type MenuActions, transformMenu } from '../editor/menus.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import { LayersPanel } from '../panels/LayersPanel.tsx';
 import { OptionBar } from '../panels/OptionBar.tsx';
 import { ToolRail } from '../panels/ToolRail.tsx';
+import { closeObjectSelect } from '../tools/objectSelect.ts';
 import { BrushOptionsPopover, type PopoverPlace } from './BrushOptionsPopover.tsx';
 import { EditorDialogs } from './EditorDialogs.tsx';
 import styles from './EditorWorkspace.module.css';
@@ -76,11 +77,12 @@ export function EditorWorkspace({
   );
   useShortcuts(parts, actions);
   useEffect(loadEditorModulesInBackground, []);
+  useEffect(() => () => closeObjectSelect(editor), [editor]);
 
   function openMenu(anchor: Point, point: Point): void {
     if (isReadOnly) return;
     const { tool, transform } = editor.ui.getState();
-    if (transform) setMenu({ anchor, groups: () => editMenu(parts, actions).slice(-1) });
+    if (transform) setMenu({ anchor, groups: () => transformMenu(parts) });
     else if (tool === 'brush' || tool === 'eraser') setBrush({ tool, ...anchor });
     else setMenu({ anchor, groups: () => layersUnderPointer(editor, point) });
   }
@@ -98,7 +100,15 @@ export function EditorWorkspace({
         </header>
         <OptionBar />
         <ToolRail onPickPicture={() => setPicking(true)} />
-        <div className={styles.stage}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: files can also be added with the button of the rail */}
+        <div
+          className={styles.stage}
+          onDragOver={(event) => event.preventDefault()}
+          onDrop={(event) => {
+            event.preventDefault();
+            if (!isReadOnly) clipboard.addFiles([...event.dataTransfer.files]);
+          }}
+        >
           <EditorCanvas onMenu={openMenu}>
             <ZoomBar />
             {notices}

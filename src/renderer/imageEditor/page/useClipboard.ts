@@ -9,6 +9,8 @@ export interface ClipboardActions {
   copy: () => void;
   cut: () => void;
   paste: () => void;
+  /** Each picture becomes a layer. */
+  addFiles: (files: readonly File[]) => void;
 }
 
 export function useClipboard({ layers, commands, editor }: EditorParts): ClipboardActions {
@@ -19,18 +21,23 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       // Without the clipboard of the system, the pixels can still be pasted in this window.
       await navigator.clipboard.write([item]).catch(() => {});
     };
-    const add = async (file: Blob) => {
+    const add = async (file: File) => {
       const bitmap = await createImageBitmap(file);
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
-      layers.addPicture(canvas, i18n.t('imageEditor:layers.pastedName'));
+      // The clipboard gives all its pictures the same name.
+      const name = file.name.replace(/\.[^.]*$/, '');
+      layers.addPicture(canvas, name === 'image' || !name ? i18n.t('imageEditor:layers.pastedName') : name);
+    };
+    const addFiles = (files: readonly File[]) => {
+      for (const file of files) void add(file).catch(() => notifyEditor('imageEditor:notices.unreadable'));
     };
     const paste = (files: readonly File[]) => {
       if (editor.isReadOnly) return;
       const own = commands.pasted();
       if (own) layers.addPicture(own.canvas, i18n.t('imageEditor:layers.pastedName'), own.box);
-      else for (const file of files) void add(file).catch(() => notifyEditor('imageEditor:notices.unreadable'));
+      else addFiles(files);
     };
     return {
       copy: () => void write(commands.copy()),
@@ -42,6 +49,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
           .catch(() => notifyEditor('imageEditor:notices.nothingToPaste'));
       },
       pasteFiles: paste,
+      addFiles,
     };
   }, [layers, commands, editor]);
 

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { DialogName } from '../editor/menus.ts';
 import { runToolbarCommand } from '../editor/toolbarCommands.ts';
+import { closePolygon } from '../tools/selectTools.ts';
 import { toolForKey } from '../tools/toolList.ts';
 import { setToolOptions, toolOptions } from '../tools/toolOptions.ts';
 import type { EditorParts } from './editorContext.ts';
@@ -17,7 +18,9 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowDown: [0, 1],
 };
 
-const ELSEWHERE = 'input, textarea, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]';
+/** A list that was used to choose from, and a checkbox, keep the focus without needing the keys. */
+const FIELD = 'input:not([type="checkbox"], [type="radio"], [readonly]:not([aria-expanded="true"]))';
+const ELSEWHERE = `${FIELD}, textarea, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]`;
 
 /** Keys belong to the canvas unless somebody writes or a dialog is open. Letters go by their place, also with Korean input. */
 export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void {
@@ -51,7 +54,7 @@ function nameOf({ code, key }: KeyboardEvent): string {
 
 /** Returns whether the key meant something. */
 function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEvent): boolean {
-  const { editor, layers, commands } = parts;
+  const { editor, commands } = parts;
   const name = nameOf(event);
   const isFixed = editor.isReadOnly;
   if (event.ctrlKey || event.metaKey) {
@@ -60,7 +63,7 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     run?.();
     return run !== undefined;
   }
-  const { transform, crop, tool } = editor.ui.getState();
+  const { transform, crop, tool, corners } = editor.ui.getState();
   if (event.altKey && name === 'Backspace' && !isFixed) {
     commands.fill(editor.doc().foreground);
     return true;
@@ -74,11 +77,14 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     editor.ui.setState({ heldTool: 'hand' });
     return !(event.target instanceof HTMLButtonElement);
   }
-  if (name === 'Enter' && transform) layers.applyTransform();
+  if (name === 'Enter' && transform) editor.endTransform({ isApplied: true });
   else if (name === 'Enter' && crop) commands.crop(crop);
+  else if (name === 'Enter' && corners.length > 0) void closePolygon(editor);
   else if (name === 'Escape') {
-    if (!transform && !crop) return false;
-    editor.ui.setState({ transform: null, crop: null });
+    if (!transform && !crop && corners.length === 0) return false;
+    editor.ui.setState({ transform: null, crop: null, corners: [] });
+  } else if ((name === 'Delete' || name === 'Backspace') && corners.length > 0) {
+    editor.ui.setState({ corners: corners.slice(0, -1) });
   } else if ((name === 'Delete' || name === 'Backspace') && !isFixed) removeChosen(parts);
   else if (ARROWS[name] && !isFixed) nudge(parts, ARROWS[name], event.shiftKey ? 10 : 1);
   else if (name === '[' || name === ']') changeBrush(parts, name === ']' ? 1 : -1, event.shiftKey);
@@ -102,7 +108,7 @@ type Keys = Readonly<Record<string, (() => void) | undefined>>;
 function editKeys({ editor, layers, commands }: EditorParts, { openDialog }: ShortcutActions): Keys {
   const { document } = editor;
   return {
-    Z: document.undo,
+    Z: () => undo(editor),
     'Shift+Z': document.redo,
     Y: document.redo,
     T: () => layers.startTransform(),
@@ -119,6 +125,15 @@ function editKeys({ editor, layers, commands }: EditorParts, { openDialog }: Sho
     'Alt+I': () => openDialog('imageSize'),
     'Alt+C': () => openDialog('canvasSize'),
   };
+}
+
+/** Undo first takes back what was not applied yet. */
+function undo(editor: EditorParts['editor']): void {
+  const { transform, crop, corners } = editor.ui.getState();
+  if (transform) editor.endTransform({ isApplied: false });
+  else if (crop) editor.ui.setState({ crop: null });
+  else if (corners.length > 0) editor.ui.setState({ corners: corners.slice(0, -1) });
+  else editor.document.undo();
 }
 
 function viewKeys({ editor, commands }: EditorParts, { save }: ShortcutActions): Keys {
@@ -142,7 +157,8 @@ function removeChosen({ editor, layers, commands }: EditorParts): void {
 }
 
 function nudge({ editor, layers }: EditorParts, [x, y]: readonly [number, number], step: number): void {
-  if (editor.ui.getState().tool === 'move') layers.nudge({ x: x * step, y: y * step });
+  const { tool, transform } = editor.ui.getState();
+  if (tool === 'move' || transform) layers.nudge({ x: x * step, y: y * step });
 }
 
 type Brush = 'brush' | 'eraser' | 'clone';

@@ -21,11 +21,13 @@ interface LayerRowProps {
   drop: DropSide | null;
   onDrop: (side: DropSide) => void;
   onRename: (isRenamed: boolean) => void;
+  /** Selects everything between the active layer and this one. */
+  onSelectTo: () => void;
   onMenu: (anchor: MenuAnchor) => void;
 }
 
 export function LayerRow(props: LayerRowProps) {
-  const { layer, depth, isSelected, isRenamed, drop, onDrop, onRename, onMenu } = props;
+  const { layer, depth, isSelected, isRenamed, drop, onDrop, onRename, onSelectTo, onMenu } = props;
   const { t } = useTranslation('imageEditor');
   const { editor, layers } = useImageEditor();
   const isActive = useEditorDocument(({ doc }) => doc.activeLayerId === layer.id);
@@ -33,8 +35,10 @@ export function LayerRow(props: LayerRowProps) {
   const row = useRef<HTMLButtonElement>(null);
   const { id, name, visible, mask } = layer;
 
-  const choose = (event: { shiftKey: boolean; ctrlKey: boolean; metaKey: boolean }, isMask = false) =>
-    editor.chooseLayer(id, { adds: event.shiftKey || event.ctrlKey || event.metaKey, editsMask: isMask });
+  const choose = (event: { shiftKey: boolean; ctrlKey: boolean; metaKey: boolean }, isMask = false) => {
+    if (event.shiftKey && !isMask) onSelectTo();
+    else editor.chooseLayer(id, { adds: event.ctrlKey || event.metaKey, editsMask: isMask });
+  };
 
   function dragOver(event: DragEvent<HTMLLIElement>): void {
     event.preventDefault();

@@ -49,6 +49,14 @@ export function LayersPanel({ waiting, onReopened }: LayersPanelProps) {
   const active = findLayer(doc.layers, doc.activeLayerId);
   const recipe = layerRecipeReference(active);
 
+  const rows = rowsOf(doc.layers);
+
+  function selectTo(id: string): void {
+    const ids = rows.map(({ layer }) => layer.id);
+    const [from, to] = [ids.indexOf(doc.activeLayerId ?? id), ids.indexOf(id)];
+    editor.chooseLayers(ids.slice(Math.min(Math.max(0, from), to), Math.max(from, to) + 1), doc.activeLayerId ?? id);
+  }
+
   function dropOn(event: DragEvent): void {
     event.preventDefault();
     const place = drop && placeAt(drop.id, drop.side);
@@ -71,7 +79,7 @@ export function LayersPanel({ waiting, onReopened }: LayersPanelProps) {
       {active?.type === 'adjustment' && <AdjustmentLayerPanel layer={active} />}
       <ul className={styles.list} aria-label={t('layers.title')} onDragLeave={() => setDrop(null)} onDrop={dropOn}>
         {waiting}
-        {rowsOf(doc.layers).map(({ layer, depth }) => (
+        {rows.map(({ layer, depth }) => (
           <Fragment key={layer.id}>
             <LayerRow
               layer={layer}
@@ -82,6 +90,7 @@ export function LayersPanel({ waiting, onReopened }: LayersPanelProps) {
               drop={drop?.id === layer.id ? drop.side : null}
               onDrop={(side) => setDrop({ id: layer.id, side })}
               onRename={(isRenamed) => setRenamedId(isRenamed ? layer.id : null)}
+              onSelectTo={() => selectTo(layer.id)}
               onMenu={setMenu}
             />
           </Fragment>

@@ -61,6 +61,7 @@ function Hint({ tool }: { tool: string }) {
     rectSelect: t('options.selectHint'),
     ellipseSelect: t('options.selectHint'),
     lasso: t('options.selectHint'),
+    polygonSelect: t('options.polygonHint'),
     objectSelect: t('options.objectHint'),
     eyedropper: t('options.eyedropperHint'),
   };

@@ -63,6 +63,17 @@ export function boundsOfSelection(selection: Selection): Rect {
   return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
 }
 
+export function shiftSelection(selection: Selection, by: Point): Selection {
+  if (selection.kind === 'polygon') {
+    return { ...selection, points: selection.points.map(({ x, y }) => ({ x: x + by.x, y: y + by.y })) };
+  }
+  const moved = { ...selection, x: selection.x + by.x, y: selection.y + by.y };
+  if (moved.kind !== 'pixels') return moved;
+  // Only the starts of the outlines are absolute.
+  const outline = moved.outline.replace(/M(-?\d+) (-?\d+)/g, (_, x, y) => `M${Number(x) + by.x} ${Number(y) + by.y}`);
+  return { ...moved, outline };
+}
+
 const probe = createProbe();
 
 export function isSelected(selection: Selection, point: Point): boolean {

@@ -11,7 +11,7 @@ import { COMMON_FIELDS, newLayerId, numberedName } from '../editor/newLayers.ts'
 import { isSelected } from '../selection/selections.ts';
 import { draggedBox, type StartGesture, snappedLine, type ToolPoint } from './gesture.ts';
 import { startMovingPixels } from './movePixels.ts';
-import { toolOptions } from './toolOptions.ts';
+import { type ToolOptions, toolOptions } from './toolOptions.ts';
 
 const startMove: StartGesture = (editor, start) => {
   const { document, ui, isReadOnly } = editor;
@@ -46,23 +46,25 @@ const startText: StartGesture = (editor, start) => {
   return {
     end() {
       const hit = hitLayers(editor, start).find((layer) => layer.type === 'text');
-      if (hit) editor.chooseLayer(hit.id);
-      else addText(editor, start);
-      editor.ui.setState({ textId: hit?.id ?? editor.doc().activeLayerId });
+      const isWriting = editor.ui.getState().textId !== null;
+      if (hit) {
+        editor.chooseLayer(hit.id);
+        editor.ui.setState({ textId: hit.id, textStart: null });
+        // A click beside a text ends the writing, and only the next one begins another text.
+      } else if (isWriting) editor.ui.setState({ textId: null });
+      else editor.ui.setState({ textId: newLayerId(), textStart: { x: start.x, y: start.y } });
     },
   };
 };
 
-function addText(editor: ImageEditor, { x, y }: Point): void {
-  const { align, ...style } = toolOptions.getState().text;
-  const text: TextLayer = {
+export function newTextLayer(id: string, { x, y }: Point, options: ToolOptions['text'], color: string): TextLayer {
+  const { align, ...style } = options;
+  return {
     ...COMMON_FIELDS,
-    ...{ id: newLayerId(), type: 'text', name: i18n.t('imageEditor:layers.textName'), text: '' },
+    ...{ id, type: 'text', name: i18n.t('imageEditor:layers.textName'), text: '' },
     ...{ ...style, x: Math.round(x), y: Math.round(y - style.size / 2), align: align as TextLayer['align'] },
-    ...{ color: editor.doc().foreground, underline: false, strike: false },
+    ...{ color, underline: false, strike: false },
   };
-  editor.document.change((doc) => addLayerAbove(doc, doc.activeLayerId, text));
-  editor.chooseLayer(text.id);
 }
 
 type ShapeKind = 'rectangle' | 'ellipse' | 'line';

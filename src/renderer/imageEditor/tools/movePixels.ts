@@ -4,7 +4,7 @@ import type { Point } from '../../../shared/board/model.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, createCanvas, penOf } from '../document/surfaces.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
-import { boundsOfSelection } from '../selection/selections.ts';
+import { boundsOfSelection, shiftSelection } from '../selection/selections.ts';
 import { type Gesture, snappedLine, type ToolPoint } from './gesture.ts';
 import { paintTarget } from './paintTools.ts';
 
@@ -73,15 +73,4 @@ export function selectedPixels(editor: ImageEditor, selection: Selection): { can
 
 function placedAt(box: Rect, by: Point): Rect {
   return { ...box, x: box.x + by.x, y: box.y + by.y };
-}
-
-export function shiftSelection(selection: Selection, by: Point): Selection {
-  if (selection.kind === 'polygon') {
-    return { ...selection, points: selection.points.map(({ x, y }) => ({ x: x + by.x, y: y + by.y })) };
-  }
-  const moved = { ...selection, x: selection.x + by.x, y: selection.y + by.y };
-  if (moved.kind !== 'pixels') return moved;
-  // Only the starts of the outlines are absolute.
-  const outline = moved.outline.replace(/M(-?\d+) (-?\d+)/g, (_, x, y) => `M${Number(x) + by.x} ${Number(y) + by.y}`);
-  return { ...moved, outline };
 }

@@ -13,13 +13,8 @@ import { applySelection, combinationOf } from './selectTools.ts';
 /** The model works on smaller pictures anyway. */
 const LONGEST_SIDE = 2048;
 
-interface Opened {
-  revision: number;
-  picker: SubjectPicker;
-}
-
 /** The model needs seconds for a picture, and then little for each click. */
-const opened = new WeakMap<ImageEditor, Opened>();
+const opened = new WeakMap<ImageEditor, SubjectPicker>();
 
 export const startObjectSelect: StartGesture = (editor, start) => ({
   move(points) {
@@ -52,20 +47,23 @@ export const startObjectSelect: StartGesture = (editor, start) => ({
 });
 
 async function pickerOf(editor: ImageEditor): Promise<SubjectPicker> {
-  const { revision } = editor.document.state.getState();
   const known = opened.get(editor);
-  if (known?.revision === revision) return known.picker;
-  closeObjectSelect(editor);
+  if (known) return known;
   const doc = editor.doc();
   const scale = Math.min(1, LONGEST_SIDE / Math.max(doc.width, doc.height));
   const picture = composeDocument(doc, editor.document.surfaces, { scale });
   const picker = await openSubjectPicker(await picture.convertToBlob({ type: 'image/png' }));
-  opened.set(editor, { revision, picker });
+  opened.set(editor, picker);
+  // A new selection leaves the picture as it is, so the next click can use the same picker.
+  const stop = editor.document.onPixels(() => {
+    stop();
+    closeObjectSelect(editor);
+  });
   return picker;
 }
 
 /** Frees the memory of the model. */
 export function closeObjectSelect(editor: ImageEditor): void {
-  opened.get(editor)?.picker.close();
+  opened.get(editor)?.close();
   opened.delete(editor);
 }

@@ -2,11 +2,11 @@
 import { pause } from '../../../shared/async/pause.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import type { RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { findLayer, type RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { Painting } from '../document/painting.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
-import { createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
+import { type Canvas, createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { addLayerAbove, shiftLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
@@ -80,33 +80,63 @@ function brushWith(tool: 'brush' | 'eraser' | 'clone'): StartGesture {
       erases: tool === 'eraser' && !hides,
       ...(copyFrom && { copyFrom }),
     });
-    stroke.moveTo([point]);
-    return strokeGesture(stroke, point);
+    const last = strokeEnds.get(editor);
+    // With Shift, a straight line from the end of the last stroke.
+    stroke.moveTo(point.shift && last ? [last, point] : [point]);
+    return strokeGesture(stroke, point, (end) => strokeEnds.set(editor, end));
   };
 }
 
-function strokeGesture(stroke: ReturnType<typeof createBrushStroke>, from: ToolPoint): Gesture {
+const strokeEnds = new WeakMap<ImageEditor, ToolPoint>();
+
+/** Shift keeps the stroke level or upright, whichever way it starts. */
+function strokeGesture(
+  stroke: ReturnType<typeof createBrushStroke>,
+  from: ToolPoint,
+  onEnd: (end: ToolPoint) => void,
+): Gesture {
+  let end = from;
+  let axis: 'x' | 'y' | null = null;
   return {
     move(points) {
       const last = points.at(-1);
-      if (last?.shift) stroke.moveTo([{ ...last, ...snappedLine(from, last) }]);
-      else stroke.moveTo(points);
+      if (last?.shift) axis ??= Math.abs(last.x - from.x) > Math.abs(last.y - from.y) ? 'y' : 'x';
+      const fixed = last?.shift && axis ? { [axis]: from[axis] } : {};
+      const next = points.map((point) => ({ ...point, ...fixed }));
+      stroke.moveTo(next);
+      end = next.at(-1) ?? end;
     },
-    end: stroke.commit,
+    end() {
+      stroke.commit();
+      onEnd(end);
+    },
     cancel: stroke.cancel,
   };
 }
 
 /** The layer as it was before the stroke, so that the stamp doesn't copy its own marks. */
-function copyOf(editor: ImageEditor, { layerId, field }: PaintTarget, source: Point, start: Point) {
-  const layer = editor.activeLayer();
-  const canvas = editor.document.surfaces.get(layerId)?.[field];
-  const box = field === 'canvas' ? layer : layer?.mask;
-  if (!canvas || !box || !('x' in box)) return undefined;
+function copyOf(editor: ImageEditor, target: PaintTarget, source: Point, start: Point) {
+  const surface = surfaceOf(editor, target);
+  if (!surface) return undefined;
+  const { canvas, box } = surface;
   const before = createCanvas(canvas.width, canvas.height);
   penOf(before).drawImage(canvas, 0, 0);
-  const [x, y] = [(box.x ?? 0) + start.x - source.x, (box.y ?? 0) + start.y - source.y];
-  return (pen: Pen) => pen.drawImage(before, x, y);
+  const [x, y] = [box.x + start.x - source.x, box.y + start.y - source.y];
+  return (pen: Pen) => pen.drawImage(before, x, y, box.width, box.height);
+}
+
+/** The pixels of a layer or a mask, and where they are. A mask may have fewer pixels than its box. */
+function surfaceOf(editor: ImageEditor, { layerId, field }: PaintTarget): { canvas: Canvas; box: Rect } | null {
+  const layer = findLayer(editor.doc().layers, layerId);
+  const canvas = editor.document.surfaces.get(layerId)?.[field];
+  if (!canvas) return null;
+  const {
+    x = 0,
+    y = 0,
+    width = 0,
+    height = 0,
+  }: Partial<Rect> = (field === 'maskCanvas' ? layer?.mask : layer?.type === 'raster' && layer) || {};
+  return width > 0 && height > 0 ? { canvas, box: { x, y, width, height } } : null;
 }
 
 /** Where a fill may go: the selection, or everything. */
@@ -142,17 +172,24 @@ const BAND = 512;
 export async function pixelsFor(editor: ImageEditor, target: PaintTarget | null): Promise<PictureBand[]> {
   const doc = editor.doc();
   const { surfaces } = editor.document;
-  const layer = editor.activeLayer();
-  const canvas = target && surfaces.get(target.layerId)?.[target.field];
-  const box = target?.field === 'maskCanvas' ? layer?.mask : layer;
+  const surface = target && surfaceOf(editor, target);
+  const maskFill = target?.field === 'maskCanvas' && findLayer(doc.layers, target.layerId)?.mask?.fill;
   const bands: PictureBand[] = [];
   for (let top = 0; top < doc.height; top += BAND) {
     const height = Math.min(BAND, doc.height - top);
     let band = createCanvas(doc.width, height);
+    const pen = penOf(band);
+    if (typeof maskFill === 'number') {
+      pen.fillStyle = maskFill === 0 ? 'black' : 'white';
+      pen.fillRect(0, 0, doc.width, height);
+    }
     if (!target) {
       const layers = doc.layers.map((each) => shiftLayer(each, { x: 0, y: -top }));
       band = composeDocument({ ...doc, height, layers }, surfaces);
-    } else if (canvas && box && 'x' in box) penOf(band).drawImage(canvas, box.x ?? 0, (box.y ?? 0) - top);
+    } else if (surface) {
+      const { x, y, width, height: high } = surface.box;
+      pen.drawImage(surface.canvas, x, y - top, width, high);
+    }
     bands.push({ top, picture: band.transferToImageBitmap() });
     await pause(0);
   }
@@ -160,8 +197,7 @@ export async function pixelsFor(editor: ImageEditor, target: PaintTarget | null)
 }
 
 const startGradient: StartGesture = (editor, point) => {
-  const target = paintTarget(editor);
-  if (!target) return null;
+  if (editor.isReadOnly) return null;
   const endOf = (to: ToolPoint) => (to.shift ? snappedLine(point, to) : to);
   return {
     move(points) {
@@ -170,8 +206,10 @@ const startGradient: StartGesture = (editor, point) => {
     },
     end(last, hasMoved) {
       editor.ui.setState({ draft: null });
-      const painting = hasMoved ? startPainting(editor, target) : null;
-      if (!painting) return;
+      // A click alone must not add a layer.
+      const target = hasMoved ? paintTarget(editor) : null;
+      const painting = startPainting(editor, target);
+      if (!target || !painting) return;
       const to = endOf(last);
       const { isRadial, isTransparent, opacity } = toolOptions.getState().gradient;
       const { foreground, background } = editor.doc();

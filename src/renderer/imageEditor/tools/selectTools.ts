@@ -2,9 +2,9 @@
 import type { Point } from '../../../shared/board/model.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
-import { combineSelections, selectColor } from '../selection/selections.ts';
+import { combineSelections, isSelected, selectColor, shiftSelection } from '../selection/selections.ts';
 import type { Combination } from '../selection/selectionWorker.ts';
-import { draggedBox, type Gesture, type StartGesture, type ToolPoint } from './gesture.ts';
+import { draggedBox, type Gesture, type StartGesture, snappedLine, type ToolPoint } from './gesture.ts';
 import { pixelsFor } from './paintTools.ts';
 import { toolOptions } from './toolOptions.ts';
 
@@ -30,8 +30,31 @@ function showOutline(editor: ImageEditor, selection: Selection): void {
   editor.ui.setState({ draft: { kind: 'outline', path: selectionOutlinePath(selection) } });
 }
 
+/** A press inside the selection moves its outline, and a click there removes it. */
+function startMovingOutline(editor: ImageEditor, start: ToolPoint): Gesture | null {
+  const { selection } = editor.document.state.getState();
+  if (!selection || combinationOf(start) !== 'new' || !isSelected(selection, start)) return null;
+  const movedTo = (to: ToolPoint) => {
+    const { x, y } = to.shift ? snappedLine(start, to) : to;
+    return shiftSelection(selection, { x: Math.round(x - start.x), y: Math.round(y - start.y) });
+  };
+  return {
+    move(points) {
+      const last = points.at(-1);
+      if (last) showOutline(editor, movedTo(last));
+    },
+    end(to, hasMoved) {
+      editor.ui.setState({ draft: null });
+      editor.document.select(hasMoved ? movedTo(to) : null);
+    },
+    cancel: () => editor.ui.setState({ draft: null }),
+  };
+}
+
 function boxSelect(kind: 'rect' | 'ellipse'): StartGesture {
   return (editor, start) => {
+    const moving = startMovingOutline(editor, start);
+    if (moving) return moving;
     const by = combinationOf(start);
     // The keys that choose how to combine must be released before they keep the shape even.
     const boxOf = (to: ToolPoint) =>
@@ -53,6 +76,8 @@ function boxSelect(kind: 'rect' | 'ellipse'): StartGesture {
 }
 
 const startLasso: StartGesture = (editor, start) => {
+  const moving = startMovingOutline(editor, start);
+  if (moving) return moving;
   const points: Point[] = [{ x: start.x, y: start.y }];
   const by = combinationOf(start);
   return {
@@ -68,6 +93,48 @@ const startLasso: StartGesture = (editor, start) => {
     cancel: () => editor.ui.setState({ draft: null }),
   };
 };
+
+/** In pixels of the screen: a click on the first corner, or a second one on the last, closes the polygon. */
+const CLOSING_DISTANCE = 8;
+
+/** Each click adds a corner. The keys at the first one say how the polygon is combined with the selection. */
+const startPolygon: StartGesture = (editor, start) => {
+  const { corners, view } = editor.ui.getState();
+  const [first] = corners;
+  const moving = first ? null : startMovingOutline(editor, start);
+  if (moving) return moving;
+  const last = corners.at(-1);
+  const cornerAt = (to: ToolPoint) => {
+    const { x, y } = last && to.shift ? snappedLine(last, to) : to;
+    return { x, y };
+  };
+  if (!first) polygonModes.set(editor, combinationOf(start));
+  return {
+    move(points) {
+      const to = points.at(-1);
+      if (to) showOutline(editor, { kind: 'polygon', points: [...corners, cornerAt(to)] });
+    },
+    async end(to) {
+      editor.ui.setState({ draft: null });
+      const isClosed = [first, last].some(
+        (corner) => corner && Math.hypot(corner.x - to.x, corner.y - to.y) * view.zoom < CLOSING_DISTANCE,
+      );
+      if (isClosed) await closePolygon(editor);
+      else editor.ui.setState({ corners: [...corners, cornerAt(to)], nextCorner: null });
+    },
+    cancel: () => editor.ui.setState({ draft: null }),
+  };
+};
+
+const polygonModes = new WeakMap<ImageEditor, Combination>();
+
+export async function closePolygon(editor: ImageEditor): Promise<void> {
+  const { corners } = editor.ui.getState();
+  editor.ui.setState({ corners: [] });
+  const selection = corners.length > 2 ? ({ kind: 'polygon', points: corners } as const) : null;
+  const by = polygonModes.get(editor) ?? 'new';
+  if (selection || by === 'new') await applySelection(editor, selection, by);
+}
 
 const startWand: StartGesture = (editor, start): Gesture => ({
   async end() {
@@ -85,5 +152,6 @@ export const SELECT_GESTURES = {
   rectSelect: boxSelect('rect'),
   ellipseSelect: boxSelect('ellipse'),
   lasso: startLasso,
+  polygonSelect: startPolygon,
   wand: startWand,
 };

@@ -13,6 +13,7 @@ import {
   Minus,
   Move,
   PaintBucket,
+  Pentagon,
   Pipette,
   Search,
   Square,
@@ -59,7 +60,7 @@ const entry = (id: ToolId, icon: LucideIcon, shortcut: string, cursor: EditorToo
 export const TOOL_GROUPS: readonly (readonly EditorTool[])[] = [
   [entry('move', Move, 'V', 'default')],
   [entry('rectSelect', BoxSelect, 'M', 'crosshair'), entry('ellipseSelect', CircleDashed, 'M', 'crosshair')],
-  [entry('lasso', Lasso, 'L', 'crosshair')],
+  [entry('lasso', Lasso, 'L', 'crosshair'), entry('polygonSelect', Pentagon, 'L', 'crosshair')],
   [entry('wand', Wand, 'W', 'crosshair'), entry('objectSelect', WandSparkles, 'W', 'crosshair')],
   [entry('crop', Crop, 'C', 'crosshair')],
   [entry('eyedropper', Pipette, 'I', 'crosshair')],

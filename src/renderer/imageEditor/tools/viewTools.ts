@@ -1,4 +1,5 @@
 /** Tools that change nothing in the document: hand, zoom, eyedropper, and the frame of the crop. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { toCanvas } from '../canvas/view.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { pickDocumentColor } from '../document/documentActions.ts';
@@ -72,14 +73,19 @@ const startCrop: StartGesture = (editor, start) => {
   return {
     move(points) {
       const last = points.at(-1);
-      if (last) editor.ui.setState({ crop: withRatio(draggedBox(start, last)) });
+      if (last) editor.ui.setState({ crop: cropBox(start, last) });
     },
   };
 };
 
-function withRatio<Box extends { width: number; height: number }>(box: Box): Box {
+function cropBox(start: ToolPoint, to: ToolPoint): Rect {
+  const box = draggedBox(start, to);
   const ratio = ratioOf(toolOptions.getState().crop.ratio);
-  return ratio ? { ...box, height: Math.round(box.width / ratio) } : box;
+  const width = Math.max(1, box.width);
+  const height = ratio ? Math.max(1, Math.round(width / ratio)) : Math.max(1, box.height);
+  // The corner where the drag began stays where it is.
+  const y = ratio && to.y < start.y ? box.y + box.height - height : box.y;
+  return { x: box.x, y, width, height };
 }
 
 /** "16:9" as a number; null for a free frame. */
