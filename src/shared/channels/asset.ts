@@ -42,6 +42,8 @@ export type AssetLoadAnswer =
   | { dataUrl: string; mimeType: string }
   /** A smaller copy. */
   | { dataUrl: string; mimeType: 'image/jpeg' | 'image/webp'; width: number; height: number }
+  /** The whole file, to be fetched once. */
+  | { address: string; mimeType: string }
   | { ok: true; authorized: true }
   | { ok: false; failureCode: string };
 
@@ -109,6 +111,8 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
       authorizeOnly?: boolean;
       /** Answers a copy that is no larger, where the picture is. */
       longestSide?: number;
+      /** Without `longestSide`: a large file blocks the window if it comes as a message. */
+      asAddress?: boolean;
       r2Context?: string;
     },
     AssetLoadAnswer

@@ -9,6 +9,7 @@ import { registerTeamAssetHandlers } from '../teamAssets/index.ts';
 import { assetStorePorts } from './assets/assetStorePorts.ts';
 import { materializeSharedAssetsToBoard } from './assets/boards/boardAssetMaterializeMainService.ts';
 import { getBoardThumbnailStore } from './assets/boards/boardThumbnailStore.ts';
+import { createAssetDownloads } from './assets/read/assetDownloads.ts';
 import { repairAssetCache } from './assets/read/assetHealthRepairService.ts';
 import { loadAssetTimed } from './assets/read/assetLoad.ts';
 import { repairHistoryAssetCache } from './assets/read/historyAssetRepair.ts';
@@ -52,7 +53,8 @@ export function registerAssetHandlers(
   channels.handle(ASSET.CLONE_SHARED_TO_ACCOUNT, (request) => cloneSharedAssetToAccount(ofAccount(request)));
   channels.handle(ASSET.MATERIALIZE_SHARED_TO_BOARD, (request) => materializeSharedAssetsToBoard(ofAccount(request)));
 
-  channels.handle(ASSET.LOAD, loadAssetTimed);
+  const downloads = createAssetDownloads({ schemes });
+  channels.handle(ASSET.LOAD, (request) => loadAssetTimed(request, downloads.offer));
   const thumbnails = getBoardThumbnailStore();
   channels.handle(ASSET.THUMBNAIL_READ, thumbnails.read);
   channels.handle(ASSET.THUMBNAIL_WRITE, thumbnails.write);

@@ -62,9 +62,10 @@ export function createAccountAssets({
   return {
     loadAsset: (assetId, size) => addresses.resolve(keyOf(assetId, size), () => permits.run(() => load(assetId, size))),
     async readFile(assetId) {
-      const loaded = await invoke('asset:load', { assetId, sharedBoardId });
-      if (!('dataUrl' in loaded)) throw codedError('board_document_source_load_failed');
-      return (await fetch(loaded.dataUrl)).blob();
+      const loaded = await invoke('asset:load', { assetId, sharedBoardId, asAddress: true });
+      const file = 'address' in loaded ? await fetch(loaded.address) : null;
+      if (!file?.ok) throw codedError('board_document_source_load_failed');
+      return file.blob();
     },
     mediaAddress: (assetId) => invoke('asset:media-address', { assetId, sharedBoardId }),
     async convertPresentation(request) {

@@ -27,22 +27,25 @@ export interface AssetLoadInput {
   authorizeOnly?: boolean;
   /** Of the picture as it will be shown, in pixels. */
   longestSide?: number;
+  /** For whole files: the window fetches the file itself. */
+  asAddress?: boolean;
   r2Context?: unknown;
 }
 
 export type AssetLoadAnswer =
   | { dataUrl: string; mimeType: string }
   | ({ dataUrl: string } & Omit<SmallerPicture, 'buffer'>)
+  | { address: string; mimeType: string }
   | { ok: true; authorized: true }
   | { ok: false; failureCode: AssetLoadFailureCode };
 
-export async function loadAsset({
-  assetId,
-  sharedBoardId = null,
-  authorizeOnly,
-  longestSide,
-  r2Context = 'asset_repair',
-}: AssetLoadInput): Promise<AssetLoadAnswer> {
+/** Makes an address at which a window can fetch the file. */
+export type OfferFile = (file: { buffer: Uint8Array; mimeType: string }) => string;
+
+export async function loadAsset(
+  { assetId, sharedBoardId = null, authorizeOnly, longestSide, asAddress, r2Context = 'asset_repair' }: AssetLoadInput,
+  offerFile?: OfferFile,
+): Promise<AssetLoadAnswer> {
   if (authorizeOnly === true) {
     const { ok, status } = await authorizeSharedAssetForRead({ assetId, sharedBoardId });
     return ok ? { ok, authorized: true } : failure(status);
@@ -55,17 +58,18 @@ export async function loadAsset({
     return { dataUrl: dataUrlOf(buffer, facts.mimeType), ...facts };
   }
   const mimeType = extToMime(read.ext);
+  if (asAddress === true && offerFile) return { address: offerFile({ buffer: read.buffer, mimeType }), mimeType };
   return { dataUrl: dataUrlOf(read.buffer, mimeType), mimeType };
 }
 
-export async function loadAssetTimed(input: AssetLoadInput): Promise<AssetLoadAnswer> {
+export async function loadAssetTimed(input: AssetLoadInput, offerFile?: OfferFile): Promise<AssetLoadAnswer> {
   const startedAt = Date.now();
-  const answer = await loadAsset(input);
+  const answer = await loadAsset(input, offerFile);
   const dataUrl = 'dataUrl' in answer ? answer.dataUrl : null;
   assetStorePorts.imageEditorTiming.note({
     kind: 'asset.load',
     ms: Date.now() - startedAt,
-    ok: dataUrl !== null,
+    ok: dataUrl !== null || 'address' in answer,
     dataUrlChars: dataUrl?.length ?? 0,
     shared: (input.sharedBoardId ?? null) !== null,
   });
