@@ -40,6 +40,8 @@ export type FocusExtendSettings = Quality & {
   /** The part that is drawn again. */
   sourceRect: Rect | null;
   margins: Margins | null;
+  /** White where the subject is, in the size of the source. Empty without one. */
+  subjectAssetId: string;
 };
 
 /** Settings of another release are read as far as they go. */
@@ -75,6 +77,7 @@ export function readFocusExtendSettings(settings: PlainRecord): FocusExtendSetti
     prompt: typeof prompt === 'string' ? prompt : '',
     dimensions: sizeOf(dimensions) ?? { width: 0, height: 0 },
     sourceRect: rectOf(sourceRect),
+    subjectAssetId: textOf(settings.subjectAssetId),
     margins: margins ? { top: side('top'), right: side('right'), bottom: side('bottom'), left: side('left') } : null,
   };
 }

@@ -18,6 +18,7 @@ import { newRasterLayer } from '../editor/newLayers.ts';
 import type { SurfaceChange } from '../editor/transformLayer.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
+import { softFrame, softMask } from './resultMask.ts';
 import { type DocumentRun, hasResult, readDocumentTarget } from './sentRuns.ts';
 
 export async function placeResult(finished: FinishedRun): Promise<'placed' | 'gone'> {
@@ -56,11 +57,13 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
     origin: { tool: generation.tool, jobId: job.id, ...(job.historyId && { historyId: job.historyId }) },
   };
   const surfaces: SurfaceChange[] = [[layer.id, 'canvas', drawn(picture, box, outline)]];
-  if (mask) {
-    surfaces.push([layer.id, 'maskCanvas', drawn(mask, box)]);
+  const isPart = generation.tool === FOCUS_EXTEND_TOOL && run.place.ownSize === true;
+  const shown = mask ? softMask(mask) : isPart ? softFrame(box) : null;
+  if (shown) {
+    surfaces.push([layer.id, 'maskCanvas', drawn(shown, box)]);
     layer.mask = { fill: 0, enabled: true, ...box };
-    mask.close();
   }
+  mask?.close();
   picture.close();
   outline?.close();
   const { sourceId } = run.run;
@@ -92,7 +95,11 @@ function hasOutline({ run }: DocumentRun): boolean {
   return !run.sourceless && run.tool !== FOCUS_EXTEND_TOOL;
 }
 
-function drawn(picture: ImageBitmap, { width, height }: Rect, outline: ImageBitmap | null = null): OffscreenCanvas {
+function drawn(
+  picture: ImageBitmap | OffscreenCanvas,
+  { width, height }: Rect,
+  outline: ImageBitmap | null = null,
+): OffscreenCanvas {
   const canvas = createCanvas(width, height);
   const pen = penOf(canvas);
   pen.imageSmoothingQuality = 'high';

@@ -129,17 +129,29 @@ async function runFocusExtend(editor: ImageEditor, { quality, framePrompt }: AiP
   const mode = isExtended ? 'extend' : 'focus';
   const place = resultPlacement({ mode, dimensions, sourceRect, margins });
   if (!place) return null;
-  // The part that is sent has its frame already.
-  const settings: FocusExtendSettings = {
-    ...quality,
-    ...{ mode, prompt: framePrompt, sourceRect: null, margins: null },
-    dimensions: { width: place.at.width, height: place.at.height },
-  };
-  if (isExtended) editor.document.change((each) => cropDocument(each, place.at));
-  const area: Rect = isExtended ? { x: 0, y: 0, width: place.at.width, height: place.at.height } : place.at;
-  editor.ui.setState({ frame: null });
-  return startEditorRun(editor, {
-    ...{ tool, scope: 'picture', boardId, area, settings: () => cloneBoardRecord(settings) },
-    placement: { at: area, ownSize: place.ownSize, keepSource: true },
+  const selection = currentSelection(editor);
+  // The document gets its margins when the run has started, so that a failure leaves it as it was.
+  const at: Rect = isExtended ? { ...place.at, x: 0, y: 0 } : place.at;
+  const change: PlainRecord = {};
+  const jobId = await startEditorRun(editor, {
+    ...{ tool, scope: 'picture', boardId, area: place.at },
+    placement: { at, ownSize: place.ownSize, keepSource: true, change },
+    async settings(source) {
+      const subjectAssetId = selection
+        ? await storePicture(await maskFileOf(selectionOutlinePath(selection), source), { boardId, feature: tool })
+        : '';
+      if (!isExtended) change.maskAssetId = subjectAssetId;
+      // The part that is sent has its frame already.
+      const settings: FocusExtendSettings = {
+        ...quality,
+        ...{ mode, prompt: framePrompt, sourceRect: null, margins: null, subjectAssetId },
+        dimensions: { width: at.width, height: at.height },
+      };
+      return cloneBoardRecord(settings);
+    },
   });
+  if (!jobId) return null;
+  if (isExtended) editor.document.change((each) => cropDocument(each, place.at), { selection: null });
+  editor.ui.setState({ frame: null });
+  return jobId;
 }

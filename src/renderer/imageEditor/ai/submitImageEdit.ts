@@ -25,8 +25,8 @@ import type { PictureSize } from '../../board/assets/boardAssets.ts';
 import { type ReadableAssets, readPicture, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { extendedCanvas, type Margins } from '../focusExtend/frame.ts';
-import { directProviderFallbackPolicy } from './imageModelFallback.ts';
 import { type EditRequest, readFocusExtendSettings, readImageEditSettings } from './imageEditSettings.ts';
+import { directProviderFallbackPolicy } from './imageModelFallback.ts';
 
 const FEATURE = IMAGE_EDIT_FEATURE_IMG_EDIT;
 /** The main process then adds transparent borders only, because the picture has its shape already. */
@@ -83,19 +83,37 @@ const FOCUS_PROMPT =
 const EXTEND_PROMPT =
   'Fill the transparent margins around the photograph. Continue its room, perspective, light and materials seamlessly, and keep the photograph itself as it is.';
 
+const SUBJECT_LABEL = manualMaskLabel(1);
+const FOCUS_SUBJECT_PROMPT = `Redraw only the subject, which is the white area of the mask "${SUBJECT_LABEL}". Keep everything around it.`;
+const EXTEND_SUBJECT_PROMPT = `Keep the subject, which is the white area of the mask "${SUBJECT_LABEL}", complete and exactly as it is.`;
+
 /** The whole source is stored, so that its settings can be changed later. Only the frame is sent. */
 export const submitFocusExtend: SubmitTool = async (run) => {
-  const { mode, prompt, dimensions, sourceRect, margins, ...quality } = readFocusExtendSettings(run.settings);
+  const { mode, prompt, dimensions, sourceRect, margins, subjectAssetId, ...quality } = readFocusExtendSettings(
+    run.settings,
+  );
   const { assetId } = requireSource(run);
-  const words = mode === 'focus' ? FOCUS_PROMPT : EXTEND_PROMPT;
   const frame = frameOf(dimensions, sourceRect, margins);
+  const framed = { dimensions, frame };
+  const words = [
+    mode === 'focus' ? FOCUS_PROMPT : EXTEND_PROMPT,
+    subjectAssetId && (mode === 'focus' ? FOCUS_SUBJECT_PROMPT : EXTEND_SUBJECT_PROMPT),
+    prompt.trim(),
+  ];
   return send(run, {
     quality,
     size: frame,
-    picture:
-      sourceRect || margins ? await framedPicture(run.assets, assetId, { dimensions, frame }, quality) : undefined,
-    prompt: withGlobalConstraints([words, prompt.trim()].filter(Boolean).join('\n\n')),
-    masks: [],
+    picture: sourceRect || margins ? await framedPicture(run.assets, assetId, framed, quality) : undefined,
+    prompt: withGlobalConstraints(words.filter(Boolean).join('\n\n')),
+    masks: subjectAssetId
+      ? [
+          {
+            ...(await framedPicture(run.assets, subjectAssetId, { ...framed, around: 'black' }, quality)),
+            ...{ role: 'manual-edit-mask', label: SUBJECT_LABEL, requestId: 'subject', requestIndex: 1 },
+            regionIds: ['subject'],
+          },
+        ]
+      : [],
     references: [],
     edit: { focusExtendMode: mode },
     policy: { focusExtendMode: mode, providerInputPreparation: FOCUS_EXTEND_PREPARATION },
@@ -112,7 +130,7 @@ function frameOf({ width, height }: Size, sourceRect: Rect | null, margins: Part
 async function framedPicture(
   assets: ReadableAssets,
   assetId: string,
-  { dimensions, frame }: { dimensions: Size; frame: Rect },
+  { dimensions, frame, around }: { dimensions: Size; frame: Rect; around?: string },
   { size }: Quality,
 ): Promise<PictureData> {
   const image = await readPicture(assets, assetId).catch((cause) => {
@@ -122,6 +140,10 @@ async function framedPicture(
   const canvas = createCanvas(frame.width * scale, frame.height * scale);
   const pen = penOf(canvas);
   pen.imageSmoothingQuality = 'high';
+  if (around) {
+    pen.fillStyle = around;
+    pen.fillRect(0, 0, canvas.width, canvas.height);
+  }
   pen.scale(scale, scale);
   // What lies outside the picture stays transparent, and the model fills it.
   pen.drawImage(image, -frame.x, -frame.y, dimensions.width, dimensions.height);

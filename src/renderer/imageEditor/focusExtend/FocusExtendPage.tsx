@@ -1,17 +1,26 @@
-import { useEffect, useRef, useState } from 'react';
+import { Target } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
+import { MaskEditor } from '../../ai/kit/mask/MaskEditor.tsx';
+import { maskFile } from '../../ai/kit/mask/maskShapes.ts';
+import { useMask } from '../../ai/kit/mask/useMask.ts';
+import { useStoredMask } from '../../ai/kit/mask/useStoredMask.ts';
 import { QualityChoice } from '../../ai/kit/page/QualityChoice.tsx';
+import { SettingSection } from '../../ai/kit/page/SettingFields.tsx';
 import { ToolPage } from '../../ai/kit/page/ToolPage.tsx';
 import { useTool } from '../../ai/kit/page/useTool.ts';
 import { REGION_ENGINES } from '../../ai/regions/regionSettings.ts';
+import { storePicture } from '../../ai/run/storePicture.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { Button, Select, TextArea } from '../../ui/index.ts';
-import { type FocusExtendSettings, readFocusExtendSettings } from '../ai/imageEditSettings.ts';
+import { Button, Select } from '../../ui/index.ts';
+import { FOCUS_EXTEND_TOOL, type FocusExtendSettings, readFocusExtendSettings } from '../ai/imageEditSettings.ts';
 import styles from './FocusExtendPage.module.css';
-import { boundFrameToImage, dragFrame, extendedCanvas, type FrameHandle, marginsOf } from './frame.ts';
+import { FramePrompt } from './FramePrompt.tsx';
+import { FrameStage, SUBJECT_COLOR } from './FrameStage.tsx';
+import { boundFrameToImage, dragFrame, extendedCanvas, marginsOf, roundedFrame } from './frame.ts';
 
 const RATIOS = ['1:1', '4:3', '3:2', '16:9', '3:4', '2:3', '9:16'];
 const EXTENSION = 0.2;
@@ -25,6 +34,11 @@ export default function FocusExtendPage({ params }: PageProps) {
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
   const [frame, setFrame] = useFrame(session.source?.assetId, size, settings);
   const [ratio, setRatio] = useState('');
+  const { source } = session;
+  const [isMarking, setMarking] = useState(false);
+  const subject = useMask(source?.assetId);
+  const isSame = size?.width === settings.dimensions.width && size.height === settings.dimensions.height;
+  useStoredMask(subject, isSame ? settings.subjectAssetId : '', session.boardId);
   const canvas = size && frame && extendedCanvas(size.width, size.height, marginsOf(frame, size));
   const isExtended = canvas?.hasMargin === true;
   const sourceRect = size && !isExtended ? boundFrameToImage(frame, size.width, size.height) : null;
@@ -65,20 +79,51 @@ export default function FocusExtendPage({ params }: PageProps) {
             onChange={(next) => {
               setRatio(next ?? '');
               const wanted = ratioOf(next ?? '');
-              if (frame && wanted) setFrame(rounded(dragFrame(frame, 'e', 0, 0, wanted)));
+              if (frame && wanted) setFrame(roundedFrame(dragFrame(frame, 'e', 0, 0, wanted)));
             }}
           />
-          <TextArea
-            label={t(isExtended ? 'merge.fillPrompt' : 'merge.redrawPrompt')}
-            placeholder={t(isExtended ? 'controls.promptPlaceholder.extend' : 'controls.promptPlaceholder.focus')}
-            data-testid="focus-extend-prompt"
+          <SettingSection title={t('subject.title')}>
+            <p className={styles.hint}>{t('subject.hint')}</p>
+            <div className={styles.starts}>
+              <Button size="sm" icon={Target} disabled={!size} onClick={() => setMarking(!isMarking)}>
+                {t(isMarking ? 'subject.done' : 'subject.mark')}
+              </Button>
+              {!subject.isEmpty && (
+                <Button size="sm" onClick={() => subject.draw({ kind: 'clear' })}>
+                  {t('subject.clear')}
+                </Button>
+              )}
+            </div>
+          </SettingSection>
+          <FramePrompt
+            state={isExtended ? 'outside' : 'inside'}
             value={settings.prompt}
             onChange={(prompt) => change({ prompt })}
           />
           <QualityChoice engines={REGION_ENGINES} value={settings} onChange={change} />
         </>
       }
-      stage={image && size && frame && <FrameStage {...{ image, size, frame, setFrame }} ratio={ratioOf(ratio)} />}
+      stage={
+        image && source && isMarking ? (
+          <MaskEditor
+            picture={image}
+            label={t('subject.mark')}
+            mask={subject}
+            stored={{ assets: session.assets, assetId: source.assetId }}
+            color={SUBJECT_COLOR}
+          />
+        ) : (
+          image &&
+          size &&
+          frame && (
+            <FrameStage
+              {...{ image, size, frame, setFrame }}
+              ratio={ratioOf(ratio)}
+              subject={subject.isEmpty ? [] : subject.shapes}
+            />
+          )
+        )
+      }
       action={{
         label: t(isExtended ? 'runExtend' : 'runFocus'),
         isPossible: isExtended || sourceRect !== null,
@@ -86,11 +131,15 @@ export default function FocusExtendPage({ params }: PageProps) {
           size &&
           canvas &&
           void session.run(
-            cloneBoardRecord({
-              ...settings,
-              ...{ mode: isExtended ? 'extend' : 'focus', dimensions: size, sourceRect },
-              margins: isExtended ? canvas.margins : null,
-            }),
+            async ({ boardId }) =>
+              cloneBoardRecord({
+                ...settings,
+                ...{ mode: isExtended ? 'extend' : 'focus', dimensions: size, sourceRect },
+                margins: isExtended ? canvas.margins : null,
+                subjectAssetId: subject.isEmpty
+                  ? ''
+                  : await storePicture(await maskFile(subject.shapes, size), { boardId, feature: FOCUS_EXTEND_TOOL }),
+              }),
             { size: sourceRect ?? canvas },
           ),
       }}
@@ -110,87 +159,13 @@ function useFrame(
     const canvas = isSame && margins ? extendedCanvas(size.width, size.height, margins) : null;
     const extended = canvas && { x: -canvas.offsetX, y: -canvas.offsetY, width: canvas.width, height: canvas.height };
     const middle = { x: size.width / 4, y: size.height / 4, width: size.width / 2, height: size.height / 2 };
-    setState({ assetId, frame: rounded(extended ?? (isSame && sourceRect ? sourceRect : middle)) });
+    setState({ assetId, frame: roundedFrame(extended ?? (isSame && sourceRect ? sourceRect : middle)) });
   }
   const frame = state?.assetId === assetId ? (state?.frame ?? null) : null;
   return [frame, (next: Rect) => assetId && setState({ assetId, frame: next })] as const;
 }
 
-function rounded({ x, y, width, height }: Rect): Rect {
-  return { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) };
-}
-
 function ratioOf(text: string): number | null {
   const [width, height] = text.split(':').map(Number);
   return width && height ? width / height : null;
-}
-
-interface FrameStageProps {
-  image: HTMLImageElement;
-  size: Size;
-  frame: Rect;
-  setFrame: (frame: Rect) => void;
-  ratio: number | null;
-}
-
-const HANDLES: readonly FrameHandle[] = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
-/** Room around the picture, so that the frame can be dragged out of it. */
-const AROUND = 0.35;
-
-function FrameStage({ image, size, frame, setFrame, ratio }: FrameStageProps) {
-  const { t } = useTranslation('focusExtend');
-  const stage = useRef<HTMLDivElement>(null);
-  const [room, setRoom] = useState<Size>({ width: 0, height: 0 });
-  const pressed = useRef<{ handle: FrameHandle; x: number; y: number; frame: Rect } | null>(null);
-  useEffect(() => {
-    const element = stage.current;
-    if (!element) return;
-    const observer = new ResizeObserver(() => setRoom({ width: element.clientWidth, height: element.clientHeight }));
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, []);
-  const spread = 1 + 2 * AROUND;
-  const scale = Math.min(room.width / (size.width * spread), room.height / (size.height * spread));
-  const left = (room.width - size.width * scale) / 2;
-  const top = (room.height - size.height * scale) / 2;
-  const placed = ({ x, y, width, height }: Rect) => ({
-    left: left + x * scale,
-    top: top + y * scale,
-    width: width * scale,
-    height: height * scale,
-  });
-  const drag = (handle: FrameHandle) => ({
-    onPointerDown(event: React.PointerEvent<HTMLElement>) {
-      event.stopPropagation();
-      event.currentTarget.setPointerCapture(event.pointerId);
-      pressed.current = { handle, x: event.clientX, y: event.clientY, frame };
-    },
-    onPointerMove(event: React.PointerEvent<HTMLElement>) {
-      const { current } = pressed;
-      if (!current) return;
-      event.stopPropagation();
-      const [dx, dy] = [(event.clientX - current.x) / scale, (event.clientY - current.y) / scale];
-      setFrame(rounded(dragFrame(current.frame, current.handle, dx, dy, ratio)));
-    },
-    onPointerUp() {
-      pressed.current = null;
-    },
-  });
-  return (
-    <div ref={stage} className={styles.stage} data-focus-extend>
-      {scale > 0 && (
-        <>
-          <img src={image.src} alt="" draggable={false} style={placed({ x: 0, y: 0, ...size })} />
-          <fieldset className={styles.frame} style={placed(frame)} aria-label={t('frame')} {...drag('move')}>
-            {HANDLES.map((handle) => (
-              <span key={handle} data-handle={handle} {...drag(handle)} />
-            ))}
-            <output>
-              {frame.width} × {frame.height}
-            </output>
-          </fieldset>
-        </>
-      )}
-    </div>
-  );
 }

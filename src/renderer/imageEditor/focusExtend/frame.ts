@@ -101,3 +101,7 @@ export function dragFrame(frame: Rect, handle: FrameHandle, dx: number, dy: numb
   else if (!has('s')) y += (frame.height - height) / 2;
   return { x, y, width, height };
 }
+
+export function roundedFrame({ x, y, width, height }: Rect): Rect {
+  return { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) };
+}

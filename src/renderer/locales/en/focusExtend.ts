@@ -7,6 +7,13 @@ const focusExtend: English<typeof korean> = {
   extendAll: 'Extend all sides',
   ratio: 'Frame ratio',
   frame: 'Frame',
+  subject: {
+    title: 'Subject',
+    hint: 'Focusing then redraws only the subject. Extending keeps it as it is.',
+    mark: 'Mark subject',
+    done: 'Back to frame',
+    clear: 'Clear marks',
+  },
   runFocus: 'Create detail image',
   runExtend: 'Extend image',
   merge: { redrawPrompt: 'What to redraw', fillPrompt: 'What to fill in' },

@@ -361,7 +361,6 @@ const imageEditor: English<typeof korean> = {
     sort: 'Sort',
     byOrder: 'By order',
     byName: 'By name',
-    noLayers: 'There are no layers to choose from.',
     elsewhere: 'From a board, the history or this computer…',
   },
   compare: { title: 'Compare', open: 'Compare with original', close: 'Stop comparing' },

@@ -91,7 +91,12 @@ const tools: English<typeof korean> = {
       },
     },
   },
-  common: { source: 'Original', result: 'Result' },
+  common: {
+    source: 'Original',
+    result: 'Result',
+    promptTag: 'Prompt',
+    pickerNoLayers: 'There are no layers to choose from.',
+  },
   ai: {
     sections: {
       change: 'Change content',

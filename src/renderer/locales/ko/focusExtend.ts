@@ -4,6 +4,13 @@ const focusExtend = {
   extendAll: '사방으로 확장',
   ratio: '틀 비율',
   frame: '틀',
+  subject: {
+    title: '피사체',
+    hint: '표시하면 초점에서는 피사체만 다시 그리고, 확장에서는 피사체를 그대로 지켜요.',
+    mark: '피사체 표시',
+    done: '틀로 돌아가기',
+    clear: '표시 지우기',
+  },
   runFocus: '초점 이미지 만들기',
   runExtend: '이미지 확장하기',
   merge: { redrawPrompt: '다시 그릴 내용', fillPrompt: '채울 내용' },

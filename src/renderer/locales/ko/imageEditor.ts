@@ -353,7 +353,6 @@ const imageEditor = {
     sort: '정렬',
     byOrder: '순서대로',
     byName: '이름순',
-    noLayers: '고를 수 있는 레이어가 없어요.',
     elsewhere: '보드, 기록, 내 컴퓨터에서…',
   },
   compare: { title: '비교', open: '원본과 비교', close: '비교 끝내기' },

@@ -85,7 +85,12 @@ const tools = {
       },
     },
   },
-  common: { source: '원본', result: '결과' },
+  common: {
+    source: '원본',
+    result: '결과',
+    promptTag: '프롬프트',
+    pickerNoLayers: '고를 수 있는 레이어가 없어요.',
+  },
   ai: {
     sections: {
       change: '내용 바꾸기',

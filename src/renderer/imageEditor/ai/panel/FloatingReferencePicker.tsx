@@ -80,7 +80,7 @@ function LayerItems({
   onPick,
   onClose,
 }: Pick<FloatingReferencePickerProps, 'boardId' | 'onPick' | 'onClose'>) {
-  const { t } = useTranslation('imageEditor');
+  const { t } = useTranslation(['imageEditor', 'tools']);
   const { editor } = useImageEditor();
   // Later changes of the document don't move what somebody is about to click.
   const [items] = useState(() => layerItems(editor.doc().layers));
@@ -105,7 +105,7 @@ function LayerItems({
           onChange={(next) => setOrder(next === 'name' ? 'name' : 'order')}
         />
       </div>
-      {shown.length === 0 && <p className={styles.empty}>{t('picker.noLayers')}</p>}
+      {shown.length === 0 && <p className={styles.empty}>{t('tools:common.pickerNoLayers')}</p>}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: moves the focus between its buttons */}
       <div className={styles.grid} onKeyDown={moveInGrid}>
         {shown.map(({ id, layerId, label }) => (

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, TextArea } from '../../../ui/index.ts';
+import { Button } from '../../../ui/index.ts';
+import { FramePrompt } from '../../focusExtend/FramePrompt.tsx';
 import { extendedCanvas, marginsOf } from '../../focusExtend/frame.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { aiPanel } from '../aiPanelState.ts';
@@ -44,13 +45,8 @@ export function FocusExtendFields({ prompt }: { prompt: string }) {
           {t('focusExtend:extendAll')}
         </Button>
       </div>
-      <TextArea
-        label={t(isExtended ? 'focusExtend:merge.fillPrompt' : 'focusExtend:merge.redrawPrompt')}
-        placeholder={t(
-          isExtended ? 'focusExtend:controls.promptPlaceholder.extend' : 'focusExtend:controls.promptPlaceholder.focus',
-        )}
-        data-testid="focus-extend-prompt"
-        minRows={2}
+      <FramePrompt
+        state={isExtended ? 'outside' : 'inside'}
         value={prompt}
         onChange={(framePrompt) => aiPanel.setState({ framePrompt })}
       />

@@ -1,0 +1,18 @@
+import { useEffect, useRef } from 'react';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { assetsOfBoard } from '../source/sourceAssets.ts';
+import { restoreMask } from './restoreMask.ts';
+import type { MaskEdit } from './useMask.ts';
+
+/** Shows the selection of an earlier run until somebody draws another one. An empty id means that there is none. */
+export function useStoredMask({ shapes, draw }: MaskEdit, maskAssetId: string, boardId: string | null): void {
+  const restored = useRef<string | null>(null);
+  const isUntouched = shapes.length === 0;
+  useEffect(() => {
+    if (!maskAssetId || !isUntouched || restored.current === maskAssetId) return;
+    restored.current = maskAssetId;
+    restoreMask(assetsOfBoard(boardId), maskAssetId).then(draw, (error) =>
+      console.warn('[ai] the selection of an earlier run is missing:', messageOf(error)),
+    );
+  }, [maskAssetId, boardId, isUntouched, draw]);
+}
