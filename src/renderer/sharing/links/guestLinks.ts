@@ -12,6 +12,7 @@ import { i18n } from '../../locales/index.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { addToast } from '../../ui/index.ts';
 import { copyLink } from './copyLink.ts';
+import { answerOrNull, isSuccess, useRetry } from './readLinks.ts';
 
 export type GuestsOnLink = GuestLinkPresence['links'][number];
 
@@ -28,12 +29,15 @@ export function useGuestLinks(boardId: string): GuestLinks {
   const reload = useCallback(async () => {
     const account = accountOfCommand();
     const [links, presence] = await Promise.all([
-      invokeMain('public-board-link:state', { ...account, boardId }),
-      invokeMain('public-board-link:guest-presence', { expectedUserId: account.expectedUserId, boardId }),
+      answerOrNull(() => invokeMain('public-board-link:state', { ...account, boardId })),
+      answerOrNull(() =>
+        invokeMain('public-board-link:guest-presence', { expectedUserId: account.expectedUserId, boardId }),
+      ),
     ]);
-    setState((held) => (links.success ? links : typeof held === 'object' ? held : 'failed'));
-    setGuests(new Map(presence.success ? presence.links.map((link) => [link.linkId, link]) : []));
+    setState((held) => links ?? (typeof held === 'object' ? held : 'failed'));
+    setGuests(new Map(presence?.links.map((link) => [link.linkId, link])));
   }, [boardId]);
+  useRetry(state === 'failed', reload);
   useEffect(() => {
     void reload();
     // Guests come and go while the window is in the background.
@@ -79,7 +83,7 @@ async function attempt<Answer extends { success: boolean }>(
 ): Promise<Extract<Answer, { success: true }> | null> {
   try {
     const answer = await run();
-    if (isDone(answer)) return answer;
+    if (isSuccess(answer)) return answer;
     throw codedError('error' in answer ? String(answer.error) : 'public_board_link_request_failed');
   } catch (error) {
     console.warn('[share] a guest link was not changed:', codeOf(error) ?? messageOf(error));
@@ -88,8 +92,4 @@ async function attempt<Answer extends { success: boolean }>(
     addToast({ type: 'error', message, replaceKey: 'share-link' });
     return null;
   }
-}
-
-function isDone<Answer extends { success: boolean }>(answer: Answer): answer is Extract<Answer, { success: true }> {
-  return answer.success;
 }

@@ -7,6 +7,7 @@ import { i18n } from '../../locales/index.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { addToast } from '../../ui/index.ts';
 import { copyLink } from './copyLink.ts';
+import { answerOrNull, useRetry } from './readLinks.ts';
 
 export interface InviteLinks {
   status: 'loading' | 'failed' | 'ready';
@@ -17,11 +18,12 @@ export interface InviteLinks {
 export function useInviteLinks(target: LinkInviteTarget): InviteLinks {
   const [state, setState] = useState<Omit<InviteLinks, 'reload'>>({ status: 'loading', invites: [] });
   const reload = useCallback(async () => {
-    const answer = await invokeMain('link-invite:list', { ...accountOfCommand(), ...target });
-    if (answer.success) setState({ status: 'ready', invites: answer.invites });
+    const answer = await answerOrNull(() => invokeMain('link-invite:list', { ...accountOfCommand(), ...target }));
+    if (answer) setState({ status: 'ready', invites: answer.invites });
     else setState((held) => (held.status === 'ready' ? held : { ...held, status: 'failed' }));
   }, [target]);
   useEffect(() => void reload(), [reload]);
+  useRetry(state.status === 'failed', reload);
   return { ...state, reload };
 }
 
