@@ -3,6 +3,7 @@ import type { AlphaMask } from '../../../../shared/vision/masks.ts';
 import { rankDecoderCandidates } from './decoderCandidates.ts';
 import { guidedFilterAlpha } from './guidedFilter.ts';
 import { areaOf, maskAlphaToLoops } from './maskLoops.ts';
+import { subjectOpacity } from './subjectOpacity.ts';
 
 /** "#" is inside. */
 function maskOf(...rows: string[]): AlphaMask {
@@ -90,4 +91,28 @@ describe('proposals of the segmentation model', () => {
     });
     expect(candidates).toMatchObject([{ index: 0, iouScore: 0, valid: false }]);
   });
+});
+
+it('keeps the unsure parts of a subject, but not the joints of the floor or unsure things elsewhere', () => {
+  const side = 100;
+  /** The seat and its dark back, a joint that begins at the seat, and a picture on the wall. */
+  const areas = [
+    { x: 10, y: 50, width: 40, height: 40, value: 0.95 },
+    { x: 10, y: 20, width: 40, height: 30, value: 0.25 },
+    { x: 50, y: 80, width: 40, height: 2, value: 0.25 },
+    { x: 70, y: 10, width: 20, height: 20, value: 0.25 },
+  ];
+  const values = new Float32Array(side * side);
+  for (const { x, y, width, height, value } of areas) {
+    for (let row = y; row < y + height; row += 1) values.fill(value, row * side + x, row * side + x + width);
+  }
+  const opacity = subjectOpacity(values, side);
+  const at = (x: number, y: number) => opacity[y * side + x];
+  expect([at(30, 70), at(30, 30), at(75, 81), at(80, 20)]).toEqual([255, 255, 0, 0]);
+  // Without anything sure, there is still a subject.
+  const faint = subjectOpacity(
+    values.map((value) => Math.min(value, 0.25)),
+    side,
+  );
+  expect(faint[30 * side + 30]).toBe(255);
 });

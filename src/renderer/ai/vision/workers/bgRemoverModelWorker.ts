@@ -1,13 +1,12 @@
 /** Removes the background of a picture. The window starts a worker for each removal and ends it afterwards. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
+import { subjectOpacity } from '../masks/subjectOpacity.ts';
 import type { ModelTasks } from '../runModel.ts';
 import { type DrawRect, penOf, planarOf, readSquare } from './pixels.ts';
 import { createModelSession, loadRuntime } from './runtime.ts';
 
 const SIDE = 1024;
-/** The model is unsure about dark or cropped parts of a subject. Without these levels, they would look like fog. */
-const LEVELS = { transparent: 0.1, opaque: 0.3 };
 const PIXEL_RANGE = { mean: [128, 128, 128], deviation: [256, 256, 256] };
 
 serveTasks<ModelTasks<Blob>>({
@@ -38,11 +37,7 @@ function placeInSquare(bitmap: ImageBitmap): DrawRect {
 /** The result has the size of the picture, whatever the size of the model is. */
 function applyModelMaskToPicture(bitmap: ImageBitmap, values: Float32Array, rect: DrawRect): Promise<Blob> {
   const mask = new ImageData(SIDE, SIDE);
-  for (let pixel = 0; pixel < values.length; pixel += 1) {
-    const opacity = ((values[pixel] ?? 0) - LEVELS.transparent) / (LEVELS.opaque - LEVELS.transparent);
-    // Clamped by the array.
-    mask.data[pixel * 4 + 3] = opacity * 255;
-  }
+  for (const [pixel, opacity] of subjectOpacity(values, SIDE).entries()) mask.data[pixel * 4 + 3] = opacity;
   const maskSurface = new OffscreenCanvas(SIDE, SIDE);
   penOf(maskSurface).putImageData(mask, 0, 0);
   const { width, height } = bitmap;

@@ -2,6 +2,8 @@
 import type { Size } from '../../../../shared/board/model.ts';
 import type { AlphaMask, SurfaceType } from '../../../../shared/vision/masks.ts';
 import type { Pixels } from '../../retouch/pixels/filters.ts';
+import { connectedAreas } from '../../vision/masks/connectedAreas.ts';
+import { closeGaps } from '../../vision/masks/morphologyFilter.ts';
 import { colorCell, colorModel } from './colorModel.ts';
 
 /** Of a color: how much it belongs to the surface. Below the first value it is that of an object. */
@@ -13,6 +15,8 @@ const CONTRAST = 36;
 /** The surroundings of a pixel, in sides of the picture. */
 const AROUND = 0.015;
 const PASSES = 2;
+/** Reflections on a leg have the color of the floor. Closes these gaps, in sides of the picture. */
+const GAP = 0.001;
 
 /** The mask has the size of the picture. */
 export function excludeObjects({ width, height, alpha }: AlphaMask, picture: Pixels, type: SurfaceType): AlphaMask {
@@ -32,7 +36,8 @@ export function excludeObjects({ width, height, alpha }: AlphaMask, picture: Pix
     }
     keepObjects(isObject, weights, { width, height, isFloor: type === 'floor' || type === 'rug' });
   }
-  return { width, height, alpha: softened(alpha, isObject, width) };
+  const objects = closeGaps({ width, height, alpha: isObject }, Math.ceil(GAP * Math.max(width, height)));
+  return { width, height, alpha: softened(alpha, objects, width) };
 }
 
 /** How much each pixel differs from what is around it, in the channel that differs most. */
@@ -77,29 +82,18 @@ function keepObjects(
   weights: Int8Array,
   { width, height, isFloor }: Size & { isFloor: boolean },
 ): void {
-  const isSeen = new Uint8Array(isObject.length);
-  const stack: number[] = [];
-  for (let start = 0; start < isObject.length; start += 1) {
-    if (!isObject[start] || isSeen[start]) continue;
-    const area = [start];
-    isSeen[start] = 1;
-    stack.push(start);
-    let isAtEdge = false;
-    for (let pixel = stack.pop(); pixel !== undefined; pixel = stack.pop()) {
-      const x = pixel % width;
-      const y = (pixel - x) / width;
-      for (let row = Math.max(0, y - 1); row <= Math.min(height - 1, y + 1); row += 1) {
-        for (let column = Math.max(0, x - 1); column <= Math.min(width - 1, x + 1); column += 1) {
-          const next = row * width + column;
-          if ((weights[next] as number) < 0 && (row < y || !isFloor)) isAtEdge = true;
-          if (!isObject[next] || isSeen[next]) continue;
-          isSeen[next] = 1;
-          area.push(next);
-          stack.push(next);
-        }
+  const isAtEdge = (pixel: number) => {
+    const x = pixel % width;
+    const y = (pixel - x) / width;
+    for (let row = Math.max(0, y - 1); row <= (isFloor ? y - 1 : Math.min(height - 1, y + 1)); row += 1) {
+      for (let column = Math.max(0, x - 1); column <= Math.min(width - 1, x + 1); column += 1) {
+        if ((weights[row * width + column] as number) < 0) return true;
       }
     }
-    if (!isAtEdge) for (const pixel of area) isObject[pixel] = 0;
+    return false;
+  };
+  for (const area of connectedAreas(isObject, { width, height })) {
+    if (!area.some(isAtEdge)) for (const pixel of area) isObject[pixel] = 0;
   }
 }
 

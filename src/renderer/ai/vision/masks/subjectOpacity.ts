@@ -1,0 +1,51 @@
+/** Makes a clean selection of what the background model says about each pixel: how sure it is that the subject is there. */
+import { connectedAreas } from './connectedAreas.ts';
+import { morphologyFilter } from './morphologyFilter.ts';
+
+interface Levels {
+  transparent: number;
+  opaque: number;
+}
+
+const SURE: Levels = { transparent: 0.35, opaque: 0.65 };
+/** For wide areas. The model is unsure about dark or cropped parts of a subject, which would look like fog. */
+const WIDE: Levels = { transparent: 0.08, opaque: 0.2 };
+/** Of the joints of a floor and the folds of a curtain, which the model also takes for a part of the subject. */
+const LINE_RADIUS = 4;
+const SPECK_RADIUS = 1;
+/** An area with fewer sure pixels is not the subject. */
+const LEAST_SURE_SHARE = 0.1;
+const CERTAIN = 0.7;
+
+/** `values` has the side of a square, and so has the result, with the opacity of each pixel. */
+export function subjectOpacity(values: Float32Array, side: number): Uint8Array<ArrayBuffer> {
+  const size = { width: side, height: side };
+  // Clamped by the array.
+  let alpha = new Uint8Array(Uint8ClampedArray.from(values, (value) => value * 255));
+  const steps = [
+    [SPECK_RADIUS, true],
+    [SPECK_RADIUS + LINE_RADIUS, false],
+    [LINE_RADIUS, true],
+  ] as const;
+  for (const [radius, dilate] of steps) alpha = morphologyFilter({ ...size, alpha }, radius, dilate);
+
+  const opacity = new Uint8Array(values.length);
+  for (let pixel = 0; pixel < values.length; pixel += 1) {
+    const share = Math.max(leveled(values[pixel] as number, SURE), leveled((alpha[pixel] as number) / 255, WIDE));
+    opacity[pixel] = Math.round(share * 255);
+  }
+  const unsure: number[][] = [];
+  let isAnySure = false;
+  for (const area of connectedAreas(opacity, size)) {
+    const sure = area.reduce((count, pixel) => count + Number((values[pixel] as number) > CERTAIN), 0);
+    if (sure < LEAST_SURE_SHARE * area.length) unsure.push(area);
+    else isAnySure = true;
+  }
+  // A faint subject is better than an empty picture.
+  if (isAnySure) for (const area of unsure) for (const pixel of area) opacity[pixel] = 0;
+  return opacity;
+}
+
+function leveled(value: number, { transparent, opaque }: Levels): number {
+  return Math.min(1, Math.max(0, (value - transparent) / (opaque - transparent)));
+}
