@@ -36,7 +36,7 @@ import { furnitureModelService } from '../services/library/furniture/furnitureMo
 import { createLibraryService } from '../services/library/libraryService.ts';
 import { createOnlineLibraryService } from '../services/library/online/onlineLibraryService.ts';
 import { createBgRemoverModelService } from '../services/models/bgRemoverModelService.ts';
-import { materialVisualizerServices } from '../services/models/materialVisualizerServices.ts';
+import { createMaterialVisualizerServices } from '../services/models/materialVisualizerServices.ts';
 import { createOfficeApi } from '../services/office/officeFileApi.ts';
 import { createOfficeFilesService, type OfficeFilesParts } from '../services/office/officeFilesService.ts';
 import * as itemCopyService from '../services/pages/itemCopyService.ts';
@@ -187,7 +187,7 @@ export function createProgramServices({
         onlineLibraryService: createOnlineLibraryService({ desktop, getMainWindow, relay: libraryService.relay }),
         presetLibraryService,
         maintenanceService,
-        materialVisualizerServices,
+        materialVisualizerServices: createMaterialVisualizerServices(desktop.schemes),
         bgRemoverModelService: createBgRemoverModelService(desktop.schemes),
         furnitureModelService,
         vrBuilderService: createVrBuilderService({ host: desktop, openWindow: openVrBuilderWindow }),

@@ -19,8 +19,8 @@ import type { MaskImageBytes, ModelCacheResult, ModelFileBytes, VisionFailure } 
 import type { Call } from './form.ts';
 
 type ModelStatus = Call<undefined, ModelCacheResult | VisionFailure>;
-/** `force` downloads files again that are already here. */
-type PrepareModel = Call<{ force?: boolean } | undefined, ModelCacheResult | VisionFailure>;
+/** `force` downloads files again that are already here. With `asAddress`, workers of the page can load them. */
+type PrepareModel = Call<{ force?: boolean; asAddress?: boolean } | undefined, ModelCacheResult | VisionFailure>;
 type ReadModelFile = Call<undefined, ModelFileBytes | VisionFailure>;
 
 export interface MaterialVisualizerCalls {

@@ -37,6 +37,8 @@ export interface ModelCacheResult {
   /** All files of the model are on this computer. */
   cached: boolean;
   files: Readonly<Record<string, ModelFileStatus>>;
+  /** Of the valid files, by their keys, if they were asked for. */
+  addresses?: Readonly<Record<string, string>>;
 }
 
 export interface ModelFileBytes {

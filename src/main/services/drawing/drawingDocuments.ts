@@ -4,6 +4,7 @@ import { withDeadline } from '../../../shared/async/deadline.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
 import { sendEvent } from '../../bridge/channels.ts';
+import { publishedAddresses } from '../../utils/publishedAddresses.ts';
 import type { DrawingCoordinator } from './drawingCoordinator.ts';
 
 const FLUSH_LIMIT_MS = 5_000;
@@ -46,16 +47,6 @@ async function open(): Promise<DrawingCoordinator> {
     fileAddress: publishedAddresses(schemes),
     notify: (status) => broadcastServerStatus(windows, status),
   });
-}
-
-/** Pages cannot load files by their path. A file keeps its address for as long as the program runs. */
-function publishedAddresses(schemes: Pick<Desktop['schemes'], 'publishFile'>): (file: string) => string {
-  const addresses = new Map<string, string>();
-  return (file) => {
-    const address = addresses.get(file) ?? schemes.publishFile(file);
-    addresses.set(file, address);
-    return address;
-  };
 }
 
 function broadcastServerStatus(windows: Desktop['windows'], status: DrawingServerStatus): void {

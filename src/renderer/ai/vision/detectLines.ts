@@ -1,7 +1,7 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { DetectedLine } from './lines/findLines.ts';
 import { findVanishingPoint } from './lines/vanishingPoint.ts';
-import { loadModelBytes } from './modelBytes.ts';
+import { prepareModel } from './modelAddresses.ts';
 import { runModel } from './runModel.ts';
 import type { VisionOptions } from './visionOptions.ts';
 
@@ -14,13 +14,13 @@ export interface DetectedLines {
 /** Rejects with `vision_model_unavailable` if there is no model. */
 export async function detectLines(picture: Blob, options: VisionOptions = {}): Promise<DetectedLines> {
   const { signal } = options;
-  const model = await loadModelBytes('lines', options);
+  const { addressOf } = await prepareModel('lines', options);
   const bitmap = await createImageBitmap(picture);
   const { width, height } = bitmap;
   const start = () => new Worker(new URL('./workers/lineWorker.ts', import.meta.url), { type: 'module' });
   const lines = await runModel<DetectedLine[]>(start, {
     bitmap,
-    model,
+    model: addressOf('model'),
     signal,
   });
   return { lines, vanishingPoint: findVanishingPoint(lines, { width, height }) };

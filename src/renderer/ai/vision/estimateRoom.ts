@@ -2,7 +2,7 @@ import type { Point } from '../../../shared/board/model.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
 import { detectLines } from './detectLines.ts';
-import { loadModelBytes } from './modelBytes.ts';
+import { prepareModel } from './modelAddresses.ts';
 import { VISION_MODEL_UNAVAILABLE } from './modelProgress.ts';
 import { cageFromVanishingPoint } from './roomCage.ts';
 import { runModel } from './runModel.ts';
@@ -35,10 +35,10 @@ export async function estimateRoom(picture: Blob, options: VisionOptions = {}): 
 }
 
 async function measureRoom(picture: Blob, options: VisionOptions): Promise<MeasuredRoom> {
-  const model = await loadModelBytes('geometry', options);
+  const { addressOf } = await prepareModel('geometry', options);
   const bitmap = await createImageBitmap(picture);
   const start = () => new Worker(new URL('./workers/moge2Worker.ts', import.meta.url), { type: 'module' });
-  return runModel<MeasuredRoom>(start, { bitmap, model, signal: options.signal });
+  return runModel<MeasuredRoom>(start, { bitmap, model: addressOf('model'), signal: options.signal });
 }
 
 function estimateOf(

@@ -3,8 +3,8 @@ import { resolveOrtWasmBaseUrl } from './ortWasm.ts';
 
 export interface ModelRun {
   bitmap: ImageBitmap;
-  /** Its bytes, or the address from which the worker loads it. Large models would block the window on their way. */
-  model: Uint8Array<ArrayBuffer> | string;
+  /** The address from which the worker loads it. */
+  model: string;
   wasmBasePath: string;
 }
 
@@ -13,7 +13,7 @@ export type ModelTasks<Answer> = { run: { argument: ModelRun; answer: Answer } }
 
 /**
  * Runs a model once in a worker of its own. A running model can't be interrupted, and its memory is only freed with the
- * worker. The picture and the bytes of the model are moved to the worker.
+ * worker. The picture is moved to the worker.
  */
 export async function runModel<Answer>(
   start: () => Worker,
@@ -22,8 +22,7 @@ export async function runModel<Answer>(
   const worker = createWorkerClient<ModelTasks<Answer>>(start);
   try {
     const argument = { ...input, wasmBasePath: resolveOrtWasmBaseUrl() ?? '' };
-    const transfer = typeof input.model === 'string' ? [input.bitmap] : [input.bitmap, input.model.buffer];
-    return await worker.run('run', argument, { signal, transfer });
+    return await worker.run('run', argument, { signal, transfer: [input.bitmap] });
   } finally {
     worker.stop();
   }

@@ -13,14 +13,11 @@ export async function loadRuntime(wasmBasePath: string): Promise<Runtime> {
   return runtime;
 }
 
+/** `model` is an address. */
 export function createModelSession(
-  runtime: Runtime,
-  model: Uint8Array | string,
+  { InferenceSession }: Runtime,
+  model: string,
   options: InferenceSession.SessionOptions = {},
 ): Promise<InferenceSession> {
-  const { InferenceSession } = runtime;
-  const allOptions = { executionProviders: ['wasm'], logSeverityLevel: 3 as const, ...options };
-  return typeof model === 'string'
-    ? InferenceSession.create(model, allOptions)
-    : InferenceSession.create(model, allOptions);
+  return InferenceSession.create(model, { executionProviders: ['wasm'], logSeverityLevel: 3, ...options });
 }

@@ -11,8 +11,9 @@ import { createModelSession, loadRuntime, type Runtime } from './runtime.ts';
 
 export interface SubjectPicture {
   bitmap: ImageBitmap;
-  encoder: Uint8Array<ArrayBuffer>;
-  decoder: Uint8Array<ArrayBuffer>;
+  /** Addresses of the two files of the model. */
+  encoder: string;
+  decoder: string;
   wasmBasePath: string;
 }
 
