@@ -16,14 +16,15 @@ import { StepList } from './steps/StepList.tsx';
 import { SurfaceStep } from './steps/SurfaceStep.tsx';
 import { WishesStep } from './steps/WishesStep.tsx';
 import { CONCEPT_TOOL } from './submitConcept.ts';
-import { type ConceptEditor, STEP_IDS, useConceptEditor } from './useConceptEditor.ts';
+import { type ConceptEditor, stepsOf, useConceptEditor } from './useConceptEditor.ts';
 
 export default function ConceptPage({ params }: PageProps) {
   const { t } = useTranslation('common');
   const session = useTool(CONCEPT_TOOL, params);
   const editor = useConceptEditor(session);
   const { step, brief } = editor;
-  const next = STEP_IDS[STEP_IDS.indexOf(step) + 1];
+  const steps = stepsOf(brief.domain);
+  const next = steps[steps.indexOf(step) + 1];
 
   async function generate(): Promise<void> {
     try {
@@ -78,7 +79,7 @@ function StepFields({ editor, boardId }: { editor: ConceptEditor; boardId: strin
     case 'surfaceInput':
       return <SurfaceStep editor={editor} boardId={boardId} />;
     case 'furniture':
-      return <FurnitureStep editor={editor} />;
+      return <FurnitureStep editor={editor} boardId={boardId} />;
     case 'camera':
       return <CameraStep editor={editor} />;
     case 'wishes':

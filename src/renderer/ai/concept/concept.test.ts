@@ -17,12 +17,12 @@ import { duplicateMockup, type Mockup, normalizeMockups } from './furniture/mock
 import { snapLiftDrag, snapMove } from './furniture/moving.ts';
 import { clampCamera, firstCamera, moveCamera } from './room/camera.ts';
 import { captureSizeFor, projectDepthVanishingPoint, surfacePolygonsOf } from './room/capture.ts';
-import { builtDepth, type RoomDimensions } from './room/roomShape.ts';
+import { builtDepth, type Space } from './room/roomShape.ts';
 import { bakeLight, FINE_CELL } from './scene/bakeLight.ts';
 import { lightRequestOf } from './scene/roomLightRequest.ts';
 import { restoreConcept, submitConcept } from './submitConcept.ts';
 
-const room: RoomDimensions = { widthM: 4, depthM: 5, heightM: 2.5 };
+const room: Space = { domain: 'interior', widthM: 4, depthM: 5, heightM: 2.5 };
 const size = { width: 1536, height: 1024 };
 
 const chair = (changes: Partial<Mockup>): Mockup =>
@@ -57,8 +57,8 @@ describe('the camera', () => {
   });
 
   it('knows where lines along the room meet', () => {
-    expect(projectDepthVanishingPoint(firstCamera(room), size)).toEqual([768, 512]);
-    expect(projectDepthVanishingPoint({ ...firstCamera(room), yaw: Math.PI / 2 }, size)).toBeNull();
+    expect(projectDepthVanishingPoint(firstCamera(room), size, 'interior')).toEqual([768, 512]);
+    expect(projectDepthVanishingPoint({ ...firstCamera(room), yaw: Math.PI / 2 }, size, 'interior')).toBeNull();
   });
 
   test.each([
@@ -141,13 +141,14 @@ describe('the size of the room', () => {
     ['custom', { ...draft, heightM: '8000' }, { isValid: true }],
     ['castle', draft, { isValid: false, reason: 'selectPreset' }],
   ])('%s with %o', (preset, typed, expected) => {
-    expect(resolveDimensionSelection(preset, typed)).toMatchObject(expected);
+    expect(resolveDimensionSelection('interior', preset, typed)).toMatchObject(expected);
   });
 });
 
 describe('the prompt', () => {
   const wall = (left: number, right: number) =>
     buildSurfaceLayouts(
+      'interior',
       {
         frontWall: [
           [0, 100],
@@ -164,7 +165,7 @@ describe('the prompt', () => {
     [400, 439, false],
     [440, 400, true],
   ])('tells a wall with edges of %i and %i as angled: %s', (left, right, isAngled) => {
-    const lines = buildPlaneCornerLines(wall(left, right));
+    const lines = buildPlaneCornerLines('interior', wall(left, right));
     expect(lines.some((line) => line.includes('is angled'))).toBe(isAngled);
     expect(lines.at(-1)).toContain('Wall height lock');
   });
@@ -178,8 +179,8 @@ describe('the prompt', () => {
   });
 
   it('writes no sentence about missing furniture, and good English about a room without a type', () => {
-    expect(buildFurnitureLine([], { furniture: [] })).toBe('');
-    expect(buildSpaceLine({ spaceType: null, spaceTypeDetail: '', dimensions: room })).toBe(
+    expect(buildFurnitureLine({ furniture: [], furnitureMockups: [], ownPhoto: null })).toBe('');
+    expect(buildSpaceLine({ domain: 'interior', spaceType: null, spaceTypeDetail: '', dimensions: room })).toBe(
       'The space is an interior room with approximate dimensions of 4 m width, 5 m depth, and 2.5 m ceiling height.',
     );
   });
@@ -195,7 +196,7 @@ it('reopens a result of the history as it was', async () => {
   planned.surfaces.floor.materialSelection = material;
   expect(recipeHasBriefContent(settingsOf(planned))).toBe(true);
   expect(recipeHasBriefContent({})).toBe(false);
-  expect(hasSurfaceInput(planned.surfaces.floor)).toBe(true);
+  expect(hasSurfaceInput('interior', planned.surfaces.floor)).toBe(true);
 
   const invoke = vi.fn(async (..._call: unknown[]) => ({ success: true }));
   const assets = { loadAsset: async () => 'data:image/png;base64,AAAA' } as unknown as ReadableAssets;

@@ -7,7 +7,7 @@ import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { type SourcePicture, sourceFor } from '../kit/source/sourcePicture.ts';
 import { addResult } from '../run/addResult.ts';
 import { startRun } from '../run/runs.ts';
-import { savePicture } from '../run/storePicture.ts';
+import { savePicture, storePicture } from '../run/storePicture.ts';
 import { readGeneration } from '../run/waitingNode.ts';
 import { type ConceptBrief, settingsOf } from './brief/conceptBrief.ts';
 import { storeFaceBoard, storeFurnitureBoard } from './brief/referenceBoard.ts';
@@ -25,13 +25,18 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
   const saved = settingsOf(brief);
   const use = { boardId, feature: FEATURE };
   const { captureSize, sourceAspectRatio } = captureSizeFor(brief.aspectPresetId, brief.size);
-  const [capture, faceBoard, furnitureBoard] = await Promise.all([
-    renderOffscreenView(brief, captureSize),
+  const [{ capture, depth, edges }, faceBoard, furnitureBoard] = await Promise.all([
+    renderOffscreenView(brief, captureSize, captureSizeFor(brief.aspectPresetId, '1K').captureSize),
     storeFaceBoard(brief, use),
     storeFurnitureBoard(brief, use),
   ]);
-  const picture = await savePicture(capture, use);
-  const settings = { ...saved, faceBoard, furnitureBoard };
+  const [picture, depthId, edgesId] = await Promise.all([
+    savePicture(capture, use),
+    storePicture(depth, use),
+    storePicture(edges, use),
+  ]);
+  const structureLock = { depth: { assetId: depthId }, edges: { assetId: edgesId } };
+  const settings = { ...saved, faceBoard, furnitureBoard, structureLock };
   const { assetId } = picture;
   const nodeId = board
     ? (findCapture(board, assetId) ??
@@ -65,7 +70,12 @@ async function withReadablePictures(brief: ConceptBrief, boardId: string | null)
     const entry = surfaces[id];
     surfaces[id] = { ...entry, materialSelection: await readable(entry.materialSelection) };
   }
-  return { ...brief, surfaces, designReference: await readable(brief.designReference) };
+  return {
+    ...brief,
+    surfaces,
+    designReference: await readable(brief.designReference),
+    ownPhoto: await readable(brief.ownPhoto),
+  };
 }
 
 /** The same view may have been generated before. */

@@ -3,8 +3,8 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { qualityPolicy } from '../tools/quality.ts';
 import { pictureData, type Restore, requireSource, type SubmitTool, type ToolRequest } from '../tools/tool.ts';
-import { type ConceptBrief, readConceptBrief, settingsOf } from './brief/conceptBrief.ts';
-import { assembleConceptPrompt } from './brief/conceptPrompt.ts';
+import { type ConceptBrief, readConceptBrief, settingsOf, spaceOf } from './brief/conceptBrief.ts';
+import { assembleConceptPrompt, OWN_PHOTO_LABEL, STRUCTURE_LABELS } from './brief/conceptPrompt.ts';
 import {
   type CaptureContract,
   captureSizeFor,
@@ -22,25 +22,28 @@ const REFERENCE_SIDE = 2048;
 const CAPTURE_SIDE = 4096;
 
 /** The pictures of a run, as `generateImage` has stored them. */
-export const REFERENCE_BOARDS = [
+const REFERENCE_BOARDS = [
   { key: 'faceBoard', kind: 'finish-board', surfaceId: 'faceBoard', label: 'material board' },
   { key: 'furnitureBoard', kind: 'furniture-board', surfaceId: 'extraNotes', label: 'furniture board' },
   { key: 'designReference', kind: 'design-reference', surfaceId: 'designReference', label: 'design reference' },
+  { key: 'ownPhoto', kind: 'own-photo', surfaceId: 'extraNotes', label: OWN_PHOTO_LABEL },
 ] as const;
 
 export const submitConcept: SubmitTool = async ({ request, settings, source, assets, invoke }) => {
   const { nodeId, assetId } = requireSource({ source });
   const brief = readConceptBrief(settings);
   const contract = captureSizeFor(brief.aspectPresetId, brief.size);
-  const surfacePolygons = surfacePolygonsOf(brief.dimensions, brief.cameraControls, contract.captureSize);
+  const surfacePolygons = surfacePolygonsOf(spaceOf(brief), brief.cameraControls, contract.captureSize);
   const numbers = listOf(recordOf(settings.furnitureBoard).ids).map((id, index) => [textOf(id), index + 1] as const);
+  const structureLock = await readStructureLock(settings, assets);
   const { positivePrompt } = assembleConceptPrompt({
     ...{ brief, surfacePolygons, captureSize: contract.captureSize },
     furnitureNumbers: new Map(numbers),
+    isLocked: structureLock.length > 0,
     boardSurfaces: SURFACE_IDS.filter((id) => listOf(recordOf(settings.faceBoard).ids).includes(id)),
   });
   const { data: sourceBase64, mime: sourceMime } = await pictureData(assets, assetId, CAPTURE_SIDE);
-  const refImages = await readReferences(settings, assets);
+  const refImages = [...(await readReferences(settings, assets)), ...structureLock];
   const places = {
     ...{ sourceAssetId: assetId, sourceNodeId: nodeId, anchorNodeId: nodeId },
     boardId: request.boardId ?? null,
@@ -82,6 +85,30 @@ export const submitConcept: SubmitTool = async ({ request, settings, source, ass
   });
 };
 
+/** What the source shows, without its colors. */
+const STRUCTURE_PICTURES = [
+  { key: 'depth', label: STRUCTURE_LABELS.depth },
+  { key: 'edges', label: STRUCTURE_LABELS.edges },
+] as const;
+
+async function readStructureLock(settings: PlainRecord, assets: ToolRequest['assets']) {
+  const pictures = recordOf(settings.structureLock);
+  const references = await Promise.all(
+    STRUCTURE_PICTURES.map(async ({ key, label }) => {
+      const id = textOf(recordOf(pictures[key]).assetId);
+      if (!id) return null;
+      return {
+        ...(await pictureData(assets, id, REFERENCE_SIDE)),
+        assetId: id,
+        refAssetId: id,
+        label,
+        role: 'reference',
+      };
+    }),
+  );
+  return references.filter((reference) => reference !== null);
+}
+
 async function readReferences(settings: PlainRecord, assets: ToolRequest['assets']) {
   const references = await Promise.all(
     REFERENCE_BOARDS.map(async ({ key, kind, surfaceId, label }, order) => {
@@ -103,9 +130,12 @@ async function readReferences(settings: PlainRecord, assets: ToolRequest['assets
 function recipeOf(brief: ConceptBrief, contract: CaptureContract, surfacePolygons: SurfacePolygons): LooseRecord {
   const { cameraControls, furniture, furnitureMockups, notes, surfaces } = brief;
   const { captureSize } = contract;
-  const cropGate = cropGateOf(captureSize);
+  const cropGate = cropGateOf(captureSize, brief.domain);
   const selectedView = {
-    cameraData: { ...cameraControls, depthVanishingPoint: projectDepthVanishingPoint(cameraControls, captureSize) },
+    cameraData: {
+      ...cameraControls,
+      depthVanishingPoint: projectDepthVanishingPoint(cameraControls, captureSize, brief.domain),
+    },
     ...{ cameraControls, surfacePolygons, cropGate, ...contract },
   };
   return {

@@ -7,12 +7,16 @@ import { useUndoKeys } from '../retouch/useSettingsHistory.ts';
 import { type ConceptBrief, readConceptBrief, settingsOf } from './brief/conceptBrief.ts';
 import { type EditHistory, EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
 import type { Guide } from './furniture/moving.ts';
-import type { SurfaceId } from './room/roomShape.ts';
+import type { Domain, SurfaceId } from './room/roomShape.ts';
 import type { RoomView } from './scene/roomScene.ts';
-import { forgetKeptRoom, useKeptRoom } from './useKeptRoom.ts';
+import { exchangeKeptRoom, forgetKeptRoom, useKeptRoom } from './useKeptRoom.ts';
 
-export const STEP_IDS = ['room', 'surfaceInput', 'furniture', 'camera', 'wishes'] as const;
+const STEP_IDS = ['room', 'surfaceInput', 'furniture', 'camera', 'wishes'] as const;
 export type StepId = (typeof STEP_IDS)[number];
+
+export function stepsOf(domain: Domain): readonly StepId[] {
+  return domain === 'interior' ? STEP_IDS : STEP_IDS.filter((id) => id !== 'furniture');
+}
 
 export type Selection = { kind: 'furniture' | 'opening'; id: string } | { kind: 'surface'; id: SurfaceId };
 
@@ -118,10 +122,19 @@ export function useConceptEditor(session: ToolSession) {
       editor.setState({ step: next, selection: null });
       session.change({ shown: null });
     },
+    /** What was planned in the other domain comes back as it was left. */
+    async enterDomain(domain: Domain) {
+      const left = newest.current;
+      if (left.domain === domain) return;
+      const kept = await exchangeKeptRoom({ domain: left.domain, settings: settingsOf(left) }, domain);
+      // Undo leads back, too.
+      if (newest.current === left) change(readConceptBrief({ ...kept, domain }));
+    },
     startAnew() {
       forgetKeptRoom();
       editor.setState(FIRST_STATE);
-      session.change({ settings: {}, source: null, shown: null });
+      const { domain } = newest.current;
+      session.change({ settings: domain === 'interior' ? {} : { domain }, source: null, shown: null });
     },
   };
 }

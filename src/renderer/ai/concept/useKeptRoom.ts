@@ -4,6 +4,7 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
+import type { Domain } from './room/roomShape.ts';
 
 const SAVE_DELAY_MS = 600;
 const rooms = createDrafts('concept-room');
@@ -41,6 +42,16 @@ export function useKeptRoom({ settings, change }: Pick<ToolSession, 'settings' |
     const timer = setTimeout(() => void room.write(settings), SAVE_DELAY_MS);
     return () => clearTimeout(timer);
   }, [room, settings, isEmpty]);
+}
+
+/** Keeps what was planned in one domain, and returns what is kept of another one. */
+export async function exchangeKeptRoom(
+  { domain, settings }: { domain: Domain; settings: PlainRecord },
+  next: Domain,
+): Promise<PlainRecord> {
+  await rooms.of(domain).write(settings);
+  const kept = await rooms.of(next).read();
+  return isRecord(kept) ? (kept as PlainRecord) : {};
 }
 
 export function forgetKeptRoom(): void {

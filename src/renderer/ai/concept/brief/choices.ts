@@ -1,7 +1,7 @@
 /** What the wizard offers to choose from. The English words go to the image model. */
-import type { RoomDimensions } from '../room/roomShape.ts';
+import type { Domain, RoomDimensions } from '../room/roomShape.ts';
 
-export const SPACE_TYPES = {
+const ROOM_TYPES = {
   livingRoom: 'living room',
   bedroom: 'bedroom',
   kitchen: 'kitchen',
@@ -15,17 +15,47 @@ export const SPACE_TYPES = {
   office: 'office',
   hotelRoom: 'hotel room',
 } as const;
-export type SpaceType = keyof typeof SPACE_TYPES;
-export const SPACE_TYPE_IDS = Object.keys(SPACE_TYPES) as SpaceType[];
+const BUILDING_TYPES = {
+  house: 'detached house',
+  villa: 'villa',
+  rowHouse: 'row house',
+  apartments: 'apartment building',
+  officeBuilding: 'office building',
+  store: 'retail building',
+  cafeBuilding: 'café building',
+  hotel: 'hotel',
+  school: 'school',
+  museum: 'cultural building',
+  factory: 'industrial building',
+  pavilion: 'pavilion',
+} as const;
+export type SpaceType = keyof typeof ROOM_TYPES | keyof typeof BUILDING_TYPES;
+export const SPACE_TYPES: Readonly<Record<Domain, Readonly<Partial<Record<SpaceType, string>>>>> = {
+  interior: ROOM_TYPES,
+  architecture: BUILDING_TYPES,
+};
+
+export function spaceTypesOf(domain: Domain): SpaceType[] {
+  return Object.keys(SPACE_TYPES[domain]) as SpaceType[];
+}
 
 export const LIGHTING_TEXTS = {
-  daylight: 'bright natural daylight with soft sunlight falling through the windows',
-  soft: 'soft, even light of an overcast day without hard shadows',
-  golden: 'warm, low golden-hour sunlight with long soft shadows',
-  evening: 'evening mood, lit by warm lamps, dusk outside the windows',
+  interior: {
+    daylight: 'bright natural daylight with soft sunlight falling through the windows',
+    soft: 'soft, even light of an overcast day without hard shadows',
+    golden: 'warm, low golden-hour sunlight with long soft shadows',
+    evening: 'evening mood, lit by warm lamps, dusk outside the windows',
+  },
+  architecture: {
+    daylight: 'bright sunlight under a clear blue sky, with crisp shadows',
+    soft: 'soft, even light of an overcast day without hard shadows',
+    golden: 'warm, low golden-hour sunlight with long soft shadows',
+    evening: 'blue hour after sunset, with warm light in the windows',
+  },
 } as const;
 
-export type DimensionPresetId = 'compact' | 'standard' | 'spacious' | 'hall' | 'custom';
+export type DimensionPresetId =
+  ('compact' | 'standard' | 'spacious' | 'hall') | ('house' | 'pavilion' | 'midRise' | 'tower') | 'custom';
 
 export interface DimensionPreset {
   id: DimensionPresetId;
@@ -33,14 +63,26 @@ export interface DimensionPreset {
   dimensions: RoomDimensions | null;
 }
 
-export const DIMENSION_PRESETS: readonly DimensionPreset[] = [
-  { id: 'compact', dimensions: { widthM: 3, depthM: 3.9, heightM: 2.4 } },
-  { id: 'standard', dimensions: { widthM: 4.5, depthM: 5.7, heightM: 2.5 } },
-  { id: 'spacious', dimensions: { widthM: 6, depthM: 7.5, heightM: 2.8 } },
-  { id: 'hall', dimensions: { widthM: 9, depthM: 11, heightM: 3.6 } },
-  { id: 'custom', dimensions: null },
-];
-export const DEFAULT_ROOM: RoomDimensions = { widthM: 4.5, depthM: 5.7, heightM: 2.5 };
+export const DIMENSION_PRESETS: Readonly<Record<Domain, readonly DimensionPreset[]>> = {
+  interior: [
+    { id: 'compact', dimensions: { widthM: 3, depthM: 3.9, heightM: 2.4 } },
+    { id: 'standard', dimensions: { widthM: 4.5, depthM: 5.7, heightM: 2.5 } },
+    { id: 'spacious', dimensions: { widthM: 6, depthM: 7.5, heightM: 2.8 } },
+    { id: 'hall', dimensions: { widthM: 9, depthM: 11, heightM: 3.6 } },
+    { id: 'custom', dimensions: null },
+  ],
+  architecture: [
+    { id: 'house', dimensions: { widthM: 11, depthM: 8, heightM: 6.4 } },
+    { id: 'pavilion', dimensions: { widthM: 16, depthM: 10, heightM: 4 } },
+    { id: 'midRise', dimensions: { widthM: 18, depthM: 12, heightM: 15 } },
+    { id: 'tower', dimensions: { widthM: 24, depthM: 20, heightM: 48 } },
+    { id: 'custom', dimensions: null },
+  ],
+};
+export const DEFAULT_SIZES: Readonly<Record<Domain, { id: DimensionPresetId; dimensions: RoomDimensions }>> = {
+  interior: { id: 'standard', dimensions: { widthM: 4.5, depthM: 5.7, heightM: 2.5 } },
+  architecture: { id: 'house', dimensions: { widthM: 11, depthM: 8, heightM: 6.4 } },
+};
 
 export interface CustomDimensionField {
   id: keyof RoomDimensions;
@@ -49,11 +91,18 @@ export interface CustomDimensionField {
 }
 
 /** In millimeters. */
-export const CUSTOM_FIELDS: readonly CustomDimensionField[] = [
-  { id: 'widthM', min: 1500, max: 20000 },
-  { id: 'depthM', min: 2000, max: 25000 },
-  { id: 'heightM', min: 2000, max: 8000 },
-];
+export const CUSTOM_FIELDS: Readonly<Record<Domain, readonly CustomDimensionField[]>> = {
+  interior: [
+    { id: 'widthM', min: 1500, max: 20000 },
+    { id: 'depthM', min: 2000, max: 25000 },
+    { id: 'heightM', min: 2000, max: 8000 },
+  ],
+  architecture: [
+    { id: 'widthM', min: 3000, max: 100000 },
+    { id: 'depthM', min: 3000, max: 100000 },
+    { id: 'heightM', min: 2500, max: 150000 },
+  ],
+};
 
 /** Paints that need no connection, from light to dark. */
 export const PAINTS = [

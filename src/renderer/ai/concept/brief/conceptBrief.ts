@@ -12,17 +12,24 @@ import { readMaterial, type SurfaceMaterial } from '../../visualizer/surfaces.ts
 import { clampMockup, type Mockup, normalizeMockups } from '../furniture/mockups.ts';
 import { type CameraControls, firstCamera, readCamera } from '../room/camera.ts';
 import { aspectPreset } from '../room/capture.ts';
-import { type Opening, readOpenings } from '../room/openings.ts';
-import { type RoomDimensions, SURFACE_IDS, type SurfaceId } from '../room/roomShape.ts';
+import { firstOpenings, type Opening, readOpenings } from '../room/openings.ts';
+import {
+  DOMAINS,
+  type Domain,
+  type RoomDimensions,
+  type Space,
+  SURFACE_IDS,
+  type SurfaceId,
+} from '../room/roomShape.ts';
 import { type LightingId, readLighting } from '../scene/roomLights.ts';
 import {
   CUSTOM_FIELDS,
-  DEFAULT_ROOM,
+  DEFAULT_SIZES,
   DIMENSION_PRESETS,
   type DimensionPresetId,
   PAINTS,
-  SPACE_TYPE_IDS,
   type SpaceType,
+  spaceTypesOf,
 } from './choices.ts';
 
 export type SurfaceEntry = {
@@ -39,8 +46,8 @@ export type SurfaceEntry = {
 
 export type FurnitureItem = { itemId: string; name: string };
 
-/** A photograph of a whole room, whose look the surfaces take over. */
-export type DesignPicture = {
+/** A picture whose look is taken over: a photograph of a whole room for its surfaces, or one of furniture. */
+export type ReferencePicture = {
   assetId: string;
   name: string;
   /** The board that the picture is read through. */
@@ -48,7 +55,7 @@ export type DesignPicture = {
 };
 
 export type ConceptBrief = Quality & {
-  domain: 'interior';
+  domain: Domain;
   spaceType: SpaceType | null;
   spaceTypeDetail: string;
   style: SavedStyle | null;
@@ -57,58 +64,65 @@ export type ConceptBrief = Quality & {
   dimensionPresetId: DimensionPresetId;
   openings: Opening[];
   surfaces: Record<SurfaceId, SurfaceEntry>;
-  designReference: DesignPicture | null;
+  designReference: ReferencePicture | null;
   /** The items of the library that the volumes show. */
   furniture: FurnitureItem[];
   furnitureMockups: Mockup[];
+  /** The user's own photo, for the volumes that are marked so. */
+  ownPhoto: ReferencePicture | null;
   notes: string;
   cameraControls: CameraControls;
   cameraViewConfirmed: boolean;
   aspectPresetId: string;
 };
 
-const FIRST_COLORS: Readonly<Record<SurfaceId, string>> = {
-  frontWall: '#f4f2ec',
-  leftWall: '#f4f2ec',
-  rightWall: '#f4f2ec',
-  ceiling: '#f8f7f3',
-  floor: '#c9b79c',
+const WALLS = { frontWall: '#f4f2ec', leftWall: '#f4f2ec', rightWall: '#f4f2ec' };
+const FIRST_COLORS: Readonly<Record<Domain, Readonly<Record<SurfaceId, string>>>> = {
+  interior: { ...WALLS, ceiling: '#f8f7f3', floor: '#c9b79c' },
+  architecture: { ...WALLS, ceiling: '#b9b6af', floor: '#b5b8ab' },
 };
 export const SCALE_LIMITS = { min: 0.25, max: 4 };
 
 /** Settings of another release, and of the history, are read as far as they go. */
 export function readConceptBrief(saved: PlainRecord): ConceptBrief {
   const camera = recordOf(saved.camera);
-  const dimensions = readDimensions(saved.dimensions);
+  const domain = DOMAINS.find((id) => id === firstPresent(saved.domain, saved.imageEditDomain)) ?? 'interior';
+  const dimensions = readDimensions(domain, saved.dimensions);
+  const space = { ...dimensions, domain };
   const extras = recordOf(recordOf(saved.surfaces).extraNotes);
   const furniture = listOf(firstPresent(saved.furniture, extras.furniture)).map(recordOf);
   const mockups = normalizeMockups(firstPresent(saved.furnitureMockups, extras.furnitureMockups));
   const controls = firstPresent(saved.cameraControls, camera.cameraControls, camera.controls);
-  const preset = DIMENSION_PRESETS.find(({ id }) => id === saved.dimensionPresetId)?.id;
+  const preset = DIMENSION_PRESETS[domain].find(({ id }) => id === saved.dimensionPresetId)?.id;
   return {
     ...readQuality({
       tier: textOf(saved.tier) || textOf(saved.engineTier),
       size: textOf(saved.size) || textOf(saved.outputSize),
     }),
-    domain: 'interior',
-    spaceType: SPACE_TYPE_IDS.find((id) => id === saved.spaceType) ?? null,
+    domain,
+    spaceType: spaceTypesOf(domain).find((id) => id === saved.spaceType) ?? null,
     spaceTypeDetail: writtenText(saved.spaceTypeDetail),
     style: readStyle(saved.style),
     lightingPreset: readLighting(saved.lightingPreset) ?? 'daylight',
     dimensions,
-    dimensionPresetId: preset ?? (isRecord(saved.dimensions) ? 'custom' : 'standard'),
-    openings: Array.isArray(saved.openings) ? readOpenings(saved.openings, dimensions) : firstOpenings(dimensions),
-    surfaces: readSurfaces(recordOf(saved.surfaces)),
-    designReference: readDesignPicture(saved.designReference),
+    dimensionPresetId: preset ?? (isRecord(saved.dimensions) ? 'custom' : DEFAULT_SIZES[domain].id),
+    openings: Array.isArray(saved.openings) ? readOpenings(saved.openings, space) : firstOpenings(space),
+    surfaces: readSurfaces(domain, recordOf(saved.surfaces)),
+    designReference: readPicture(saved.designReference),
     furniture: furniture.flatMap(({ itemId, name }) =>
       textOf(itemId) ? [{ itemId: textOf(itemId), name: textOf(name) }] : [],
     ),
     furnitureMockups: mockups.map((mockup) => clampMockup(mockup, dimensions)),
+    ownPhoto: readPicture(saved.ownPhoto),
     notes: writtenText(firstPresent(saved.notes, extras.description)),
-    cameraControls: isRecord(controls) ? readCamera(controls, dimensions) : firstCamera(dimensions),
+    cameraControls: isRecord(controls) ? readCamera(controls, space) : firstCamera(space),
     cameraViewConfirmed: saved.cameraViewConfirmed === true,
     aspectPresetId: aspectPreset(firstPresent(saved.aspectPresetId, camera.aspectPresetId)).id,
   };
+}
+
+export function spaceOf({ domain, dimensions }: Pick<ConceptBrief, 'domain' | 'dimensions'>): Space {
+  return { ...dimensions, domain };
 }
 
 /** As it is saved. */
@@ -127,40 +141,22 @@ function readStyle(value: unknown): SavedStyle | null {
   return { id: textOf(id), label: textOf(label), category: textOf(category), promptText: textOf(promptText) };
 }
 
-function readDesignPicture(value: unknown): DesignPicture | null {
+function readPicture(value: unknown): ReferencePicture | null {
   const { assetId, name, boardId } = recordOf(value);
   return textOf(assetId) ? { assetId: textOf(assetId), name: textOf(name), boardId: textOf(boardId) || null } : null;
 }
 
-function readDimensions(value: unknown): RoomDimensions {
+function readDimensions(domain: Domain, value: unknown): RoomDimensions {
   const saved = recordOf(value);
-  const lengths = CUSTOM_FIELDS.map(({ id, min, max }) => [
+  const usual = DEFAULT_SIZES[domain].dimensions;
+  const lengths = CUSTOM_FIELDS[domain].map(({ id, min, max }) => [
     id,
-    clampNumber(finiteNumber(saved[id], DEFAULT_ROOM[id]), min / 1000, max / 1000),
+    clampNumber(finiteNumber(saved[id], usual[id]), min / 1000, max / 1000),
   ]);
   return Object.fromEntries(lengths) as RoomDimensions;
 }
 
-/** An empty room still has a window and a door, or its light would say nothing. */
-function firstOpenings(room: RoomDimensions): Opening[] {
-  return readOpenings(
-    [
-      {
-        id: 'window',
-        kind: 'window',
-        wall: 'leftWall',
-        centerM: room.depthM * 0.45,
-        widthM: 2.1,
-        heightM: 1.7,
-        sillM: 0.5,
-      },
-      { id: 'door', kind: 'door', wall: 'rightWall', centerM: 0.9 },
-    ],
-    room,
-  );
-}
-
-function readSurfaces(saved: Readonly<Record<string, unknown>>): Record<SurfaceId, SurfaceEntry> {
+function readSurfaces(domain: Domain, saved: Readonly<Record<string, unknown>>): Record<SurfaceId, SurfaceEntry> {
   const entries = SURFACE_IDS.map((surfaceId): [SurfaceId, SurfaceEntry] => {
     const { description, color, materialSelection, rotation, scale } = recordOf(saved[surfaceId]);
     return [
@@ -168,7 +164,7 @@ function readSurfaces(saved: Readonly<Record<string, unknown>>): Record<SurfaceI
       {
         surfaceId,
         description: writtenText(description),
-        color: typeof color === 'string' && /^#[0-9a-f]{6}$/i.test(color) ? color : FIRST_COLORS[surfaceId],
+        color: typeof color === 'string' && /^#[0-9a-f]{6}$/i.test(color) ? color : FIRST_COLORS[domain][surfaceId],
         materialSelection: readMaterial(recordOf(materialSelection)),
         rotation: finiteNumber(rotation, 0) % 360,
         scale: clampNumber(finiteNumber(scale, 1), SCALE_LIMITS.min, SCALE_LIMITS.max),
@@ -178,13 +174,16 @@ function readSurfaces(saved: Readonly<Record<string, unknown>>): Record<SurfaceI
   return Object.fromEntries(entries) as Record<SurfaceId, SurfaceEntry>;
 }
 
-export function hasSurfaceInput({ surfaceId, description, color, materialSelection }: SurfaceEntry): boolean {
-  return materialSelection !== null || description.trim() !== '' || color !== FIRST_COLORS[surfaceId];
+export function hasSurfaceInput(
+  domain: Domain,
+  { surfaceId, description, color, materialSelection }: SurfaceEntry,
+): boolean {
+  return materialSelection !== null || description.trim() !== '' || color !== FIRST_COLORS[domain][surfaceId];
 }
 
 /** Null if something else covers the surface: a material, or what was written about it. */
-export function paintOf({ surfaceId, color, materialSelection, description }: SurfaceEntry) {
-  const isDescribed = description.trim() !== '' && color === FIRST_COLORS[surfaceId];
+export function paintOf(domain: Domain, { surfaceId, color, materialSelection, description }: SurfaceEntry) {
+  const isDescribed = description.trim() !== '' && color === FIRST_COLORS[domain][surfaceId];
   if (materialSelection || isDescribed) return null;
   return PAINTS.find((paint) => paint.color === color) ?? null;
 }
@@ -192,7 +191,7 @@ export function paintOf({ surfaceId, color, materialSelection, description }: Su
 /** Whether there is anything that starting anew would throw away. */
 export function recipeHasBriefContent(saved: PlainRecord): boolean {
   const brief = readConceptBrief(saved);
-  const fresh = readConceptBrief({});
+  const fresh = readConceptBrief({ domain: brief.domain });
   const content = ({ tier: _, size: __, ...rest }: ConceptBrief) => JSON.stringify(rest);
   return content(brief) !== content(fresh);
 }

@@ -1,7 +1,7 @@
 /** Takes over what a photographed room of the online library says about its surfaces. */
 import type { OnlineLibraryItem, RECIPE_FACES } from '../../../../shared/library/online/onlineRecords.ts';
 import { SURFACE_IDS, type SurfaceId } from '../room/roomShape.ts';
-import type { ConceptBrief, DesignPicture } from './conceptBrief.ts';
+import type { ConceptBrief, ReferencePicture } from './conceptBrief.ts';
 import { SURFACE_LABELS } from './conceptPrompt.ts';
 
 const FACES: Readonly<Record<SurfaceId, (typeof RECIPE_FACES)[number]>> = {
@@ -14,15 +14,17 @@ const FACES: Readonly<Record<SurfaceId, (typeof RECIPE_FACES)[number]>> = {
 
 /** The materials that were chosen before would contradict it. */
 export function applyDesignReference(
-  surfaces: ConceptBrief['surfaces'],
+  { domain, surfaces }: Pick<ConceptBrief, 'domain' | 'surfaces'>,
   { sourceMetadata }: Pick<OnlineLibraryItem, 'sourceMetadata'>,
-  picture: DesignPicture,
+  picture: ReferencePicture,
   language: string,
 ): Pick<ConceptBrief, 'surfaces' | 'designReference'> {
   const { faces, faces_en: english } = sourceMetadata?.recipe ?? {};
   const texts = language === 'ko' ? faces : { ...faces, ...english };
   const described = SURFACE_IDS.map((id) => {
-    const description = texts ? (texts[FACES[id]] ?? '') : `like the ${SURFACE_LABELS[id]} of the design reference`;
+    const description = texts
+      ? (texts[FACES[id]] ?? '')
+      : `like the ${SURFACE_LABELS[domain][id]} of the design reference`;
     return [id, { ...surfaces[id], materialSelection: null, description }] as const;
   });
   return { surfaces: Object.fromEntries(described) as ConceptBrief['surfaces'], designReference: picture };

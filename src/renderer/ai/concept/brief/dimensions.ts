@@ -1,5 +1,5 @@
-/** The size of the room: one of a few, or typed in millimeters. */
-import type { RoomDimensions } from '../room/roomShape.ts';
+/** The size of the room or the building: one of a few, or typed in millimeters. */
+import type { Domain, RoomDimensions } from '../room/roomShape.ts';
 import { CUSTOM_FIELDS, type CustomDimensionField, DIMENSION_PRESETS, type DimensionPresetId } from './choices.ts';
 
 export type CustomDraft = Record<keyof RoomDimensions, string>;
@@ -36,15 +36,19 @@ export function validateCustomDimensionField(field: CustomDimensionField, draft:
   return millimeters / 1000;
 }
 
-export function resolveDimensionSelection(presetId: string | null, draft: CustomDraft): DimensionSelection {
-  const preset = DIMENSION_PRESETS.find(({ id }) => id === presetId);
+export function resolveDimensionSelection(
+  domain: Domain,
+  presetId: string | null,
+  draft: CustomDraft,
+): DimensionSelection {
+  const preset = DIMENSION_PRESETS[domain].find(({ id }) => id === presetId);
   if (!preset) return { isValid: false, reason: 'selectPreset' };
   if (preset.dimensions) {
     const { id, dimensions } = preset;
     return { isValid: true, dimensions, dimensionPresetId: id, dimensionInputMode: 'preset' };
   }
   const dimensions = { widthM: 0, depthM: 0, heightM: 0 };
-  for (const field of CUSTOM_FIELDS) {
+  for (const field of CUSTOM_FIELDS[domain]) {
     const length = validateCustomDimensionField(field, draft);
     if (typeof length !== 'number') return length;
     dimensions[field.id] = length;

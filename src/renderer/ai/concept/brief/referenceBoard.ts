@@ -29,12 +29,12 @@ const CAPTION = 44;
 const MOST_COLUMNS = 4;
 
 /** The materials of the surfaces. Null if none has a picture. */
-export function storeFaceBoard({ surfaces }: ConceptBrief, use: PictureUse): Promise<ReferenceBoard | null> {
+export function storeFaceBoard({ domain, surfaces }: ConceptBrief, use: PictureUse): Promise<ReferenceBoard | null> {
   const references = SURFACE_IDS.flatMap((id): Reference[] => {
     const { materialSelection: material } = surfaces[id];
     if (!material) return [];
     const read = () => readPictureFile(assetsOfBoard(material.boardId), material.assetId);
-    return [{ id, label: SURFACE_LABELS[id], read }];
+    return [{ id, label: SURFACE_LABELS[domain][id], read }];
   });
   return storeBoard(references, use);
 }

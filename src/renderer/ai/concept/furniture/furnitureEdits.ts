@@ -34,6 +34,7 @@ export function addFurniture(
       liftMm: 0,
       mirror: false,
       itemId: item?.itemId ?? null,
+      ownPhoto: false,
     },
     furnitureMockups,
     dimensions,
@@ -58,13 +59,31 @@ export function changeMockup(
   };
 }
 
-/** Items that no volume shows any more are left out as well. */
 export function removeMockup({ furniture, furnitureMockups }: ConceptBrief, id: string): Furniture {
-  const left = furnitureMockups.filter((mockup) => mockup.id !== id);
-  return {
-    furnitureMockups: left,
-    furniture: furniture.filter(({ itemId }) => left.some((mockup) => mockup.itemId === itemId)),
-  };
+  return withUsedItems(
+    furniture,
+    furnitureMockups.filter((mockup) => mockup.id !== id),
+  );
+}
+
+/** What a volume looks like: an item of the library, the user's own photo, or nothing yet. It keeps its size. */
+export function dressMockup(
+  { furniture, furnitureMockups }: ConceptBrief,
+  id: string,
+  look: FurnitureItem | 'ownPhoto' | null,
+): Furniture {
+  const item = look === 'ownPhoto' ? null : look;
+  const isKnown = !item || furniture.some(({ itemId }) => itemId === item.itemId);
+  const dressed = furnitureMockups.map((mockup) =>
+    mockup.id === id ? { ...mockup, itemId: item?.itemId ?? null, ownPhoto: look === 'ownPhoto' } : mockup,
+  );
+  return withUsedItems(isKnown ? furniture : [...furniture, item], dressed);
+}
+
+/** Items that no volume shows any more are left out. */
+function withUsedItems(furniture: readonly FurnitureItem[], furnitureMockups: Mockup[]): Furniture {
+  const used = new Set(furnitureMockups.map(({ itemId }) => itemId));
+  return { furnitureMockups, furniture: furniture.filter(({ itemId }) => used.has(itemId)) };
 }
 
 export function copyMockup(

@@ -4,7 +4,8 @@ import { bottomOf, type Mockup } from './mockups.ts';
 
 const RING_MARGIN = 0.14;
 const RING_POINTS = 48;
-const HANDLE_OFFSET = 0.22;
+/** Above the label of the piece. */
+const HANDLE_OFFSET = 0.4;
 
 export interface MockupGizmo {
   ring: Point3[];

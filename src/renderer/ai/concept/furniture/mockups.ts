@@ -20,6 +20,8 @@ export type Mockup = {
   mirror: boolean;
   /** The item of the online library that it shows. */
   itemId: string | null;
+  /** It looks like the user's own photo; only without an item. */
+  ownPhoto: boolean;
 };
 
 export interface Footprint {
@@ -63,6 +65,7 @@ export function normalizeMockups(value: unknown): Mockup[] {
           liftMm: Math.max(0, Math.round(finiteNumber(rest.liftMm, 0))),
           mirror: rest.mirror === true,
           itemId: textOf(rest.itemId) || null,
+          ownPhoto: !textOf(rest.itemId) && rest.ownPhoto === true,
         },
       ];
     })

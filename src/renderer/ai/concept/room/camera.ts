@@ -1,10 +1,10 @@
 /**
- * The camera in the room. It always looks level, so that upright edges stay upright, as in photographs of interiors. It
- * sees a square, and the picture is cut out of that; so a picture of another format shows the same room.
+ * The camera in the room, or in front of the building. It always looks level, so that upright edges stay upright, as in photographs of
+ * architecture. It sees a square, and the picture is cut out of that; so a picture of another format shows the same room.
  */
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
-import { builtDepth, type Point3, type RoomDimensions } from './roomShape.ts';
+import { builtDepth, type Point3, type RoomDimensions, type Space } from './roomShape.ts';
 
 /** `yaw` is the angle in radians from the depth of the room, to the right. */
 export type CameraControls = { x: number; z: number; height: number; yaw: number };
@@ -23,13 +23,41 @@ const WALL_GAP = 0.25;
 const FRONT_GAP = 0.6;
 const LEAST_HEIGHT = 0.3;
 const EYE_HEIGHT = 1.3;
+const STREET_EYE_HEIGHT = 1.6;
+/** Between the camera and the front of a building. */
+const STREET_GAP = 1.5;
+const CORNER_ANGLE = 0.6;
 const STILL = 1e-9;
 
-export function firstCamera(room: RoomDimensions): CameraControls {
-  return clampCamera(room, { x: 0, z: room.depthM, height: EYE_HEIGHT, yaw: 0 });
+export function firstCamera(space: Space): CameraControls {
+  return space.domain === 'interior'
+    ? clampCamera(space, { x: 0, z: space.depthM, height: EYE_HEIGHT, yaw: 0 })
+    : cameraAtCorner(space);
 }
 
-export function readCamera(value: unknown, room: RoomDimensions): CameraControls {
+/** From the street, so that two sides of the building are seen whole. */
+function cameraAtCorner(building: Space): CameraControls {
+  const { widthM, depthM, heightM } = building;
+  const radius = Math.hypot(widthM, depthM) / 2;
+  const away = radius * 0.8 + Math.max((heightM - STREET_EYE_HEIGHT) / 0.74, radius * 1.15) / REACH;
+  return clampCamera(building, {
+    x: Math.sin(CORNER_ANGLE) * away,
+    z: Math.cos(CORNER_ANGLE) * away - depthM / 2,
+    height: STREET_EYE_HEIGHT,
+    yaw: -CORNER_ANGLE,
+  });
+}
+
+/** After a change of the size. Until the user moves it, the camera stays where it shows the most. */
+export function resizeCamera(from: Space, to: Space, controls: CameraControls): CameraControls {
+  const isFirst = JSON.stringify(clampCamera(from, controls)) === JSON.stringify(firstCamera(from));
+  if (isFirst) return firstCamera(to);
+  const furthest = clampCamera(from, { ...controls, z: from.depthM }).z;
+  const isAtBack = from.domain === 'interior' && controls.z >= furthest;
+  return clampCamera(to, isAtBack ? { ...controls, z: to.depthM } : controls);
+}
+
+export function readCamera(value: unknown, room: Space): CameraControls {
   const { x, z, height, yaw } = recordOf(value);
   const first = firstCamera(room);
   return clampCamera(room, {
@@ -40,8 +68,34 @@ export function readCamera(value: unknown, room: RoomDimensions): CameraControls
   });
 }
 
+export function cameraHeights({ domain, heightM }: Space): readonly [lowest: number, highest: number] {
+  return [LEAST_HEIGHT, domain === 'interior' ? heightM - LEAST_HEIGHT : Math.max(12, heightM * 1.5)];
+}
+
+/** Meters for one step of the camera: a building is further away and larger. */
+export function paceOf({ domain, widthM, depthM, heightM }: Space): number {
+  return domain === 'interior' ? 1 : Math.max(widthM, depthM, heightM) / 2;
+}
+
+export function clampCamera(space: Space, wanted: CameraControls): CameraControls {
+  return space.domain === 'interior' ? clampInside(space, wanted) : clampOutside(space, wanted);
+}
+
+/** In front of the building, whose back is never seen, and with the building in view. */
+function clampOutside(building: Space, wanted: CameraControls): CameraControls {
+  const { widthM, depthM, heightM } = building;
+  const furthest = 20 + 6 * Math.max(widthM, depthM, heightM);
+  const x = clampNumber(wanted.x, -furthest, furthest);
+  const z = clampNumber(wanted.z, STREET_GAP, furthest);
+  const toBuilding = Math.atan2(-x, z + depthM / 2);
+  return {
+    ...{ x, z, height: clampNumber(wanted.height, ...cameraHeights(building)) },
+    yaw: clampNumber(wanted.yaw, toBuilding - HALF_ANGLE, toBuilding + HALF_ANGLE),
+  };
+}
+
 /** In the room, and looking so that its open back is never seen. */
-export function clampCamera(room: RoomDimensions, wanted: CameraControls): CameraControls {
+function clampInside(room: RoomDimensions, wanted: CameraControls): CameraControls {
   const half = room.widthM / 2;
   const x = clampNumber(wanted.x, WALL_GAP - half, half - WALL_GAP);
   const height = clampNumber(wanted.height, LEAST_HEIGHT, room.heightM - LEAST_HEIGHT);
@@ -68,7 +122,7 @@ export interface CameraMove {
 
 /** Returns the changed controls, or nothing if the camera can't move there. */
 export function moveCamera(
-  room: RoomDimensions,
+  room: Space,
   controls: CameraControls,
   { forward = 0, right = 0, up = 0 }: CameraMove,
 ): Partial<CameraControls> {

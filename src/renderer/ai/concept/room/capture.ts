@@ -1,7 +1,16 @@
 /** The format of the captured view, and where the surfaces of the room lie in it. */
 import type { Size } from '../../../../shared/board/model.ts';
-import { type CameraControls, gatePoint, seenFrom } from './camera.ts';
-import { faceVertices3D, type Point3, type RoomDimensions, SURFACE_IDS, type SurfaceId } from './roomShape.ts';
+import { type CameraControls, gatePoint, poseOf, seenFrom } from './camera.ts';
+import {
+  type Domain,
+  faceVertices3D,
+  type Point3,
+  type Space,
+  SURFACE_IDS,
+  type SurfaceFrame,
+  type SurfaceId,
+  surfaceFrames,
+} from './roomShape.ts';
 
 export interface AspectPreset {
   id: string;
@@ -53,23 +62,29 @@ export interface CropGate {
   offsetY: number;
 }
 
-export function cropGateOf({ width, height }: Size): CropGate {
+/** Of buildings it shows more of what is above the horizon, like a lens that is shifted up. */
+export function cropGateOf({ width, height }: Size, domain: Domain): CropGate {
   const fullGateSize = Math.max(width, height);
-  return { fullGateSize, offsetX: (fullGateSize - width) / 2, offsetY: (fullGateSize - height) / 2 };
+  const [offsetX, offsetY] = [(fullGateSize - width) / 2, (fullGateSize - height) / 2];
+  return { fullGateSize, offsetX, offsetY: domain === 'interior' ? offsetY : Math.max(0, offsetY - height * 0.2) };
 }
 
 export type Polygon = readonly (readonly [number, number])[];
 export type SurfacePolygons = Partial<Record<SurfaceId, Polygon>>;
 
-/** In pixels of the picture. Surfaces outside of it are left out. */
-export function surfacePolygonsOf(room: RoomDimensions, controls: CameraControls, size: Size): SurfacePolygons {
-  const faces = faceVertices3D(room);
-  const { fullGateSize, offsetX, offsetY } = cropGateOf(size);
+/** In pixels of the picture. Surfaces outside of it, or seen from behind, are left out. */
+export function surfacePolygonsOf(space: Space, controls: CameraControls, size: Size): SurfacePolygons {
+  const [faces, frames] = [faceVertices3D(space), surfaceFrames(space)];
+  const { fullGateSize, offsetX, offsetY } = cropGateOf(size, space.domain);
   const polygons = SURFACE_IDS.flatMap((id) => {
-    const seen = clip(faces[id], (point) => seenFrom(controls, point)[2] - NEAR).flatMap((point) => {
-      const place = gatePoint(controls, point);
-      return place ? [[place[0] * fullGateSize - offsetX, place[1] * fullGateSize - offsetY, 0] as const] : [];
-    });
+    if (!isFacing(frames[id], controls)) return [];
+    const places =
+      space.domain === 'architecture' && id === 'floor'
+        ? groundOutline(space, controls)
+        : clip(faces[id], (point) => seenFrom(controls, point)[2] - NEAR).map((point) => gatePoint(controls, point));
+    const seen = places.flatMap((place) =>
+      place ? [[place[0] * fullGateSize - offsetX, place[1] * fullGateSize - offsetY, 0] as const] : [],
+    );
     const inside = [
       ([x]: Point3) => x,
       ([x]: Point3) => size.width - x,
@@ -82,6 +97,31 @@ export function surfacePolygonsOf(room: RoomDimensions, controls: CameraControls
   return Object.fromEntries(polygons);
 }
 
+function isFacing({ origin, normal }: SurfaceFrame, controls: CameraControls): boolean {
+  const { position } = poseOf(controls);
+  return position.reduce((sum, value, axis) => sum + (value - (origin[axis] ?? 0)) * (normal[axis] ?? 0), 0) > 0;
+}
+
+/** Everything below the horizon but the building, whose lower edges cut into it. In shares of the camera's square. */
+function groundOutline({ widthM, depthM }: Space, controls: CameraControls): (readonly [number, number])[] {
+  const half = widthM / 2;
+  const base: Point3[] = [
+    ...(controls.x < -half ? [[-half, 0, -depthM] as const] : []),
+    [-half, 0, 0],
+    [half, 0, 0],
+    ...(controls.x > half ? [[half, 0, -depthM] as const] : []),
+  ];
+  const edge = base.flatMap((point) => {
+    const place = gatePoint(controls, point);
+    return place ? [place] : [];
+  });
+  const horizon = 0.5;
+  const [first, last] = [edge[0]?.[0] ?? horizon, edge.at(-1)?.[0] ?? horizon];
+  return [[-FAR, horizon], [first, horizon], ...edge, [last, horizon], [FAR, horizon], [FAR, FAR], [-FAR, FAR]];
+}
+
+/** In shares of the camera's square: outside of every picture. */
+const FAR = 9;
 const NEAR = 0.05;
 /** In pixels; a surface that is seen exactly from its edge covers nothing. */
 const LEAST_AREA = 4;
@@ -108,8 +148,12 @@ function areaOf(polygon: Polygon): number {
 }
 
 /** Where lines along the depth of the room meet; null for a camera that looks sideways. */
-export function projectDepthVanishingPoint(controls: CameraControls, size: Size): readonly [number, number] | null {
-  const { fullGateSize, offsetX, offsetY } = cropGateOf(size);
+export function projectDepthVanishingPoint(
+  controls: CameraControls,
+  size: Size,
+  domain: Domain,
+): readonly [number, number] | null {
+  const { fullGateSize, offsetX, offsetY } = cropGateOf(size, domain);
   const ahead = Math.cos(controls.yaw);
   if (Math.abs(ahead) < 0.0001) return null;
   const far = gatePoint({ ...controls, x: 0, z: 0, height: 0 }, [0, 0, -Math.sign(ahead)]);

@@ -1,7 +1,7 @@
 /** Windows and doors. `centerM` is measured along the wall from its left end, as seen from inside. */
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../../shared/records/numbers.ts';
-import { type RoomDimensions, surfaceFrames, WALL_IDS, type WallId } from './roomShape.ts';
+import { type Domain, type Space, surfaceFrames, WALL_IDS, type WallId } from './roomShape.ts';
 
 export const OPENING_KINDS = ['window', 'door', 'passage'] as const;
 export type OpeningKind = (typeof OPENING_KINDS)[number];
@@ -17,7 +17,8 @@ export type Opening = {
   sillM: number;
 };
 
-export const MOST_OPENINGS = 12;
+/** A facade has many of them. */
+export const MOST_OPENINGS: Readonly<Record<Domain, number>> = { interior: 12, architecture: 120 };
 const LEAST_SIDE = 0.3;
 /** Between an opening and the end of its wall. */
 const REST = 0.05;
@@ -28,7 +29,7 @@ const USUAL = {
 } as const;
 
 /** Within its wall. */
-export function fitOpening(opening: Opening, room: RoomDimensions): Opening {
+export function fitOpening(opening: Opening, room: Space): Opening {
   const { width, height } = surfaceFrames(room)[opening.wall];
   const widthM = clampNumber(opening.widthM, LEAST_SIDE, Math.max(LEAST_SIDE, width - 2 * REST));
   const heightM = clampNumber(opening.heightM, LEAST_SIDE, height - REST);
@@ -46,22 +47,23 @@ export function fitOpening(opening: Opening, room: RoomDimensions): Opening {
 export function newOpening(
   kind: OpeningKind,
   wall: WallId,
-  { openings, room }: { openings: readonly Opening[]; room: RoomDimensions },
+  { openings, room }: { openings: readonly Opening[]; room: Space },
 ): Opening {
   const { width } = surfaceFrames(room)[wall];
+  const usual = USUAL[kind];
   const taken = openings
-    .filter((each) => each.wall === wall)
+    // What lies on other floors of a building is not in the way.
+    .filter(({ wall: other, sillM }) => other === wall && sillM < usual.sillM + usual.heightM)
     .map(({ centerM, widthM }) => [centerM - widthM / 2, centerM + widthM / 2] as const)
     .toSorted(([one], [other]) => one - other);
   const ends = [...taken.map(([from]) => from), width];
   const gaps = ends.map((end, index) => [taken[index - 1]?.[1] ?? 0, end] as const);
   const [from, to] = gaps.reduce((best, gap) => (gap[1] - gap[0] > best[1] - best[0] ? gap : best));
-  const usual = USUAL[kind];
   const widthM = Math.max(LEAST_SIDE, Math.min(usual.widthM, to - from - 4 * REST));
   return fitOpening({ ...usual, id: crypto.randomUUID(), kind, wall, centerM: (from + to) / 2, widthM }, room);
 }
 
-export function readOpenings(value: unknown, room: RoomDimensions): Opening[] {
+export function readOpenings(value: unknown, room: Space): Opening[] {
   const ids = new Set<string>();
   return listOf(value)
     .flatMap((each) => {
@@ -81,5 +83,40 @@ export function readOpenings(value: unknown, room: RoomDimensions): Opening[] {
       };
       return [fitOpening(opening, room)];
     })
-    .slice(0, MOST_OPENINGS);
+    .slice(0, MOST_OPENINGS[room.domain]);
+}
+
+/** What a new room or building has: without any, neither its light nor its size would say anything. */
+export function firstOpenings(space: Space): Opening[] {
+  if (space.domain === 'architecture') return firstFacades(space);
+  const window = { id: 'window', kind: 'window', wall: 'leftWall', widthM: 2.1, heightM: 1.7, sillM: 0.5 };
+  const door = { id: 'door', kind: 'door', wall: 'rightWall', centerM: 0.9 };
+  return readOpenings([{ ...window, centerM: space.depthM * 0.45 }, door], space);
+}
+
+const FLOOR_M = 3.2;
+/** Higher buildings have one long window on each floor. */
+const MOST_FLOORS_OF_WINDOWS = 5;
+
+/** Windows on every floor, and the entrance in the middle of the front. */
+function firstFacades(building: Space): Opening[] {
+  const floors = Math.max(1, Math.round(building.heightM / FLOOR_M));
+  const floorM = building.heightM / floors;
+  const windows = WALL_IDS.flatMap((wall) => {
+    const { width } = surfaceFrames(building)[wall];
+    const columns = floors > MOST_FLOORS_OF_WINDOWS ? 1 : Math.max(1, Math.min(7, Math.floor(width / 3)));
+    const widthM = columns === 1 ? width * 0.8 : Math.min(1.8, (width / columns) * 0.6);
+    return Array.from({ length: floors * columns }, (_, index) => {
+      const [floor, column] = [Math.floor(index / columns), index % columns];
+      return {
+        ...{ id: `${wall} ${floor} ${column}`, kind: 'window', wall, widthM, heightM: floorM * 0.5 },
+        ...{ centerM: ((column + 0.5) / columns) * width, sillM: floor * floorM + floorM * 0.28 },
+      };
+    });
+  });
+  const middle = building.widthM / 2;
+  const entrance = { id: 'door', kind: 'door', wall: 'frontWall', centerM: middle, widthM: 1.6, heightM: 2.3 };
+  const isFree = ({ wall, sillM, centerM, widthM }: (typeof windows)[number]) =>
+    wall !== 'frontWall' || sillM > entrance.heightM || Math.abs(centerM - middle) > (widthM + entrance.widthM) / 2;
+  return readOpenings([entrance, ...windows.filter(isFree)], building);
 }

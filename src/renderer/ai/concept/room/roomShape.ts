@@ -1,7 +1,12 @@
 /**
  * The room of the wizard, in meters. x goes from wall to wall with 0 in the middle, y up from the floor, and z from the
  * front wall towards the camera. The room is open at the back, so that the camera can stand there.
+ *
+ * A building is seen from outside. It has the same surfaces: its front is also at z = 0, but its sides lead away from the
+ * camera, its ceiling is the roof, and its floor is the ground around it.
  */
+export const DOMAINS = ['interior', 'architecture'] as const;
+export type Domain = (typeof DOMAINS)[number];
 export const SURFACE_IDS = ['frontWall', 'leftWall', 'rightWall', 'ceiling', 'floor'] as const;
 export type SurfaceId = (typeof SURFACE_IDS)[number];
 export const WALL_IDS = ['frontWall', 'leftWall', 'rightWall'] as const;
@@ -10,6 +15,9 @@ export type Point3 = readonly [x: number, y: number, z: number];
 
 export type RoomDimensions = { widthM: number; depthM: number; heightM: number };
 
+/** What is planned: a room or a building of this size. */
+export type Space = RoomDimensions & { domain: Domain };
+
 /** The side walls end here; the camera stands in what is left of the depth. */
 const BUILT_SHARE = 0.85;
 
@@ -17,7 +25,22 @@ export function builtDepth({ depthM }: RoomDimensions): number {
   return depthM * BUILT_SHARE;
 }
 
-export function faceVertices3D(room: RoomDimensions): Record<SurfaceId, readonly Point3[]> {
+export function faceVertices3D(space: Space): Record<SurfaceId, readonly Point3[]> {
+  return space.domain === 'interior' ? roomVertices(space) : buildingVertices(space);
+}
+
+function buildingVertices(building: RoomDimensions): Record<SurfaceId, readonly Point3[]> {
+  const corners = Object.entries(buildingFrames(building)).map(([id, frame]) => {
+    const { width, height } = frame;
+    return [
+      id,
+      [pointOn(frame, 0, 0), pointOn(frame, width, 0), pointOn(frame, width, height), pointOn(frame, 0, height)],
+    ];
+  });
+  return Object.fromEntries(corners);
+}
+
+function roomVertices(room: RoomDimensions): Record<SurfaceId, readonly Point3[]> {
   const [half, high, deep] = [room.widthM / 2, room.heightM, builtDepth(room)];
   const side = (x: number): Point3[] => [
     [x, 0, 0],
@@ -49,18 +72,55 @@ export function faceVertices3D(room: RoomDimensions): Record<SurfaceId, readonly
   };
 }
 
-/** A surface as somebody in the room sees it: from its lower left corner, `right` and `up` lead along it. */
+/** A surface as the camera sees it: from its lower left corner, `right` and `up` lead along it. */
 export interface SurfaceFrame {
   origin: Point3;
   right: Point3;
   up: Point3;
-  /** Into the room. */
+  /** Towards the camera. */
   normal: Point3;
   width: number;
   height: number;
 }
 
-export function surfaceFrames(room: RoomDimensions): Record<SurfaceId, SurfaceFrame> {
+export function surfaceFrames(space: Space): Record<SurfaceId, SurfaceFrame> {
+  return space.domain === 'interior' ? roomFrames(space) : buildingFrames(space);
+}
+
+/** The ground that belongs to a building, on each side of it. */
+function groundAround({ widthM, depthM, heightM }: RoomDimensions): number {
+  return 4 + Math.max(widthM, depthM, heightM);
+}
+
+function buildingFrames(building: RoomDimensions): Record<SurfaceId, SurfaceFrame> {
+  const { widthM: width, depthM: deep, heightM: height } = building;
+  const half = width / 2;
+  const ground = groundAround(building);
+  return {
+    frontWall: {
+      ...{ origin: [-half, 0, 0], right: [1, 0, 0], up: [0, 1, 0], normal: [0, 0, 1] },
+      ...{ width, height },
+    },
+    leftWall: {
+      ...{ origin: [-half, 0, -deep], right: [0, 0, 1], up: [0, 1, 0], normal: [-1, 0, 0] },
+      ...{ width: deep, height },
+    },
+    rightWall: {
+      ...{ origin: [half, 0, 0], right: [0, 0, -1], up: [0, 1, 0], normal: [1, 0, 0] },
+      ...{ width: deep, height },
+    },
+    ceiling: {
+      ...{ origin: [-half, height, 0], right: [1, 0, 0], up: [0, 0, -1], normal: [0, 1, 0] },
+      ...{ width, height: deep },
+    },
+    floor: {
+      ...{ origin: [-half - ground, 0, ground], right: [1, 0, 0], up: [0, 0, -1], normal: [0, 1, 0] },
+      ...{ width: width + 2 * ground, height: deep + 2 * ground },
+    },
+  };
+}
+
+function roomFrames(room: RoomDimensions): Record<SurfaceId, SurfaceFrame> {
   const [wide, high, deep] = [room.widthM, room.heightM, builtDepth(room)];
   const half = wide / 2;
   return {

@@ -7,7 +7,7 @@ import type { Opening } from '../room/openings.ts';
 import {
   type Point3,
   pointOn,
-  type RoomDimensions,
+  type Space,
   SURFACE_IDS,
   type SurfaceFrame,
   type SurfaceId,
@@ -33,7 +33,7 @@ export interface Lamp {
 }
 
 export interface LightRequest {
-  room: RoomDimensions;
+  room: Space;
   openings: readonly Opening[];
   blockers: readonly Blocker[];
   lamps: readonly Lamp[];
@@ -163,7 +163,7 @@ function openness({ width, height }: SurfaceFrame, across: number, high: number,
 
 type ReadyBlocker = ReturnType<typeof readyBlocker>;
 
-function readyBlocker({ x, y, z, yaw, widthM, heightM, depthM }: Blocker) {
+export function readyBlocker({ x, y, z, yaw, widthM, heightM, depthM }: Blocker) {
   const turn = (yaw * Math.PI) / 180;
   return {
     center: [x, y + heightM / 2, z] as Point3,
@@ -189,7 +189,7 @@ function contact(point: Point3, boxes: readonly ReadyBlocker[]): number {
   return open;
 }
 
-function isBlocked(from: Point3, ray: Point3, length: number, box: ReadyBlocker): boolean {
+export function isBlocked(from: Point3, ray: Point3, length: number, box: ReadyBlocker): boolean {
   const [start, step] = [turned(minus(from, box.center), box), turned(ray, box)];
   let [near, far] = [0.02, length];
   for (const axis of [0, 1, 2] as const) {
@@ -293,11 +293,11 @@ function minus(one: Point3, other: Point3): Point3 {
   return [one[0] - other[0], one[1] - other[1], one[2] - other[2]];
 }
 
-function dot(one: Point3, other: Point3): number {
+export function dot(one: Point3, other: Point3): number {
   return one[0] * other[0] + one[1] * other[1] + one[2] * other[2];
 }
 
-function unit(vector: Point3): Point3 {
+export function unit(vector: Point3): Point3 {
   const length = Math.hypot(...vector);
   return [vector[0] / length, vector[1] / length, vector[2] / length];
 }

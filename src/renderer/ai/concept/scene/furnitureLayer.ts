@@ -1,10 +1,18 @@
 /** Keeps the objects of the scene in step with the furniture of the room. */
-import { CylinderGeometry, type Group, Mesh, MeshLambertMaterial, type Object3D } from 'three';
+import {
+  CylinderGeometry,
+  type Group,
+  Mesh,
+  MeshLambertMaterial,
+  type Object3D,
+  Sprite,
+  type SpriteMaterial,
+} from 'three';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { type Footprint, type Mockup, mockupFootprints } from '../furniture/mockups.ts';
 import type { RoomDimensions } from '../room/roomShape.ts';
-import { blockOf, type LoadedModel, readFurniture } from './furnitureObjects.ts';
+import { blockOf, type LoadedModel, readFurniture, tagMaterial } from './furnitureObjects.ts';
 
 interface Shown {
   object: Object3D;
@@ -12,16 +20,22 @@ interface Shown {
   shape: string;
 }
 
+export interface ShownFurniture {
+  mockups: readonly Mockup[];
+  room: RoomDimensions;
+  /** By the id of the volume. */
+  tags: ReadonlyMap<string, string>;
+}
+
+const TAG_GAP = 0.12;
 const CORD = new MeshLambertMaterial({ color: '#2d2b29' });
 
 export function createFurnitureLayer(group: Group, onChange: () => void) {
   const shown = new Map<string, Shown>();
   const models = new Map<string, LoadedModel | 'missing'>();
   const loading = new Map<string, Promise<void>>();
-  let newest: { mockups: readonly Mockup[]; room: RoomDimensions } = {
-    mockups: [],
-    room: { widthM: 1, depthM: 1, heightM: 1 },
-  };
+  const tagMaterials = new Map<string, SpriteMaterial>();
+  let newest: ShownFurniture = { mockups: [], room: { widthM: 1, depthM: 1, heightM: 1 }, tags: new Map() };
 
   async function load(itemId: string): Promise<void> {
     try {
@@ -33,7 +47,7 @@ export function createFurnitureLayer(group: Group, onChange: () => void) {
       models.set(itemId, 'missing');
     }
     loading.delete(itemId);
-    update(newest.mockups, newest.room);
+    update(newest);
     onChange();
   }
 
@@ -52,8 +66,20 @@ export function createFurnitureLayer(group: Group, onChange: () => void) {
     });
   }
 
-  function update(mockups: readonly Mockup[], room: RoomDimensions): void {
-    newest = { mockups, room };
+  /** Above the piece, and seen through whatever stands before it. */
+  function tagOf(text: string | undefined, box: Footprint | undefined): Object3D[] {
+    if (!text || !box) return [];
+    const material = tagMaterials.get(text) ?? tagMaterial(text);
+    tagMaterials.set(text, material);
+    const tag = new Sprite(material);
+    tag.renderOrder = 1;
+    tag.position.y = box.y + (box.plan === 'round' ? -TAG_GAP : box.heightM + TAG_GAP);
+    return [tag];
+  }
+
+  function update(next: ShownFurniture): void {
+    newest = next;
+    const { mockups, room, tags } = next;
     const ids = new Set(mockups.map(({ id }) => id));
     for (const [id, { object }] of shown) {
       if (ids.has(id)) continue;
@@ -62,14 +88,15 @@ export function createFurnitureLayer(group: Group, onChange: () => void) {
     }
     for (const mockup of mockups) {
       const { id, x, z, yaw, ...rest } = mockup;
-      const shape = JSON.stringify([rest, room.heightM, mockup.itemId !== null && models.has(mockup.itemId)]);
+      const tag = tags.get(id);
+      const shape = JSON.stringify([rest, tag, room.heightM, mockup.itemId !== null && models.has(mockup.itemId)]);
       let known = shown.get(id);
       if (known?.shape !== shape) {
         known?.object.removeFromParent();
         const boxes = mockupFootprints(mockup, room);
         const object = group.clone(false).clear();
         object.userData = { mockup: id };
-        object.add(...build(mockup, boxes), ...cordOf(boxes[0], room));
+        object.add(...build(mockup, boxes), ...cordOf(boxes[0], room), ...tagOf(tag, boxes[0]));
         group.add(object);
         known = { object, shape };
         shown.set(id, known);

@@ -1,6 +1,7 @@
 /** Furniture in the scene: the model of its item, or a plain block where there is none. */
 import {
   Box3,
+  CanvasTexture,
   EdgesGeometry,
   Group,
   LineBasicMaterial,
@@ -8,6 +9,8 @@ import {
   Mesh,
   MeshLambertMaterial,
   type Object3D,
+  SpriteMaterial,
+  SRGBColorSpace,
   Vector3,
 } from 'three';
 import { RoundedBoxGeometry } from 'three/addons/geometries/RoundedBoxGeometry.js';
@@ -54,4 +57,26 @@ export function blockOf([width, depth, height]: readonly [number, number, number
   mesh.position.y = height / 2;
   group.add(mesh);
   return group;
+}
+
+/** A round label. */
+export function tagMaterial(text: string): SpriteMaterial {
+  const canvas = new OffscreenCanvas(96, 96);
+  const pen = canvas.getContext('2d');
+  if (pen) {
+    pen.fillStyle = '#fff';
+    pen.strokeStyle = '#2f2d2a';
+    pen.lineWidth = 5;
+    pen.arc(48, 48, 42, 0, Math.PI * 2);
+    pen.fill();
+    pen.stroke();
+    pen.fillStyle = '#2f2d2a';
+    pen.font = '600 50px sans-serif';
+    pen.textAlign = 'center';
+    pen.textBaseline = 'middle';
+    pen.fillText(text, 48, 51);
+  }
+  const map = new CanvasTexture(canvas);
+  map.colorSpace = SRGBColorSpace;
+  return new SpriteMaterial({ map, depthTest: false, sizeAttenuation: false, toneMapped: false });
 }

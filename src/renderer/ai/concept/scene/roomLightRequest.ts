@@ -1,5 +1,5 @@
 /** What throws shadows and light in a room. */
-import type { ConceptBrief } from '../brief/conceptBrief.ts';
+import { type ConceptBrief, spaceOf } from '../brief/conceptBrief.ts';
 import { furnitureKind } from '../furniture/kinds.ts';
 import { bottomOf, type Mockup } from '../furniture/mockups.ts';
 import { builtDepth, type RoomDimensions } from '../room/roomShape.ts';
@@ -10,9 +10,10 @@ const CEILING_GAP = 0.35;
 const LAMP_STRENGTH = 0.7;
 
 export function lightRequestOf(
-  brief: Pick<ConceptBrief, 'dimensions' | 'openings' | 'furnitureMockups' | 'lightingPreset'>,
+  brief: Pick<ConceptBrief, 'domain' | 'dimensions' | 'openings' | 'furnitureMockups' | 'lightingPreset'>,
 ): Omit<LightRequest, 'cell'> {
-  const { dimensions: room, openings, furnitureMockups, lightingPreset } = brief;
+  const room = spaceOf(brief);
+  const { openings, furnitureMockups, lightingPreset } = brief;
   const deep = builtDepth(room);
   // Larger rooms have several lamps.
   const [rows, columns] = [Math.max(1, Math.round(deep / 3.5)), Math.max(1, Math.round(room.widthM / 4))];

@@ -4,6 +4,7 @@ import {
   BoxGeometry,
   BufferAttribute,
   CanvasTexture,
+  Color,
   DataTexture,
   DataUtils,
   type Group,
@@ -22,7 +23,7 @@ import {
   Vector3,
 } from 'three';
 import type { Opening } from '../room/openings.ts';
-import { pointOn, type SurfaceFrame, type SurfaceId } from '../room/roomShape.ts';
+import { type Domain, pointOn, type SurfaceFrame, type SurfaceId } from '../room/roomShape.ts';
 import type { LightMap } from './bakeLight.ts';
 import type { RoomLight } from './roomLights.ts';
 
@@ -48,6 +49,25 @@ export function surfaceMesh(id: SurfaceId, frame: SurfaceFrame, openings: readon
       new Path().moveTo(left, low).lineTo(left, high).lineTo(right, high).lineTo(right, low).closePath(),
     );
   }
+  return flatMesh(id, frame, shape);
+}
+
+/** The ground goes on to the horizon. Its light is that of the edge of the ground around the building. */
+export function groundBeyond(frame: SurfaceFrame): Mesh {
+  const { width, height } = frame;
+  const far = 40 * Math.max(width, height);
+  const shape = new Shape()
+    .moveTo(-far, -far)
+    .lineTo(width + far, -far)
+    .lineTo(width + far, height + far)
+    .lineTo(-far, height + far)
+    .closePath();
+  shape.holes.push(new Path().moveTo(0, 0).lineTo(0, height).lineTo(width, height).lineTo(width, 0).closePath());
+  return flatMesh('floor', frame, shape);
+}
+
+function flatMesh(id: SurfaceId, frame: SurfaceFrame, shape: Shape): Mesh {
+  const { width, height } = frame;
   const geometry = new ShapeGeometry(shape);
   const places = geometry.getAttribute('uv');
   const shares = new Float32Array(places.count * 2);
@@ -78,7 +98,12 @@ export function lightTexture({ width, height, values }: LightMap): Texture {
 }
 
 /** What stands in the openings of a wall, and the skirting between its doors. */
-export function addJoinery(room: Group, frame: SurfaceFrame, openings: readonly Opening[], light: RoomLight): void {
+export function addJoinery(
+  room: Group,
+  frame: SurfaceFrame,
+  openings: readonly Opening[],
+  { light, domain }: { light: RoomLight; domain: Domain },
+): void {
   const white = new MeshLambertMaterial({ color: '#f6f4ef', emissive: shade(light, 0.34) });
   const metal = new MeshLambertMaterial({ color: '#6f6a63' });
   const box = (
@@ -98,7 +123,7 @@ export function addJoinery(room: Group, frame: SurfaceFrame, openings: readonly 
     const depth = kind === 'passage' ? 0.3 : REVEAL;
     const reveal = new MeshBasicMaterial({ color: shade(light, 0.9), side: BackSide });
     const back = new MeshBasicMaterial({ side: BackSide });
-    if (kind === 'window') back.map = outlook(light);
+    if (kind === 'window') back.map = domain === 'interior' ? outlook(light) : glass(light);
     else back.color.set(shade(light, kind === 'passage' ? 0.62 : 0.8));
     const recess = new Mesh(new BoxGeometry(widthM, heightM, depth), [
       ...[reveal, reveal, reveal, reveal],
@@ -115,7 +140,7 @@ export function addJoinery(room: Group, frame: SurfaceFrame, openings: readonly 
         box([FRAME, heightM, 0.06], [centerM + (side * (widthM - FRAME)) / 2, middle, -0.09]);
         box([widthM, FRAME, 0.06], [centerM, middle + (side * (heightM - FRAME)) / 2, -0.09]);
       }
-      const panes = Math.max(1, Math.round(widthM / PANE));
+      const panes = Math.max(1, Math.round(widthM / (domain === 'interior' ? PANE : 2 * PANE)));
       for (let bar = 1; bar < panes; bar += 1) {
         box([FRAME * 0.9, heightM, 0.05], [centerM + (bar / panes - 0.5) * widthM, middle, -0.09]);
       }
@@ -136,6 +161,7 @@ export function addJoinery(room: Group, frame: SurfaceFrame, openings: readonly 
     }
   }
 
+  if (domain === 'architecture') return;
   const doors = openings
     .filter(({ sillM }) => sillM < SKIRTING.height)
     .toSorted((one, other) => one.centerM - other.centerM);
@@ -159,16 +185,53 @@ function shade({ brightness, lamp, sky }: RoomLight, share: number): string {
   return `rgb(${hex.join()})`;
 }
 
+/** Windows from outside: they mirror the sky, or show that lamps are on. */
+function glass({ outside: [sky, haze], sun, sky: brightness }: RoomLight): Texture {
+  const isDark = Math.max(...sun, ...brightness) < 1;
+  return gradientTexture(
+    isDark
+      ? [
+          [0, '#ffe2ac'],
+          [1, '#f0b765'],
+        ]
+      : [
+          [0, mix(sky, '#2c3a44')],
+          [0.6, mix(haze, '#38454d')],
+          [1, '#3c4548'],
+        ],
+  );
+}
+
+function mix(one: string, other: string): string {
+  return `#${new Color(one).lerp(new Color(other), 0.55).getHexString()}`;
+}
+
+/** Behind a building. */
+export function skyTexture({ outside: [sky, haze] }: RoomLight): Texture {
+  return gradientTexture([
+    [0, sky],
+    [0.7, haze],
+    [1, haze],
+  ]);
+}
+
 /** Sky, haze and greenery, out of focus. */
 function outlook({ outside: [sky, haze, ground] }: RoomLight): Texture {
+  return gradientTexture([
+    [0, sky],
+    [0.55, haze],
+    [0.72, haze],
+    [0.84, ground],
+  ]);
+}
+
+/** From above. */
+function gradientTexture(stops: readonly (readonly [number, string])[]): Texture {
   const canvas = new OffscreenCanvas(8, 128);
   const pen = canvas.getContext('2d');
   if (pen) {
     const gradient = pen.createLinearGradient(0, 0, 0, 128);
-    gradient.addColorStop(0, sky);
-    gradient.addColorStop(0.55, haze);
-    gradient.addColorStop(0.72, haze);
-    gradient.addColorStop(0.84, ground);
+    for (const [at, color] of stops) gradient.addColorStop(at, color);
     pen.fillStyle = gradient;
     pen.fillRect(0, 0, 8, 128);
   }

@@ -3,7 +3,8 @@ import type { Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
-import type { ConceptBrief, SurfaceEntry } from '../brief/conceptBrief.ts';
+import { type ConceptBrief, type SurfaceEntry, spaceOf } from '../brief/conceptBrief.ts';
+import { mockupTags } from '../furniture/tags.ts';
 import { SURFACE_IDS } from '../room/roomShape.ts';
 import { FINE_CELL, ROUGH_CELL } from './bakeLight.ts';
 import { createFurnitureLayer } from './furnitureLayer.ts';
@@ -11,6 +12,7 @@ import type { LightTasks } from './lightWorker.ts';
 import { lightRequestOf } from './roomLightRequest.ts';
 import { ROOM_LIGHTS } from './roomLights.ts';
 import { createRoomScene } from './roomScene.ts';
+import type { StructureKind } from './structurePictures.ts';
 
 export type RoomPresenter = ReturnType<typeof createRoomPresenter>;
 
@@ -73,8 +75,10 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
     scene,
     show(brief: ConceptBrief): void {
       const { dimensions, openings, lightingPreset, furnitureMockups, surfaces, cameraControls } = brief;
-      if (isNew('room', [dimensions, openings, lightingPreset])) {
-        scene.setRoom({ dimensions, openings, light: ROOM_LIGHTS[lightingPreset] });
+      const tags = mockupTags(brief);
+      const space = spaceOf(brief);
+      if (isNew('room', [space, openings, lightingPreset])) {
+        scene.setRoom({ space, openings, light: ROOM_LIGHTS[lightingPreset] });
       }
       for (const id of SURFACE_IDS) {
         if (!isNew(id, surfaces[id])) continue;
@@ -82,11 +86,11 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
         looks.add(look);
         void look.finally(() => looks.delete(look));
       }
-      if (isNew('furniture', [furnitureMockups, dimensions])) {
-        furniture.update(furnitureMockups, dimensions);
+      if (isNew('furniture', [furnitureMockups, dimensions, [...tags]])) {
+        furniture.update({ mockups: furnitureMockups, room: dimensions, tags });
         scene.drawSoon();
       }
-      if (isNew('light', [dimensions, openings, lightingPreset, furnitureMockups])) {
+      if (isNew('light', [space, openings, lightingPreset, furnitureMockups])) {
         light.wanted = brief;
         light.running ??= followLight();
       }
@@ -103,14 +107,24 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
   };
 }
 
-/** The view of the camera as a picture. It needs no preview on the screen, so it also works beside a result. */
-export async function renderOffscreenView(brief: ConceptBrief, size: Size): Promise<Blob> {
+export type RenderedView = { capture: Blob } & Record<StructureKind, Blob>;
+
+/**
+ * The view of the camera as a picture, with its depth and its edges in `structureSize`. It needs no preview on the screen,
+ * so it also works beside a result.
+ */
+export async function renderOffscreenView(brief: ConceptBrief, size: Size, structureSize: Size): Promise<RenderedView> {
   const presenter = createRoomPresenter(document.createElement('canvas'));
   try {
     presenter.scene.setView('camera');
     presenter.show(brief);
     await presenter.settled();
-    return await presenter.scene.capture(size);
+    const { scene } = presenter;
+    return {
+      capture: await scene.capture(size),
+      depth: await scene.capture(structureSize, 'depth'),
+      edges: await scene.capture(structureSize, 'edges'),
+    };
   } finally {
     presenter.dispose();
   }

@@ -17,6 +17,7 @@ import {
   Raycaster,
   RepeatWrapping,
   Scene,
+  Sprite,
   SRGBColorSpace,
   Texture,
   TextureLoader,
@@ -26,13 +27,13 @@ import {
 } from 'three';
 import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 import type { Size } from '../../../../shared/board/model.ts';
-import { type CameraControls, GATE_ANGLE, poseOf } from '../room/camera.ts';
+import { type CameraControls, firstCamera, GATE_ANGLE, poseOf } from '../room/camera.ts';
 import { cropGateOf } from '../room/capture.ts';
 import type { Opening } from '../room/openings.ts';
 import {
   builtDepth,
   type Point3,
-  type RoomDimensions,
+  type Space,
   SURFACE_IDS,
   type SurfaceId,
   surfaceFrames,
@@ -40,7 +41,8 @@ import {
 } from '../room/roomShape.ts';
 import type { LightMap } from './bakeLight.ts';
 import type { RoomLight } from './roomLights.ts';
-import { addJoinery, lightTexture, surfaceMesh } from './roomMeshes.ts';
+import { addJoinery, groundBeyond, lightTexture, skyTexture, surfaceMesh } from './roomMeshes.ts';
+import { renderStructure, type StructureKind } from './structurePictures.ts';
 
 /** What a surface is covered with. */
 export interface SurfaceLook {
@@ -54,7 +56,7 @@ export interface SurfaceLook {
 }
 
 export interface ShownRoom {
-  dimensions: RoomDimensions;
+  space: Space;
   openings: readonly Opening[];
   light: RoomLight;
 }
@@ -74,19 +76,20 @@ const REST_MS = 160;
 const SLOW_FRAME_MS = 45;
 const QUICK_FRAME_MS = 22;
 const MOST_PIXELS_WIDE = 4096;
+const TAG_SHARE = 0.03;
 
 export function createRoomScene(surface: HTMLCanvasElement) {
   const renderer = new WebGLRenderer({ canvas: surface, alpha: true });
   renderer.toneMapping = NeutralToneMapping;
   const scene = new Scene();
-  const [shell, furniture] = [new Group(), new Group()];
+  const [shell, furniture, horizon] = [new Group(), new Group(), new Group()];
   const [sky, sun] = [new HemisphereLight(), new DirectionalLight()];
-  scene.add(shell, furniture, sky, sun, sun.target);
+  scene.add(shell, furniture, horizon, sky, sun, sun.target);
   const textures = new TextureLoader();
   const pictures = new Map<string, Promise<Texture>>();
 
   const inside = new PerspectiveCamera(GATE_ANGLE, 1, 0.05, 100);
-  const outside = new PerspectiveCamera(AROUND_ANGLE, 1, 0.5, 200);
+  const outside = new PerspectiveCamera(AROUND_ANGLE, 1, 0.5, 3000);
   const orbit = new OrbitControls(outside, surface);
   orbit.enablePan = false;
   orbit.maxPolarAngle = Math.PI * 0.49;
@@ -96,6 +99,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   let view: RoomView = 'around';
   let size: Size = { width: 1, height: 1 };
   let room: ShownRoom | null = null;
+  let sceneSky: Texture | null = null;
   let faces: Partial<Record<SurfaceId, Mesh<never, MeshBasicMaterial>>> = {};
   let frame = 0;
   let isDisposed = false;
@@ -105,10 +109,22 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   let lastDrawing = 0;
   let rest: ReturnType<typeof setTimeout> | undefined;
 
+  /** From the camera to the far end of what is planned. */
+  const depthOfView = ({ widthM, depthM, domain }: Space) =>
+    inside.position.z + widthM / 2 + (domain === 'interior' ? 0 : depthM);
+
   const camera = () => (view === 'camera' ? inside : outside);
+  function render(seenBy: PerspectiveCamera): void {
+    // The labels take the same share of the picture, whatever the angle of the camera.
+    const side = TAG_SHARE * 2 * Math.tan((seenBy.fov * Math.PI) / 360);
+    furniture.traverse((part) => {
+      if (part instanceof Sprite) part.scale.set(side, side, 1);
+    });
+    renderer.render(scene, seenBy);
+  }
   function draw(ratio: number): void {
     if (renderer.getPixelRatio() !== ratio) renderer.setPixelRatio(ratio);
-    renderer.render(scene, camera());
+    render(camera());
     for (const listener of [...listeners]) listener();
   }
   function drawFine(): void {
@@ -134,19 +150,24 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   orbit.addEventListener('change', drawSoon);
 
   function setCameraSize(next: Size): void {
-    const { fullGateSize, offsetX, offsetY } = cropGateOf(next);
+    const { fullGateSize, offsetX, offsetY } = cropGateOf(next, room?.space.domain ?? 'interior');
     inside.setViewOffset(fullGateSize, fullGateSize, offsetX, offsetY, next.width, next.height);
     outside.aspect = next.width / next.height;
     outside.updateProjectionMatrix();
   }
 
+  /** From outside, the building stands on a piece of ground, like a model. */
+  function showHorizon(): void {
+    horizon.visible = view === 'camera';
+    scene.background = view === 'camera' ? sceneSky : null;
+  }
+
   /** So that the whole room is seen. */
   function lookFromOutside(): void {
     if (!room) return;
-    const { widthM, depthM, heightM } = room.dimensions;
-    // The plan also shows where the camera stands.
-    const deep = view === 'plan' ? depthM : builtDepth(room.dimensions);
-    orbit.target.set(0, view === 'plan' ? 0 : heightM * 0.42, deep / 2);
+    const { widthM, heightM, from, to } = shownPart(room.space, view);
+    const deep = to - from;
+    orbit.target.set(0, view === 'plan' ? 0 : heightM * 0.42, (from + to) / 2);
     outside.fov = view === 'plan' ? PLAN_ANGLE : AROUND_ANGLE;
     orbit.enableRotate = view === 'around';
     const reach = Math.tan((outside.fov * Math.PI) / 360);
@@ -154,9 +175,9 @@ export function createRoomScene(surface: HTMLCanvasElement) {
     if (view === 'plan') {
       const away = Math.max(deep / 2 / reach, widthM / 2 / (reach * outside.aspect)) * 1.16 + heightM;
       // Not quite from above, where the controls could not tell which way is up.
-      outside.position.set(0, away, deep / 2 + 0.001);
+      outside.position.set(0, away, (from + to) / 2 + 0.001);
     } else {
-      const away = (radius * 0.94) / (reach * Math.min(1, outside.aspect));
+      const away = (radius * (room.space.domain === 'interior' ? 0.94 : 1.1)) / (reach * Math.min(1, outside.aspect));
       outside.position.set(0.42, 0.62, 1).normalize().multiplyScalar(away).add(orbit.target);
     }
     orbit.minDistance = radius;
@@ -188,13 +209,13 @@ export function createRoomScene(surface: HTMLCanvasElement) {
     },
 
     setRoom(next: ShownRoom): void {
-      const { dimensions, openings, light } = next;
+      const { space, openings, light } = next;
       const isFirst = room === null;
-      const old = room?.dimensions;
+      const old = room?.space;
       room = next;
       const before = faces;
       faces = {};
-      const frames = surfaceFrames(dimensions);
+      const frames = surfaceFrames(space);
       const meshes = SURFACE_IDS.map((id) => {
         const mesh = surfaceMesh(
           id,
@@ -210,12 +231,27 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       releaseAll(shell, { keep: new Set(meshes.map(({ material }) => material)) });
       shell.clear();
       shell.add(...meshes);
+      horizon.clear();
+      sceneSky?.dispose();
+      sceneSky = null;
+      if (space.domain === 'architecture') {
+        const beyond = groundBeyond(frames.floor);
+        // It looks like the ground around the building.
+        (beyond.material as Material).dispose();
+        if (faces.floor) beyond.material = faces.floor.material;
+        horizon.add(beyond);
+        sceneSky = skyTexture(light);
+      }
+      // Depths are too coarse for a room if the camera can see as far as the horizon.
+      [inside.near, inside.far] = space.domain === 'interior' ? [0.05, 100] : [0.5, 5000];
+      inside.updateProjectionMatrix();
+      showHorizon();
       for (const wall of WALL_IDS) {
         addJoinery(
           shell,
           frames[wall],
           openings.filter((opening) => opening.wall === wall),
-          light,
+          { light, domain: space.domain },
         );
       }
       const [opening] = openings.filter(({ kind }) => kind === 'window');
@@ -230,7 +266,9 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       sun.color.copy(mixed);
       sun.intensity = 1.35 * brightness;
       sun.position.set(-from[0] * 2 + 0.4, 2.6, -from[2] * 2 + 0.9);
-      const isResized = JSON.stringify(old) !== JSON.stringify(dimensions);
+      const isResized = JSON.stringify(old) !== JSON.stringify(space);
+      // A building is seen through a lens that is shifted up.
+      if (old?.domain !== space.domain) setCameraSize(size);
       if (isFirst || isResized) lookFromOutside();
       drawSoon();
     },
@@ -281,6 +319,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
     setView(next: RoomView): void {
       const isChanged = view !== next;
       view = next;
+      showHorizon();
       orbit.enabled = next !== 'camera';
       if (isChanged && next !== 'camera') lookFromOutside();
       drawSoon();
@@ -325,13 +364,15 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       return !(seen.z <= 1) ? null : [((seen.x + 1) / 2) * size.width, ((1 - seen.y) / 2) * size.height];
     },
 
-    /** The view of the camera, drawn by the same renderer as the preview. */
-    async capture(captured: Size): Promise<Blob> {
+    /** The view of the camera, drawn by the same renderer as the preview. `structure` draws only its depth or its edges. */
+    async capture(captured: Size, structure: StructureKind | null = null): Promise<Blob> {
       const fine = Math.min(FINE_RATIO, Math.max(1, MOST_PIXELS_WIDE / Math.max(captured.width, captured.height)));
       renderer.setPixelRatio(fine);
       renderer.setSize(captured.width, captured.height, false);
       setCameraSize(captured);
-      renderer.render(scene, inside);
+      if (structure && room) {
+        renderStructure(structure, { scene, furthest: depthOfView(room.space), render: () => render(inside) });
+      } else render(inside);
       const picture = new OffscreenCanvas(captured.width, captured.height);
       const pen = picture.getContext('2d');
       if (pen) pen.imageSmoothingQuality = 'high';
@@ -350,11 +391,21 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       orbit.dispose();
       releaseAll(scene);
       for (const picture of pictures.values()) void picture.then((texture) => texture.dispose()).catch(() => {});
+      sceneSky?.dispose();
       renderer.dispose();
       // Windows have few of these, and give them back late.
       renderer.forceContextLoss();
     },
   };
+}
+
+/** What is seen from outside. The plan also shows where the camera stands. */
+function shownPart(space: Space, view: RoomView) {
+  const { widthM, depthM, heightM, domain } = space;
+  if (domain === 'interior') return { widthM, heightM, from: 0, to: view === 'plan' ? depthM : builtDepth(space) };
+  if (view !== 'plan') return { widthM: widthM * 1.3, heightM, from: -depthM, to: 0 };
+  const { x, z } = firstCamera(space);
+  return { widthM: 2 * Math.max(widthM, Math.abs(x)) + 2, heightM, from: -depthM, to: z };
 }
 
 function releaseAll(parent: Object3D, { keep = new Set<Material>() }: { keep?: ReadonlySet<Material> } = {}): void {

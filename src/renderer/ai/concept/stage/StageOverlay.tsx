@@ -1,6 +1,7 @@
 /** What lies over the canvas: the outline of the selected surface, and the handles of the furniture and the camera. */
 import { useEffect, useReducer } from 'react';
 import type { Size } from '../../../../shared/board/model.ts';
+import { spaceOf } from '../brief/conceptBrief.ts';
 import type { Guide } from '../furniture/moving.ts';
 import { surfacePolygonsOf } from '../room/capture.ts';
 import { builtDepth, faceVertices3D, type Point3, type RoomDimensions } from '../room/roomShape.ts';
@@ -20,8 +21,8 @@ export function StageOverlay({ scene, editor, size }: OverlayProps & { size: Siz
     selection?.kind !== 'surface'
       ? null
       : view === 'camera'
-        ? surfacePolygonsOf(brief.dimensions, brief.cameraControls, size)[selection.id]
-        : seenPoints(scene, faceVertices3D(brief.dimensions)[selection.id]);
+        ? surfacePolygonsOf(spaceOf(brief), brief.cameraControls, size)[selection.id]
+        : seenPoints(scene, faceVertices3D(spaceOf(brief))[selection.id]);
   return (
     <svg aria-hidden className={styles.overlay} width={width} height={height} viewBox={`0 0 ${width} ${height}`}>
       {outline && <polygon className={styles.outline} points={pathOf(outline)} />}

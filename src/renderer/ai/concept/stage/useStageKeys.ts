@@ -1,8 +1,9 @@
 /** Moves the selected furniture, or the camera, by key. */
 import { useEffect, useRef } from 'react';
+import { spaceOf } from '../brief/conceptBrief.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
 import { normalizeYaw } from '../furniture/mockups.ts';
-import { type CameraMove, moveCamera } from '../room/camera.ts';
+import { type CameraMove, moveCamera, paceOf } from '../room/camera.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 
 const STEP_M = 0.1;
@@ -54,10 +55,12 @@ export function useStageKeys(editor: ConceptEditor): void {
 }
 
 export function walk({ current, change }: ConceptEditor, move: CameraMove, meters: number): void {
-  const { dimensions, cameraControls } = current();
+  const space = spaceOf(current());
+  const { cameraControls } = current();
   const { forward = 0, right = 0, up = 0 } = move;
-  const moved = moveCamera(dimensions, cameraControls, {
-    ...{ forward: forward * meters, right: right * meters, up: up * meters },
+  const distance = meters * paceOf(space);
+  const moved = moveCamera(space, cameraControls, {
+    ...{ forward: forward * distance, right: right * distance, up: up * distance },
   });
   change({ cameraControls: { ...cameraControls, ...moved } }, 'walk');
 }

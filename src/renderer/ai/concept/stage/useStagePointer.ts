@@ -1,8 +1,9 @@
 /** Selecting and dragging on the canvas: furniture, surfaces, windows, and the direction of the camera. */
 import { type RefObject, useEffect, useRef } from 'react';
+import { spaceOf } from '../brief/conceptBrief.ts';
 import { bottomOf } from '../furniture/mockups.ts';
 import { snapMove } from '../furniture/moving.ts';
-import { GATE_ANGLE, moveCamera } from '../room/camera.ts';
+import { GATE_ANGLE, moveCamera, paceOf } from '../room/camera.ts';
 import type { Hit, RoomScene } from '../scene/roomScene.ts';
 import type { ConceptEditor, StepId } from '../useConceptEditor.ts';
 
@@ -91,8 +92,9 @@ export function useStagePointer(
       const { step, view, current, change } = newest.current;
       if (view !== 'camera' || step !== 'camera') return;
       event.preventDefault();
-      const { dimensions, cameraControls } = current();
-      const moved = moveCamera(dimensions, cameraControls, { forward: -event.deltaY * WHEEL_METERS });
+      const space = spaceOf(current());
+      const { cameraControls } = current();
+      const moved = moveCamera(space, cameraControls, { forward: -event.deltaY * WHEEL_METERS * paceOf(space) });
       change({ cameraControls: { ...cameraControls, ...moved } }, 'wheel');
     }
 

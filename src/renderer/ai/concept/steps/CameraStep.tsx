@@ -12,7 +12,8 @@ import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, SegmentedControl } from '../../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../../kit/page/SettingFields.tsx';
-import type { CameraControls, CameraMove } from '../room/camera.ts';
+import { spaceOf } from '../brief/conceptBrief.ts';
+import { type CameraControls, type CameraMove, cameraHeights, firstCamera } from '../room/camera.ts';
 import { ASPECT_PRESETS } from '../room/capture.ts';
 import { walk } from '../stage/useStageKeys.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
@@ -33,7 +34,9 @@ const DEGREES = 180 / Math.PI;
 export function CameraStep({ editor }: { editor: ConceptEditor }) {
   const { t } = useTranslation('common');
   const { brief, change } = editor;
-  const { cameraControls, dimensions, aspectPresetId } = brief;
+  const { cameraControls, aspectPresetId } = brief;
+  const [lowest, highest] = cameraHeights(spaceOf(brief));
+  const widest = brief.domain === 'interior' ? 60 : 120;
   const edit = (changes: Partial<CameraControls>) =>
     change({ cameraControls: { ...cameraControls, ...changes } }, `camera ${Object.keys(changes)}`);
   return (
@@ -63,8 +66,8 @@ export function CameraStep({ editor }: { editor: ConceptEditor }) {
           label={t('conceptToImage.cameraWorkspace.height')}
           shown={`${cameraControls.height.toFixed(2)} m`}
           value={cameraControls.height}
-          min={0.3}
-          max={dimensions.heightM - 0.3}
+          min={lowest}
+          max={highest}
           step={0.05}
           onChange={(height) => edit({ height })}
         />
@@ -72,8 +75,8 @@ export function CameraStep({ editor }: { editor: ConceptEditor }) {
           label={t('conceptToImage.cameraWorkspace.yaw')}
           shown={`${Math.round(cameraControls.yaw * DEGREES)}°`}
           value={cameraControls.yaw * DEGREES}
-          min={-60}
-          max={60}
+          min={-widest}
+          max={widest}
           step={1}
           startPointValue={0}
           onReset={() => edit({ yaw: 0 })}
@@ -82,6 +85,11 @@ export function CameraStep({ editor }: { editor: ConceptEditor }) {
         <Button size="sm" onClick={() => edit({ x: 0, yaw: 0 })}>
           {t('conceptToImage.cameraWorkspace.center')}
         </Button>
+        {brief.domain === 'architecture' && (
+          <Button size="sm" onClick={() => edit(firstCamera(spaceOf(brief)))}>
+            {t('conceptToImage.cameraWorkspace.corner')}
+          </Button>
+        )}
         <p className={styles.hint}>{t('conceptToImage.cameraWorkspace.hint')}</p>
       </SettingSection>
     </>

@@ -33,8 +33,7 @@ export function DesignReferencePicker({ editor, onClose }: DesignReferencePicker
         invokeMain('online-library:detail', { id }),
         invokeMain('online-library:materialize-reference', { itemId: id, updatedAt }),
       ]);
-      const { surfaces } = editor.current();
-      editor.change(applyDesignReference(surfaces, item, { assetId, name, boardId: null }, i18n.language));
+      editor.change(applyDesignReference(editor.current(), item, { assetId, name, boardId: null }, i18n.language));
       onClose();
     } catch (error) {
       console.warn('[concept] a design reference could not be read:', messageOf(error));

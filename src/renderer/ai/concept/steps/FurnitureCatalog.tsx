@@ -4,7 +4,8 @@ import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
-import { invokeMain } from '../../../bridge/index.ts';
+import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
+import { textOf } from '../../../locales/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, Button, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
@@ -29,19 +30,11 @@ export function FurnitureCatalog({ editor }: { editor: ConceptEditor }) {
   const { brief, change, select } = editor;
   const [kind, setKind] = useState<FurnitureKindId | null>(null);
   const [search, setSearch] = useState('');
-  const [loaded, retry] = useLoaded(readCatalog);
-  const items = useMemo(() => {
-    const all = loaded.status === 'ready' ? loaded.value : [];
-    const words = search.trim().toLowerCase();
-    const isFound = ({ name, tags }: OnlineLibraryListItem) =>
-      [name, ...tags].some((text) => text.toLowerCase().includes(words));
-    return all.filter((each) => (!kind || each.kind === kind) && (!words || isFound(each.item)));
-  }, [loaded, kind, search]);
 
   function add(furniture: NewFurniture): void {
     const added = addFurniture(brief, furniture);
     if (!added) {
-      addToast({ type: 'warning', message: t('conceptToImage.furniture.full', { count: MOST_MOCKUPS }) });
+      warnOfFullRoom();
       return;
     }
     const { id, ...changes } = added;
@@ -70,6 +63,38 @@ export function FurnitureCatalog({ editor }: { editor: ConceptEditor }) {
           {t('conceptToImage.furniture.addBlock')}
         </Button>
       )}
+      <CatalogItems
+        kind={kind}
+        search={search}
+        onPick={({ item, kind: itemKind, sizeMm }) =>
+          add({ kind: itemKind, item: { itemId: item.id, name: item.name }, ...(sizeMm && { sizeMm }) })
+        }
+      />
+    </>
+  );
+}
+
+interface CatalogItemsProps {
+  kind: FurnitureKindId | null;
+  search?: string;
+  onPick: (item: CatalogItem) => void;
+}
+
+/** The list opens again whenever no piece is selected. */
+const catalog = createPromiseCache<CatalogItem[]>({ maxEntries: 1 });
+
+export function CatalogItems({ kind, search = '', onPick }: CatalogItemsProps) {
+  const { t } = useTranslation('common');
+  const [loaded, retry] = useLoaded(async () => (await catalog.resolve('all', readCatalog)) ?? []);
+  const items = useMemo(() => {
+    const all = loaded.status === 'ready' ? loaded.value : [];
+    const words = search.trim().toLowerCase();
+    const isFound = ({ name, tags }: OnlineLibraryListItem) =>
+      [name, ...tags].some((text) => text.toLowerCase().includes(words));
+    return all.filter((each) => (!kind || each.kind === kind) && (!words || isFound(each.item)));
+  }, [loaded, kind, search]);
+  return (
+    <>
       {loaded.status === 'loading' && <SkeletonTiles count={6} minWidth={110} />}
       {loaded.status === 'failed' && (
         <Message title={t('conceptToImage.furniture.loadFailed')}>
@@ -81,21 +106,26 @@ export function FurnitureCatalog({ editor }: { editor: ConceptEditor }) {
       )}
       <div className={styles.catalog}>
         <PictureGrid
-          pictures={items.map(({ item, kind: itemKind, sizeMm }) => ({
-            key: item.id,
-            name: item.name,
+          pictures={items.map((each) => ({
+            key: each.item.id,
+            name: each.item.name,
             picture: (
               <>
-                <ItemPicture item={item} />
-                <small>{item.name}</small>
+                <ItemPicture item={each.item} />
+                <small>{each.item.name}</small>
               </>
             ),
-            pick: () => add({ kind: itemKind, item: { itemId: item.id, name: item.name }, ...(sizeMm && { sizeMm }) }),
+            pick: () => onPick(each),
           }))}
         />
       </div>
     </>
   );
+}
+
+export function warnOfFullRoom(): void {
+  const message = textOf('common:conceptToImage.furniture.full', { count: MOST_MOCKUPS });
+  addToast({ type: 'warning', message });
 }
 
 async function readCatalog(): Promise<CatalogItem[]> {

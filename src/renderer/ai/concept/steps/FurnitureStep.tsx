@@ -6,18 +6,28 @@ import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEd
 import { furnitureKind } from '../furniture/kinds.ts';
 import { fitSide, type Mockup, normalizeYaw, SIDES_MM } from '../furniture/mockups.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
-import { FurnitureCatalog } from './FurnitureCatalog.tsx';
+import { FurnitureCatalog, warnOfFullRoom } from './FurnitureCatalog.tsx';
+import { FurnitureLook } from './FurnitureLook.tsx';
 import styles from './Steps.module.css';
 
-export function FurnitureStep({ editor }: { editor: ConceptEditor }) {
-  const { brief, selection } = editor;
-  const selected = brief.furnitureMockups.find(({ id }) => selection?.kind === 'furniture' && id === selection.id);
-  return selected ? <FurnitureFields editor={editor} mockup={selected} /> : <FurnitureCatalog editor={editor} />;
+interface FurnitureStepProps {
+  editor: ConceptEditor;
+  boardId: string | null;
 }
 
-const QUARTER = 45;
+export function FurnitureStep({ editor, boardId }: FurnitureStepProps) {
+  const { brief, selection } = editor;
+  const selected = brief.furnitureMockups.find(({ id }) => selection?.kind === 'furniture' && id === selection.id);
+  return selected ? (
+    <FurnitureFields key={selected.id} editor={editor} boardId={boardId} mockup={selected} />
+  ) : (
+    <FurnitureCatalog editor={editor} />
+  );
+}
 
-function FurnitureFields({ editor, mockup }: { editor: ConceptEditor; mockup: Mockup }) {
+const EIGHTH = 45;
+
+function FurnitureFields({ editor, boardId, mockup }: FurnitureStepProps & { mockup: Mockup }) {
   const { t } = useTranslation('common');
   const { brief, change, select } = editor;
   const { id, kind, itemId, yaw, mirror } = mockup;
@@ -26,7 +36,7 @@ function FurnitureFields({ editor, mockup }: { editor: ConceptEditor; mockup: Mo
     change(changeMockup(brief, id, changes), `furniture ${id} ${Object.keys(changes)}`);
   const copy = () => {
     const copied = copyMockup(brief, id);
-    if (!copied) return;
+    if (!copied) return warnOfFullRoom();
     change({ furnitureMockups: copied.furnitureMockups });
     select({ kind: 'furniture', id: copied.id });
   };
@@ -64,13 +74,13 @@ function FurnitureFields({ editor, mockup }: { editor: ConceptEditor; mockup: Mo
           icon={RotateCcw}
           label={t('conceptToImage.furniture.turnLeft')}
           shortcut="["
-          onClick={() => edit({ yaw: normalizeYaw(yaw + QUARTER) })}
+          onClick={() => edit({ yaw: normalizeYaw(yaw + EIGHTH) })}
         />
         <IconButton
           icon={RotateCw}
           label={t('conceptToImage.furniture.turnRight')}
           shortcut="]"
-          onClick={() => edit({ yaw: normalizeYaw(yaw - QUARTER) })}
+          onClick={() => edit({ yaw: normalizeYaw(yaw - EIGHTH) })}
         />
         <IconButton
           icon={FlipHorizontal2}
@@ -100,6 +110,7 @@ function FurnitureFields({ editor, mockup }: { editor: ConceptEditor; mockup: Mo
           onChange={(value) => typeof value === 'number' && edit({ yaw: normalizeYaw(value) })}
         />
       </div>
+      <FurnitureLook editor={editor} boardId={boardId} mockup={mockup} />
     </>
   );
 }

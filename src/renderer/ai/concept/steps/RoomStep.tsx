@@ -2,38 +2,56 @@
 import { AppWindow, DoorOpen, RectangleVertical, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, IconButton, Select, TextField } from '../../../ui/index.ts';
+import { Button, IconButton, SegmentedControl, Select, TextField } from '../../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../../kit/page/SettingFields.tsx';
 import { CUSTOM_FIELDS, DIMENSION_PRESETS } from '../brief/choices.ts';
+import { spaceOf } from '../brief/conceptBrief.ts';
 import { type CustomDraft, customDraftOf, resolveDimensionSelection } from '../brief/dimensions.ts';
-import { clampCamera } from '../room/camera.ts';
-import { fitOpening, MOST_OPENINGS, newOpening, type Opening, type OpeningKind } from '../room/openings.ts';
-import { type RoomDimensions, surfaceFrames, WALL_IDS, type WallId } from '../room/roomShape.ts';
+import { resizeCamera } from '../room/camera.ts';
+import {
+  firstOpenings,
+  fitOpening,
+  MOST_OPENINGS,
+  newOpening,
+  type Opening,
+  type OpeningKind,
+} from '../room/openings.ts';
+import { DOMAINS, type Domain, type RoomDimensions, surfaceFrames, WALL_IDS, type WallId } from '../room/roomShape.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 import { ChoiceGrid } from './ChoiceGrid.tsx';
 import styles from './Steps.module.css';
+import { useSurfaceName } from './useSurfaceName.ts';
 
 const ICONS = { window: AppWindow, door: DoorOpen, passage: RectangleVertical } as const;
 
 export function RoomStep({ editor }: { editor: ConceptEditor }) {
   const { t } = useTranslation('common');
   const { brief, change, selection, select } = editor;
-  const { openings, dimensions } = brief;
+  const { openings, domain } = brief;
   const add = (kind: OpeningKind) => {
     // Beginning with the wall that has the fewest.
     const countOn = (wall: WallId) => openings.filter((opening) => opening.wall === wall).length;
     const wall = WALL_IDS.reduce((best, id) => (countOn(id) < countOn(best) ? id : best));
-    const opening = newOpening(kind, wall, { openings, room: dimensions });
+    const opening = newOpening(kind, wall, { openings, room: spaceOf(brief) });
     change({ openings: [...openings, opening] });
     select({ kind: 'opening', id: opening.id });
   };
   return (
     <>
+      <SegmentedControl
+        fullWidth
+        size="xs"
+        aria-label={t('conceptToImage.domains.label')}
+        value={domain}
+        onChange={(next) => void editor.enterDomain(next as Domain)}
+        data={DOMAINS.map((value) => ({ value, label: t(`conceptToImage.domains.${value}`) }))}
+      />
       <SettingSection title={t('conceptToImage.room.size')}>
-        <SizeChoice editor={editor} />
+        {/* The fields for a custom size begin with that of the other domain otherwise. */}
+        <SizeChoice key={domain} editor={editor} />
       </SettingSection>
       <SettingSection title={t('conceptToImage.room.openings')}>
-        <ul className={styles.rows}>
+        <ul className={`${styles.rows} ${styles.openings}`}>
           {openings.map((opening) => (
             <OpeningRow
               key={opening.id}
@@ -49,7 +67,7 @@ export function RoomStep({ editor }: { editor: ConceptEditor }) {
               key={kind}
               size="sm"
               icon={ICONS[kind]}
-              disabled={openings.length >= MOST_OPENINGS}
+              disabled={openings.length >= MOST_OPENINGS[domain]}
               onClick={() => add(kind)}
             >
               {t(`conceptToImage.room.kinds.${kind}`)}
@@ -66,19 +84,23 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
   const { t } = useTranslation('common');
   const { brief, change } = editor;
   const [draft, setDraft] = useState<CustomDraft>(() => customDraftOf(brief.dimensions));
-  const chosen = brief.dimensionPresetId;
-  const selection = resolveDimensionSelection(chosen, draft);
-  const resize = (dimensions: RoomDimensions) => ({
-    dimensions,
-    // The camera stays at the back of the room.
-    cameraControls: clampCamera(dimensions, { ...brief.cameraControls, z: dimensions.depthM }),
-  });
+  const { domain, dimensionPresetId: chosen } = brief;
+  const selection = resolveDimensionSelection(domain, chosen, draft);
+  const resize = (dimensions: RoomDimensions) => {
+    const [before, after] = [spaceOf(brief), { ...dimensions, domain }];
+    const areUntouched = JSON.stringify(brief.openings) === JSON.stringify(firstOpenings(before));
+    return {
+      dimensions,
+      cameraControls: resizeCamera(before, after, brief.cameraControls),
+      ...(areUntouched && { openings: firstOpenings(after) }),
+    };
+  };
 
   const customDetail = t('conceptToImage.dimensions.customDetail');
 
   function choose(id: string): void {
     const current = customDraftOf(brief.dimensions);
-    const next = resolveDimensionSelection(id, current);
+    const next = resolveDimensionSelection(domain, id, current);
     setDraft(current);
     if (next.isValid) change({ dimensionPresetId: next.dimensionPresetId, ...resize(next.dimensions) });
   }
@@ -86,7 +108,7 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
   function type(id: keyof RoomDimensions, text: string): void {
     const next = { ...draft, [id]: text };
     setDraft(next);
-    const typed = resolveDimensionSelection('custom', next);
+    const typed = resolveDimensionSelection(domain, 'custom', next);
     if (typed.isValid) change(resize(typed.dimensions), `size ${id}`);
   }
 
@@ -95,7 +117,7 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
       <ChoiceGrid
         label={t('conceptToImage.room.size')}
         value={chosen}
-        options={DIMENSION_PRESETS.map(({ id, dimensions }) => ({
+        options={DIMENSION_PRESETS[domain].map(({ id, dimensions }) => ({
           value: id,
           label: t(`conceptToImage.dimensions.${id}`),
           detail: dimensions ? t('conceptToImage.dimensions.sides', sidesOf(dimensions)) : customDetail,
@@ -104,13 +126,17 @@ function SizeChoice({ editor }: { editor: ConceptEditor }) {
       />
       {chosen === 'custom' && (
         <div className={styles.custom}>
-          {CUSTOM_FIELDS.map((field) => {
+          {CUSTOM_FIELDS[domain].map((field) => {
             const { id, min, max } = field;
             const failure = !selection.isValid && 'field' in selection && selection.field.id === id && selection;
             return (
               <TextField
                 key={id}
-                label={t(`conceptToImage.customDimensions.${id}`)}
+                label={t(
+                  domain === 'architecture' && id === 'heightM'
+                    ? 'conceptToImage.customDimensions.buildingHeight'
+                    : `conceptToImage.customDimensions.${id}`,
+                )}
                 hint={`${min} - ${max}mm`}
                 inputMode="decimal"
                 value={draft[id]}
@@ -137,12 +163,12 @@ function OpeningRow({ editor, opening, isOpen }: OpeningRowProps) {
   const { t } = useTranslation('common');
   const { brief, change, select } = editor;
   const { id, kind, wall, centerM, widthM, heightM, sillM } = opening;
-  const { width, height } = surfaceFrames(brief.dimensions)[wall];
+  const surfaceName = useSurfaceName();
+  const space = spaceOf(brief);
+  const { width, height } = surfaceFrames(space)[wall];
   const Icon = ICONS[kind];
   const edit = (changes: Partial<Opening>) => {
-    const openings = brief.openings.map((each) =>
-      each.id === id ? fitOpening({ ...each, ...changes }, brief.dimensions) : each,
-    );
+    const openings = brief.openings.map((each) => (each.id === id ? fitOpening({ ...each, ...changes }, space) : each));
     change({ openings }, `opening ${id} ${Object.keys(changes)}`);
   };
   const slider = (
@@ -168,7 +194,7 @@ function OpeningRow({ editor, opening, isOpen }: OpeningRowProps) {
         >
           <Icon size={16} strokeWidth={1.6} aria-hidden />
           <span>{t(`conceptToImage.room.kinds.${kind}`)}</span>
-          <small className={styles.finish}>{t(`conceptToImage.steps.${wall}`)}</small>
+          <small className={styles.finish}>{surfaceName(space.domain, wall)}</small>
         </button>
         <IconButton
           icon={Trash2}
@@ -182,7 +208,7 @@ function OpeningRow({ editor, opening, isOpen }: OpeningRowProps) {
           <Select
             aria-label={t('conceptToImage.room.wall')}
             allowDeselect={false}
-            data={WALL_IDS.map((value) => ({ value, label: t(`conceptToImage.steps.${value}`) }))}
+            data={WALL_IDS.map((value) => ({ value, label: surfaceName(space.domain, value) }))}
             value={wall}
             onChange={(next) => next && edit({ wall: next as WallId })}
           />

@@ -4,11 +4,12 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type ConceptBrief, hasSurfaceInput } from '../brief/conceptBrief.ts';
 import { SURFACE_IDS } from '../room/roomShape.ts';
-import { type ConceptEditor, STEP_IDS, type StepId } from '../useConceptEditor.ts';
+import { type ConceptEditor, type StepId, stepsOf } from '../useConceptEditor.ts';
 import styles from './StepList.module.css';
 
 export function StepList({ editor, children }: { editor: ConceptEditor; children: ReactNode }) {
   const { t } = useTranslation('common');
+  const { domain } = editor.brief;
   const summaryOf = useSummaries(editor.brief);
   const current = useRef<HTMLLIElement>(null);
   // The last step may have been scrolled far down.
@@ -18,8 +19,9 @@ export function StepList({ editor, children }: { editor: ConceptEditor; children
   }, [editor.step]);
   return (
     <ol className={styles.steps}>
-      {STEP_IDS.map((id, index) => {
-        const label = t(`conceptToImage.steps.${id}`);
+      {stepsOf(domain).map((id, index) => {
+        const isBuilding = domain === 'architecture' && id === 'room';
+        const label = t(isBuilding ? 'conceptToImage.steps.building' : `conceptToImage.steps.${id}`);
         const { text, isDone } = summaryOf[id];
         const isCurrent = id === editor.step;
         return (
@@ -47,9 +49,10 @@ export function StepList({ editor, children }: { editor: ConceptEditor; children
 
 function useSummaries(brief: ConceptBrief): Record<StepId, { text: string; isDone: boolean }> {
   const { t } = useTranslation('common');
-  const { dimensions, surfaces, furnitureMockups, aspectPresetId, cameraViewConfirmed, lightingPreset, style } = brief;
+  const { domain, dimensions, surfaces, furnitureMockups, aspectPresetId, cameraViewConfirmed, lightingPreset, style } =
+    brief;
   const { widthM: width, depthM: depth, heightM: height } = dimensions;
-  const covered = SURFACE_IDS.filter((id) => hasSurfaceInput(surfaces[id])).length;
+  const covered = SURFACE_IDS.filter((id) => hasSurfaceInput(domain, surfaces[id])).length;
   const isWished = Boolean(brief.spaceType || style || brief.notes.trim());
   return {
     room: { text: t('conceptToImage.dimensions.sides', { width, depth, height }), isDone: true },

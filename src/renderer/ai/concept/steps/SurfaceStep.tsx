@@ -14,6 +14,7 @@ import type { ConceptEditor } from '../useConceptEditor.ts';
 import { DesignReferencePicker } from './DesignReferencePicker.tsx';
 import styles from './Steps.module.css';
 import { SurfaceIcon } from './SurfaceIcon.tsx';
+import { useSurfaceName } from './useSurfaceName.ts';
 
 const MaterialPicker = lazy(async () => ({
   default: (await import('../../visualizer/MaterialPicker.tsx')).MaterialPicker,
@@ -26,15 +27,16 @@ interface SurfaceStepProps {
 
 export function SurfaceStep({ editor, boardId }: SurfaceStepProps) {
   const { t } = useTranslation('common');
+  const surfaceName = useSurfaceName();
   const { brief, selection, select } = editor;
   const chosen = selection?.kind === 'surface' ? selection.id : null;
   return (
     <>
-      <DesignReference editor={editor} />
+      {brief.domain === 'interior' && <DesignReference editor={editor} />}
       <ul className={styles.rows}>
         {SURFACE_IDS.map((id) => {
           const entry = brief.surfaces[id];
-          const paint = paintOf(entry);
+          const paint = paintOf(brief.domain, entry);
           const paintName = paint && t(`conceptToImage.surfaces.paints.${paint.id}`);
           const finish = entry.materialSelection?.name || paintName || entry.description;
           return (
@@ -46,8 +48,8 @@ export function SurfaceStep({ editor, boardId }: SurfaceStepProps) {
                   aria-expanded={id === chosen}
                   onClick={() => select(id === chosen ? null : { kind: 'surface', id })}
                 >
-                  <SurfaceIcon id={id} isFilled={hasSurfaceInput(entry)} />
-                  <span>{t(`conceptToImage.steps.${id}`)}</span>
+                  <SurfaceIcon domain={brief.domain} id={id} isFilled={hasSurfaceInput(brief.domain, entry)} />
+                  <span>{surfaceName(brief.domain, id)}</span>
                   <small className={styles.finish}>{finish}</small>
                 </button>
               </div>
@@ -107,7 +109,7 @@ function SurfaceFields({ editor, boardId, entry }: SurfaceStepProps & { entry: S
     edit({
       materialSelection: picked,
       scale: 1,
-      rotation: surfaceId === 'floor' && picked.online?.categoryId === 'wood' ? 90 : 0,
+      rotation: brief.domain === 'interior' && surfaceId === 'floor' && picked.online?.categoryId === 'wood' ? 90 : 0,
     });
   const coverWalls = () => {
     const walls = WALL_IDS.map((id) => [id, { ...entry, surfaceId: id }] as const);
@@ -174,7 +176,7 @@ function SurfaceFields({ editor, boardId, entry }: SurfaceStepProps & { entry: S
       />
       {isWall && (
         <Button size="sm" variant="quiet" icon={PaintRoller} onClick={coverWalls}>
-          {t('conceptToImage.surfaces.allWalls')}
+          {t(`conceptToImage.surfaces.${brief.domain === 'interior' ? 'allWalls' : 'allFacades'}`)}
         </Button>
       )}
       {isPicking && (

@@ -6,7 +6,7 @@ import { QualityChoice } from '../../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../../kit/page/SettingFields.tsx';
 import { StyleChoice } from '../../kit/presets/StyleChoice.tsx';
 import type { StyleDomain } from '../../tools/stylise.ts';
-import { SPACE_TYPE_IDS, type SpaceType } from '../brief/choices.ts';
+import { type SpaceType, spaceTypesOf } from '../brief/choices.ts';
 import { LIGHTING_IDS } from '../scene/roomLights.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 import { ChoiceGrid } from './ChoiceGrid.tsx';
@@ -14,17 +14,17 @@ import { ChoiceGrid } from './ChoiceGrid.tsx';
 export function WishesStep({ editor }: { editor: ConceptEditor }) {
   const { t } = useTranslation('common');
   const { brief, change } = editor;
-  const [domain, setDomain] = useState<StyleDomain>('interior');
+  const [domain, setDomain] = useState<StyleDomain>(brief.domain);
   const { spaceType, spaceTypeDetail, lightingPreset, style, notes } = brief;
   return (
     <>
       <Select
-        label={t('conceptToImage.wishes.spaceType')}
+        label={t(`conceptToImage.wishes.${brief.domain === 'interior' ? 'spaceType' : 'buildingType'}`)}
         placeholder={t('conceptToImage.wishes.anySpace')}
         clearable
         value={spaceType}
         onChange={(next) => change({ spaceType: next as SpaceType | null })}
-        data={SPACE_TYPE_IDS.map((value) => ({ value, label: t(`conceptToImage.spaceTypes.${value}`) }))}
+        data={spaceTypesOf(brief.domain).map((value) => ({ value, label: t(`conceptToImage.spaceTypes.${value}`) }))}
       />
       <TextField
         label={t('conceptToImage.wishes.detail')}
