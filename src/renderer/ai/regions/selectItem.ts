@@ -40,7 +40,10 @@ export async function outlineOf(
   item: AnalysisItem,
   { assets, assetId }: { assets: ReadableAssets; assetId: string },
 ): Promise<MaskShape | null> {
-  const picture = await readLargePicture(assets, assetId);
+  return outlineIn(item, await readLargePicture(assets, assetId));
+}
+
+export async function outlineIn(item: AnalysisItem, picture: Blob): Promise<MaskShape | null> {
   const { width, height } = await sizeOf(picture);
   const data = new Uint8Array(await picture.arrayBuffer()).toBase64();
   const answer = await invokeMain('fal:sam-segment', {

@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { AnalysisItem } from '../../ai/regions/analysis/analysisItems.ts';
 import type { Quality } from '../../ai/tools/quality.ts';
 import { readStyliseSettings, type StyliseSettings } from '../../ai/tools/stylise.ts';
 import type { Selection } from '../document/selection.ts';
@@ -20,6 +21,10 @@ export interface EditDraft {
 }
 
 export interface AiPanelState {
+  /** What the analysis has seen in a document. */
+  found: { docId: string; items: readonly AnalysisItem[] } | null;
+  /** The layer whose settings were opened. The next run is made without it, so that it starts from the same picture. */
+  reopenedId: string | null;
   tool: AiToolId;
   scope: Scope;
   quality: Quality;
@@ -36,6 +41,8 @@ const noSettings: PlainRecord = {};
 const { tier, size, ...noStyle } = readStyliseSettings(noSettings);
 
 export const aiPanel = createStore<AiPanelState>(() => ({
+  found: null,
+  reopenedId: null,
   tool: 'imgEdit',
   scope: 'picture',
   quality: { tier, size },

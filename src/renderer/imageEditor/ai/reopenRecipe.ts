@@ -1,11 +1,17 @@
 /** Loads the settings of a layer that the AI has made, so that it can be made again in another way. */
+
+import type { Size } from '../../../shared/board/model.ts';
 import type { ImageLayer, LayerOrigin } from '../../../shared/imageEditor/imageDocument.ts';
+import { restoreMask } from '../../ai/kit/mask/restoreMask.ts';
 import { readWholeEntry } from '../../ai/kit/page/openTool.ts';
+import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { readCreateSettings } from '../../ai/tools/create.ts';
 import { aiToolOf } from '../../ai/tools/registry.ts';
 import { readStyliseSettings } from '../../ai/tools/stylise.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { selectPicture } from '../selection/selections.ts';
 import { AI_TOOL_IDS, type AiPanelState, type AiToolId, aiPanel, newRequest } from './aiPanelState.ts';
-import { readFocusExtendSettings, readImageEditSettings } from './imageEditSettings.ts';
+import { type ImageEditSettings, readFocusExtendSettings, readImageEditSettings } from './imageEditSettings.ts';
 
 type Recipe = LayerOrigin & { tool: AiToolId; historyId: string };
 
@@ -17,15 +23,51 @@ export function layerRecipeReference(layer: ImageLayer | undefined): Recipe | nu
 }
 
 /** False if the history no longer has the settings. */
-export async function reopenRecipe({ tool, historyId }: Recipe): Promise<boolean> {
+export async function reopenRecipe(
+  editor: ImageEditor,
+  { tool, historyId }: Recipe,
+  layer: ImageLayer,
+  boardId: string | null,
+): Promise<boolean> {
   const entry = await readWholeEntry(historyId);
   if (!entry) return false;
   const settings = aiToolOf(tool)?.restore?.(entry) ?? {};
-  aiPanel.setState({ tool, ...panelStateOf(tool, settings) });
+  aiPanel.setState({ tool, reopenedId: layer.id, scope: 'picture', ...panelStateOf(tool, settings) });
+  if (tool === 'imgEdit') await restoreAreas(editor, readImageEditSettings(settings), layer, boardId);
   return true;
 }
 
-/** Areas belong to the picture as it was. The new request uses what is selected now. */
+/** Of the ratio between width and height. */
+const RATIO_TOLERANCE = 0.02;
+
+/** Areas are kept if the layer still has the shape of the picture that they were drawn on. */
+export function fitsRecipe({ width, height }: Size, sent: Size): boolean {
+  return sent.height > 0 && Math.abs(width / height / (sent.width / sent.height) - 1) <= RATIO_TOLERANCE;
+}
+
+/** The last request uses what is selected, so its area becomes the selection again. */
+async function restoreAreas(
+  editor: ImageEditor,
+  { requests, ...sent }: ImageEditSettings,
+  layer: ImageLayer,
+  boardId: string | null,
+): Promise<void> {
+  if (layer.type !== 'raster' || !fitsRecipe(layer, sent)) return;
+  const areas = await Promise.all(
+    requests.map(async ({ maskAssetId }) => {
+      const mask = maskAssetId ? await restoreMask(assetsOfBoard(boardId), maskAssetId).catch(() => null) : null;
+      return mask?.kind === 'picture' ? selectPicture(editor.doc(), mask.picture, layer) : null;
+    }),
+  );
+  const last = areas.at(-1);
+  if (last) editor.document.select(last);
+  aiPanel.setState(({ requests: drafts }) => ({
+    requests: drafts.map((draft, index) =>
+      index < drafts.length - 1 && areas[index] ? { ...draft, area: areas[index] } : draft,
+    ),
+  }));
+}
+
 function panelStateOf(tool: AiToolId, settings: Parameters<typeof readImageEditSettings>[0]): Partial<AiPanelState> {
   if (tool === 'imgEdit') {
     const { requests, tier, size } = readImageEditSettings(settings);

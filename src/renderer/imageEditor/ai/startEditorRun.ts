@@ -3,6 +3,7 @@ import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import { startRun } from '../../ai/run/runs.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
@@ -11,6 +12,7 @@ import { createCanvas, penOf } from '../document/surfaces.ts';
 import { contentBoxes } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { shiftLayer } from '../editor/layerEdits.ts';
+import { aiPanel } from './aiPanelState.ts';
 import { buildPlacementRecord, type DocumentTarget, type EditorRun, type Placement } from './sentRuns.ts';
 
 export const DOCUMENT_DESTINATION = 'imageLayer';
@@ -107,7 +109,10 @@ async function storeSource(
   const box = roundedBox(area ?? content ?? { x: 0, y: 0, width: doc.width, height: doc.height });
   const scale = Math.min(1, longestSide / Math.max(box.width, box.height));
   // The layer alone, as it looks without its opacity and what is below it.
-  const shown = layer ? [{ ...layer, visible: true, opacity: 1, blend: 'normal' as const }] : doc.layers;
+  const { reopenedId } = aiPanel.getState();
+  const shown = layer
+    ? [{ ...layer, visible: true, opacity: 1, blend: 'normal' as const }]
+    : mapLayers(doc.layers, (each) => (each.id === reopenedId ? [] : each));
   const layers = shown.map((each) => shiftLayer(each, { x: -box.x, y: -box.y }));
   const canvas = composeDocument({ ...doc, width: box.width, height: box.height, layers }, surfaces, { scale });
   const assetId = await storePicture(await canvas.convertToBlob({ type: 'image/png' }), { boardId, feature: tool });

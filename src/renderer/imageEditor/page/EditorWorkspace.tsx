@@ -125,6 +125,7 @@ export function EditorWorkspace({
             </Tabs>
             {tab === 'layers' ? (
               <LayersPanel
+                boardId={boardId}
                 waiting={<AiRunWaitingRows docId={editor.doc().docId} boardId={boardId} />}
                 onReopened={() => setTab('ai')}
               />

@@ -30,13 +30,14 @@ function rowsOf(layers: readonly ImageLayer[], depth = 0): Row[] {
 }
 
 interface LayersPanelProps {
+  boardId: string | null;
   /** The AI runs whose results become layers. */
   waiting?: ReactNode;
   /** The AI panel has got the settings of a layer. */
   onReopened: () => void;
 }
 
-export function LayersPanel({ waiting, onReopened }: LayersPanelProps) {
+export function LayersPanel({ boardId, waiting, onReopened }: LayersPanelProps) {
   const { t } = useTranslation('imageEditor');
   const { editor, layers } = useImageEditor();
   const doc = useEditorDocument((state) => state.doc);
@@ -75,7 +76,7 @@ export function LayersPanel({ waiting, onReopened }: LayersPanelProps) {
   return (
     <section className={styles.panel} aria-label={t('layers.title')}>
       <LayerFields layer={active} />
-      {recipe && active && <AiLayerActions layer={active} recipe={recipe} onReopened={onReopened} />}
+      {recipe && active && <AiLayerActions layer={active} {...{ recipe, boardId, onReopened }} />}
       {active?.type === 'adjustment' && <AdjustmentLayerPanel layer={active} />}
       <ul className={styles.list} aria-label={t('layers.title')} onDragLeave={() => setDrop(null)} onDrop={dropOn}>
         {waiting}

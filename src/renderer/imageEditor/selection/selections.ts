@@ -27,6 +27,21 @@ export async function selectAlpha(frame: Size, alpha: AlphaMask): Promise<Select
   return received(await worker.run('fromAlpha', { frame: sizeOf(frame), alpha }));
 }
 
+/** Working with all pixels of a large document would not make the outline better. */
+const LONGEST_MASK_SIDE = 2048;
+
+/** Selects where the picture is opaque, if it lies in `box`. */
+export async function selectPicture(frame: Size, picture: ImageBitmap, box: Rect): Promise<Selection | null> {
+  const scale = Math.min(1, LONGEST_MASK_SIDE / Math.max(frame.width, frame.height));
+  const canvas = createCanvas(frame.width * scale, frame.height * scale);
+  const pen = penOf(canvas);
+  pen.drawImage(picture, box.x * scale, box.y * scale, box.width * scale, box.height * scale);
+  const { width, height } = canvas;
+  const { data } = pen.getImageData(0, 0, width, height);
+  const alpha = Uint8Array.from({ length: width * height }, (_, index) => data[index * 4 + 3] ?? 0);
+  return selectAlpha(frame, { width, height, alpha });
+}
+
 export async function combineSelections(
   frame: Size,
   first: Selection | null,

@@ -11,16 +11,18 @@ import styles from './AiPanel.module.css';
 interface AiLayerActionsProps {
   layer: ImageLayer;
   recipe: NonNullable<ReturnType<typeof layerRecipeReference>>;
+  boardId: string | null;
   onReopened: () => void;
 }
 
 /** For a layer that the AI has made: the picture without it, and its settings. */
-export function AiLayerActions({ layer, recipe, onReopened }: AiLayerActionsProps) {
+export function AiLayerActions({ layer, recipe, boardId, onReopened }: AiLayerActionsProps) {
   const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
   const [isReading, setReading] = useState(false);
   const reopen = async () => {
     setReading(true);
-    const isThere = await reopenRecipe(recipe).catch(() => false);
+    const isThere = await reopenRecipe(editor, recipe, layer, boardId).catch(() => false);
     setReading(false);
     if (isThere) onReopened();
     else notifyEditor('imageEditor:ai.noSettings');

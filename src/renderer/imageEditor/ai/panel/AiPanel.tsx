@@ -15,6 +15,7 @@ import type { Scope } from '../startEditorRun.ts';
 import styles from './AiPanel.module.css';
 import { EditRequests } from './EditRequests.tsx';
 import { FocusExtendFields } from './FocusExtendFields.tsx';
+import { FoundItems } from './FoundItems.tsx';
 
 const TOOLS: readonly (readonly [AiToolId, LucideIcon])[] = [
   ['imgEdit', PenLine],
@@ -46,7 +47,10 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
     setStarting(true);
     onSending(tool);
     try {
-      if (await runFromPanel(editor, aiPanel.getState(), boardId)) onStarted();
+      if (await runFromPanel(editor, aiPanel.getState(), boardId)) {
+        aiPanel.setState({ reopenedId: null });
+        onStarted();
+      }
     } catch (error) {
       console.warn('[ai] a tool could not be started on a layer:', messageOf(error));
       notifyEditor('imageEditor:ai.notStarted', { type: 'error' });
@@ -59,7 +63,12 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
     <Form className={styles.panel} onSubmit={() => void start()}>
       <fieldset className={styles.tools} aria-label={t('ai.title')}>
         {TOOLS.map(([id, Icon]) => (
-          <button key={id} type="button" aria-pressed={id === tool} onClick={() => aiPanel.setState({ tool: id })}>
+          <button
+            key={id}
+            type="button"
+            aria-pressed={id === tool}
+            onClick={() => aiPanel.setState({ tool: id, reopenedId: null })}
+          >
             <Icon size={16} strokeWidth={1.6} aria-hidden />
             {t(`ai.names.${id}`)}
           </button>
@@ -104,6 +113,7 @@ function ToolFields({ state, boardId }: { state: AiPanelState; boardId: string |
     return (
       <>
         <EditRequests requests={state.requests} boardId={boardId} />
+        <FoundItems />
         <QualityChoice engines={REGION_ENGINES} value={quality} onChange={setQuality} />
       </>
     );

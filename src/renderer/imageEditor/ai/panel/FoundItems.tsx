@@ -1,0 +1,60 @@
+import { ScanSearch } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import type { AnalysisItem } from '../../../ai/regions/analysis/analysisItems.ts';
+import { Button } from '../../../ui/index.ts';
+import { notifyEditor } from '../../editor/notices.ts';
+import { useImageEditor } from '../../page/editorContext.ts';
+import { aiPanel } from '../aiPanelState.ts';
+import { analyzeEditorPicture, areaOfItem, pictureOf } from '../pictureAnalysis.ts';
+import styles from './AiPanel.module.css';
+
+/** The surfaces and objects of the picture. A click selects one, so that the edit changes it alone. */
+export function FoundItems() {
+  const { t } = useTranslation('imageEditor');
+  const { editor } = useImageEditor();
+  const { docId } = editor.doc();
+  const found = useStore(aiPanel, (state) => state.found);
+  const items = found?.docId === docId ? found.items : [];
+  const [isSearching, setSearching] = useState(false);
+
+  async function search(): Promise<void> {
+    setSearching(true);
+    try {
+      const analysis = await analyzeEditorPicture(pictureOf(editor));
+      aiPanel.setState({ found: { docId, items: analysis.items } });
+      if (analysis.items.length === 0) notifyEditor('imageEditor:ai.nothingFound');
+    } catch (error) {
+      console.warn('[image editor] the picture could not be analyzed:', messageOf(error));
+      notifyEditor('imageEditor:ai.notAnalyzed', { type: 'error' });
+    }
+    setSearching(false);
+  }
+
+  async function select(item: AnalysisItem): Promise<void> {
+    const area = await editor.work(() => areaOfItem(editor, item));
+    if (area) editor.document.select(area);
+    else if (area === null) notifyEditor('imageEditor:notices.noObject');
+  }
+
+  return (
+    <div className={styles.found}>
+      <Button variant="quiet" size="sm" icon={ScanSearch} busy={isSearching} onClick={() => void search()}>
+        {t(items.length ? 'ai.findAgain' : 'ai.find')}
+      </Button>
+      {items.length > 0 && (
+        <ul aria-label={t('ai.found')}>
+          {items.map((item) => (
+            <li key={item.id}>
+              <Button size="sm" onClick={() => void select(item)}>
+                {item.label}
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,55 @@
+/** Finds the surfaces and objects in an open document, so that they can be selected by their names. */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../shared/board/model.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { Box } from '../../../shared/vision/boxGeometryHelper.ts';
+import type { AnalysisItem, AnalysisSnapshot } from '../../ai/regions/analysis/analysisItems.ts';
+import { analyzeScene } from '../../ai/regions/analysis/sceneAnalysis.ts';
+import { outlineIn } from '../../ai/regions/selectItem.ts';
+import { composeDocument } from '../document/compositing/composeDocument.ts';
+import type { Selection } from '../document/selection.ts';
+import type { ImageEditor } from '../editor/imageEditor.ts';
+import { selectPicture } from '../selection/selections.ts';
+
+const FEATURE = 'image_edit_analysis';
+/** Neither the analysis nor the segmentation works with larger pictures. */
+const LONGEST_SIDE = 2048;
+
+/** Finds out by itself whether the picture shows a room or a building. Rejects if the server has no answer. */
+export async function analyzeEditorPicture(canvas: OffscreenCanvas): Promise<AnalysisSnapshot> {
+  const picture = await canvas.convertToBlob({ type: 'image/png' });
+  return analyzeScene({ picture, sourceAssetId: null, sourceNodeId: null, feature: FEATURE });
+}
+
+export function pictureOf(editor: ImageEditor): OffscreenCanvas {
+  const doc = editor.doc();
+  const scale = Math.min(1, LONGEST_SIDE / Math.max(doc.width, doc.height));
+  return composeDocument(doc, editor.document.surfaces, { scale });
+}
+
+/** Without an outline, the box of the item. Null if it has neither. */
+export async function areaOfItem(editor: ImageEditor, item: AnalysisItem): Promise<Selection | null> {
+  const doc = editor.doc();
+  const picture = await pictureOf(editor).convertToBlob({ type: 'image/jpeg', quality: 0.9 });
+  const outline = await outlineIn(item, picture).catch((error) => {
+    console.warn('[image editor] there is no outline for:', item.label, messageOf(error));
+    return null;
+  });
+  if (outline?.kind === 'picture') {
+    const area = await selectPicture(doc, outline.picture, { x: 0, y: 0, width: doc.width, height: doc.height });
+    if (area) return area;
+  }
+  return item.box_2d && { kind: 'rect', ...normalizedBoxToPixels(item.box_2d, doc) };
+}
+
+/** Boxes are in thousandths of the picture. */
+export function normalizedBoxToPixels(box: Box, { width, height }: Size): Rect {
+  const shares = box.map((value) => Math.min(1000, Math.max(0, value)) / 1000);
+  const [top = 0, left = 0, bottom = 0, right = 0] = shares;
+  return {
+    x: Math.round(Math.min(left, right) * width),
+    y: Math.round(Math.min(top, bottom) * height),
+    width: Math.max(1, Math.round(Math.abs(right - left) * width)),
+    height: Math.max(1, Math.round(Math.abs(bottom - top) * height)),
+  };
+}
