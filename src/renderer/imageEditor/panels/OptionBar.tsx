@@ -1,16 +1,14 @@
 /** The settings of the tool in the hand. */
-import { AlignCenter, AlignLeft, AlignRight, Bold, Italic } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { findLayer, type TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
-import { Button, Checkbox, IconButton, NumberField, Select, Slider } from '../../ui/index.ts';
-import { changeLayer } from '../editor/layerEdits.ts';
-import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
+import { Button, Checkbox, Select } from '../../ui/index.ts';
+import { useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { toolOf } from '../tools/toolList.ts';
 import { setToolOptions, type ToolOptions, toolOptions } from '../tools/toolOptions.ts';
-import { availableFonts } from './fonts.ts';
+import { Amount } from './Amount.tsx';
 import styles from './OptionBar.module.css';
+import { TextOptions } from './TextOptions.tsx';
 
 export function OptionBar() {
   const { t } = useTranslation('imageEditor');
@@ -86,44 +84,6 @@ export function BrushFields({ tool }: { tool: 'brush' | 'eraser' | 'clone' }) {
       <Amount label={t('options.opacity')} value={opacity} min={1} onChange={(next) => set({ opacity: next })} />
       <Amount label={t('options.flow')} value={flow} min={1} onChange={(next) => set({ flow: next })} />
     </>
-  );
-}
-
-interface AmountProps {
-  label: string;
-  value: number;
-  min?: number;
-  max?: number;
-  unit?: string;
-  onChange: (value: number) => void;
-}
-
-/** Small sizes need finer steps than large ones. */
-const toSlider = (value: number, max: number) => (max > 100 ? Math.sqrt(value / max) * 100 : value);
-const fromSlider = (value: number, max: number) => Math.round(max > 100 ? (value / 100) ** 2 * max : value);
-
-function Amount({ label, value, min = 0, max = 100, unit = '%', onChange }: AmountProps) {
-  return (
-    <div className={styles.amount}>
-      <span>{label}</span>
-      <Slider
-        size={3}
-        label={null}
-        thumbLabel={label}
-        value={toSlider(value, max)}
-        onChange={(next) => onChange(Math.max(min, fromSlider(next, max)))}
-      />
-      <NumberField
-        size="sm"
-        hideControls
-        aria-label={label}
-        value={value}
-        min={min}
-        max={max}
-        suffix={unit === '%' ? '%' : ''}
-        onChange={(next) => typeof next === 'number' && next >= min && next <= max && onChange(next)}
-      />
-    </div>
   );
 }
 
@@ -251,79 +211,6 @@ function ShapeOptions({ tool }: { tool: 'rectangle' | 'ellipse' | 'line' }) {
           onChange={(next) => setToolOptions('shape', { radius: next })}
         />
       )}
-    </>
-  );
-}
-
-const ALIGNMENTS = [
-  ['left', AlignLeft],
-  ['center', AlignCenter],
-  ['right', AlignRight],
-] as const;
-
-/** For the chosen text layer, and for the next new one. */
-function TextOptions() {
-  const { t } = useTranslation('imageEditor');
-  const { editor } = useImageEditor();
-  const options = useStore(toolOptions).text;
-  const active = useEditorDocument(({ doc }) => findLayer(doc.layers, doc.activeLayerId));
-  const layer = active?.type === 'text' ? active : null;
-  const { font, size, leading, align, bold, italic } = layer ?? options;
-  const fonts = availableFonts();
-  const set = (changes: Partial<Pick<TextLayer, 'font' | 'size' | 'leading' | 'align' | 'bold' | 'italic'>>) => {
-    setToolOptions('text', changes);
-    if (!layer) return;
-    const mergeKey = `text-${layer.id}-${Object.keys(changes).join()}`;
-    const change = { ...layer, ...changes };
-    editor.document.change((doc) => changeLayer(doc, layer.id, () => change), { mergeKey });
-  };
-  return (
-    <>
-      <Select
-        className={styles.font}
-        aria-label={t('text.font')}
-        allowDeselect={false}
-        size="sm"
-        searchable
-        data={fonts.includes(font) ? fonts : [font, ...fonts]}
-        value={font}
-        onChange={(next) => next && set({ font: next })}
-      />
-      <Amount
-        label={t('options.size')}
-        value={Math.round(size)}
-        min={4}
-        max={2000}
-        unit="px"
-        onChange={(next) => set({ size: next })}
-      />
-      <Amount
-        label={t('text.leading')}
-        value={leading}
-        min={50}
-        max={300}
-        onChange={(next) => set({ leading: next })}
-      />
-      <div className={styles.cluster}>
-        <IconButton icon={Bold} size="sm" label={t('text.bold')} pressed={bold} onClick={() => set({ bold: !bold })} />
-        <IconButton
-          icon={Italic}
-          size="sm"
-          label={t('text.italic')}
-          pressed={italic}
-          onClick={() => set({ italic: !italic })}
-        />
-        {ALIGNMENTS.map(([value, icon]) => (
-          <IconButton
-            key={value}
-            icon={icon}
-            size="sm"
-            label={t(`text.${value}`)}
-            pressed={align === value}
-            onClick={() => set({ align: value })}
-          />
-        ))}
-      </div>
     </>
   );
 }

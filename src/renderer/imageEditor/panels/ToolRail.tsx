@@ -1,11 +1,11 @@
-import { ColorPicker } from '@mantine/core';
 import { ArrowLeftRight, ImagePlus, RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { IconButton, type MenuAnchor, PointMenu, Popover, TextField, Tip } from '../../ui/index.ts';
+import { IconButton, type MenuAnchor, PointMenu, Tip } from '../../ui/index.ts';
 import { runToolbarCommand, type ToolbarInputs } from '../editor/toolbarCommands.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { type EditorTool, TOOL_GROUPS, type ToolId } from '../tools/toolList.ts';
+import { ColorPopover } from './ColorPopover.tsx';
 import styles from './ToolRail.module.css';
 
 type ColorName = 'foreground' | 'background';
@@ -124,48 +124,25 @@ function ColorWell({ which, isOpen, onOpen }: Pick<ColorsProps, 'onOpen'> & { wh
   const { editor } = useImageEditor();
   const color = useEditorDocument(({ doc }) => doc[which]);
   const label = t(`tools.${which}`);
-  const pick = (next: string) => /^#[0-9a-f]{6}$/i.test(next) && editor.setColors({ [which]: next.toLowerCase() });
   return (
-    <Popover position="right-end" opened={isOpen} onChange={(next) => !next && onOpen(null)}>
-      <Popover.Target>
-        <Tip label={label} side="right" quiet={isOpen}>
-          <button
-            type="button"
-            className={styles.well}
-            data-which={which}
-            aria-label={`${label} ${color}`}
-            aria-expanded={isOpen}
-            style={{ background: color }}
-            onClick={() => onOpen(isOpen ? null : which)}
-          />
-        </Tip>
-      </Popover.Target>
-      <Popover.Dropdown>
-        <div className={styles.picker}>
-          <ColorPicker fullWidth value={color} onChange={pick} swatches={SWATCHES} swatchesPerRow={8} />
-          <TextField aria-label={t('tools.colorCode')} key={color} defaultValue={color} onChange={pick} />
-        </div>
-      </Popover.Dropdown>
-    </Popover>
+    <ColorPopover
+      color={color}
+      isOpen={isOpen}
+      position="right-end"
+      onClose={() => onOpen(null)}
+      onPick={(next) => editor.setColors({ [which]: next })}
+    >
+      <Tip label={label} side="right" quiet={isOpen}>
+        <button
+          type="button"
+          className={styles.well}
+          data-which={which}
+          aria-label={`${label} ${color}`}
+          aria-expanded={isOpen}
+          style={{ background: color }}
+          onClick={() => onOpen(isOpen ? null : which)}
+        />
+      </Tip>
+    </ColorPopover>
   );
 }
-
-/** Colors that interior designers often need: white, plaster, wood, stone and green. */
-const SWATCHES = [
-  '#000000',
-  '#2c2a27',
-  '#8d8980',
-  '#ffffff',
-  '#e7e1d6',
-  '#c8b79a',
-  '#8d6e52',
-  '#5a4030',
-  '#c6473a',
-  '#dfb066',
-  '#5c8a5c',
-  '#7f9a9a',
-  '#3e7bfa',
-  '#2f3b46',
-  '#8e4ec6',
-  '#d98ba0',
-];

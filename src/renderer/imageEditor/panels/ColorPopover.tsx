@@ -1,0 +1,52 @@
+import { ColorPicker } from '@mantine/core';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Popover, TextField } from '../../ui/index.ts';
+import styles from './ToolRail.module.css';
+
+interface ColorPopoverProps {
+  /** As "#rrggbb". */
+  color: string;
+  isOpen: boolean;
+  position: 'right-end' | 'bottom-start';
+  onClose: () => void;
+  onPick: (color: string) => void;
+  /** The button that it belongs to. */
+  children: ReactNode;
+}
+
+export function ColorPopover({ color, isOpen, position, onClose, onPick, children }: ColorPopoverProps) {
+  const { t } = useTranslation('imageEditor');
+  const pick = (next: string) => /^#[0-9a-f]{6}$/i.test(next) && next !== color && onPick(next.toLowerCase());
+  return (
+    <Popover position={position} opened={isOpen} onChange={(next) => !next && onClose()}>
+      <Popover.Target>{children}</Popover.Target>
+      <Popover.Dropdown>
+        <div className={styles.picker}>
+          <ColorPicker fullWidth value={color} onChange={pick} swatches={SWATCHES} swatchesPerRow={8} />
+          <TextField aria-label={t('tools.colorCode')} key={color} defaultValue={color} onChange={pick} />
+        </div>
+      </Popover.Dropdown>
+    </Popover>
+  );
+}
+
+/** Colors that interior designers often need: white, plaster, wood, stone and green. */
+const SWATCHES = [
+  '#000000',
+  '#2c2a27',
+  '#8d8980',
+  '#ffffff',
+  '#e7e1d6',
+  '#c8b79a',
+  '#8d6e52',
+  '#5a4030',
+  '#c6473a',
+  '#dfb066',
+  '#5c8a5c',
+  '#7f9a9a',
+  '#3e7bfa',
+  '#2f3b46',
+  '#8e4ec6',
+  '#d98ba0',
+];
