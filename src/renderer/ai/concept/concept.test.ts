@@ -1,8 +1,9 @@
 import { describe, expect, it, test, vi } from 'vitest';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
-import { hasSurfaceInput, readConceptBrief, recipeHasBriefContent, settingsOf } from './brief/conceptBrief.ts';
+import { hasSurfaceInput, readConceptBrief, recipeHasBriefContent, settingsOf, spaceOf } from './brief/conceptBrief.ts';
 import {
+  assembleConceptPrompt,
   buildFurnitureLine,
   buildPlaneCornerLines,
   buildSpaceLine,
@@ -11,10 +12,11 @@ import {
 } from './brief/conceptPrompt.ts';
 import { customDraftOf, resolveDimensionSelection } from './brief/dimensions.ts';
 import { EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
-import { addFurniture } from './furniture/furnitureEdits.ts';
+import { addFurniture, dressMockup } from './furniture/furnitureEdits.ts';
 import { kindOfNames } from './furniture/kinds.ts';
 import { duplicateMockup, type Mockup, normalizeMockups } from './furniture/mockups.ts';
 import { snapLiftDrag, snapMove } from './furniture/moving.ts';
+import { mockupTags } from './furniture/tags.ts';
 import { clampCamera, firstCamera, moveCamera } from './room/camera.ts';
 import { captureSizeFor, projectDepthVanishingPoint, surfacePolygonsOf } from './room/capture.ts';
 import { builtDepth, type Space } from './room/roomShape.ts';
@@ -70,7 +72,52 @@ describe('the camera', () => {
   });
 });
 
+describe('a building', () => {
+  const building = readConceptBrief({ domain: 'architecture' });
+  const space = spaceOf(building);
+
+  it('shows two facades from the corner, and never its back', () => {
+    expect(Object.keys(surfacePolygonsOf(space, building.cameraControls, size))).toEqual([
+      'frontWall',
+      'rightWall',
+      'floor',
+    ]);
+    const behind = clampCamera(space, { x: 0, z: -30, height: 1.6, yaw: Math.PI });
+    expect(Object.keys(surfacePolygonsOf(space, behind, size))).toContain('frontWall');
+    const above = { ...building.cameraControls, height: 9 };
+    expect(Object.keys(surfacePolygonsOf(space, above, size))).toContain('ceiling');
+  });
+
+  it('is described as a building, and read back as one', () => {
+    const { captureSize } = captureSizeFor('3:2', '1K');
+    const surfacePolygons = surfacePolygonsOf(space, building.cameraControls, captureSize);
+    const { positivePrompt } = assembleConceptPrompt({ brief: building, captureSize, surfacePolygons });
+    expect(positivePrompt).toContain('Base: source_image (the 3D architectural view).');
+    expect(positivePrompt).toContain(
+      'The project is an architectural exterior concept with approximate envelope dimensions of 11 m width, 8 m depth, and 6.4 m height.',
+    );
+    expect(positivePrompt).not.toMatch(/room|ceiling|furniture/i);
+    expect(readConceptBrief(settingsOf(building))).toEqual(building);
+  });
+});
+
 describe('furniture', () => {
+  it('is labeled with the number of its product, or as the photo of the user', () => {
+    const brief = readConceptBrief({ furnitureMockups: [chair({}), chair({ id: 'other' }), chair({ id: 'open' })] });
+    const linked = { ...brief, ...dressMockup(brief, 'other', { itemId: 'oak', name: 'Oak chair' }) };
+    const ownPhoto = { assetId: 'photo', name: 'My chair', boardId: null };
+    const dressed = { ...linked, ...dressMockup(linked, 'chair', 'ownPhoto'), ownPhoto };
+    expect([...mockupTags(dressed)]).toEqual([
+      ['chair', '★'],
+      ['other', '1'],
+    ]);
+    expect(buildFurnitureLine(dressed, new Map([['oak', 1]]))).toContain(
+      'chair (as the picture "own photo" shows it, labeled ★), chair (number 1 on the furniture board), chair. ',
+    );
+    // The photo takes the place of the product, which nothing shows any more.
+    expect(dressMockup(dressed, 'other', 'ownPhoto').furniture).toEqual([]);
+  });
+
   it('drops damaged and repeated volumes', () => {
     const kept = normalizeMockups([
       { id: ' a ', kind: 'sofa', x: 1.23456, z: 1, yaw: 270 },
