@@ -4,8 +4,11 @@ import { connectCloud } from '../cloud/control.ts';
 import { readAddress } from '../cloud/folder.ts';
 import { ensureLocalCloud } from '../cloud/life.ts';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
+import { openLiveBoard } from './support/liveBoard.ts';
 import { signUp } from './support/program.ts';
 import { button, openProgram, writeOnBoard } from './support/screens.ts';
+import { shareNewBoard } from './support/sharedBoard.ts';
+import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const PATIENCE = { timeout: 240_000 };
 
@@ -32,4 +35,31 @@ test('work goes on after the cloud was killed', async () => {
   expect(await bodyOnServer()).toContain('Oak floor');
   await page.getByText('저장됨').first().waitFor(PATIENCE);
   expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
+test('rows of shared boards get the edits that a killed cloud had only logged', async () => {
+  const folder = makeTestFolder('tarvexbrd-cloud');
+  await ensureLocalCloud({ folder, env: { ...process.env, TARVEXBRD_CLOUD_UNUSED_AFTER_MS: '1000' } });
+  connectToCloud(await connectCloud(folder), makeTestFolder('tarvexbrd-data'));
+  const session = await signInAs(await connectCloud(folder), 'mina@example.com');
+  // So large that its row is written every ten seconds at most.
+  const node = (id: string, words = '') => ({ id, type: 'noteNode', position: { x: 0, y: 0 }, data: { words } });
+  await shareNewBoard(await connectCloud(folder), session, 'board_house', [node('long', 'oak '.repeat(125_000))]);
+  const rowHas = async (id: string) => {
+    const [row] = await (await connectCloud(folder)).sql<{ has: boolean }>(
+      'select position($1 in nodes_json::text) > 0 as has from board_canvases',
+      [id],
+    );
+    return row?.has;
+  };
+  const here = await openLiveBoard(session, 'board_house');
+  here.edit({ type: 'nodes.add', nodes: [node('first')] });
+  await expect.poll(() => rowHas('first'), PATIENCE).toBe(true);
+  here.edit({ type: 'nodes.add', nodes: [node('second')] });
+  await expect.poll(() => here.last('sync'), PATIENCE).toMatchObject({ durableSequence: 2 });
+  expect(await rowHas('second')).toBe(false);
+
+  process.kill((await readAddress(folder))?.pid ?? 0, 'SIGKILL');
+  await here.leave();
+  await expect.poll(() => rowHas('second').catch(() => false), PATIENCE).toBe(true);
 });

@@ -136,8 +136,23 @@ export const family: RouteFamily = {
       return own && wanted === 'private' ? roomsOf(cloud).whileEmpty(String(id), run) : run();
     },
   },
-  start: (cloud) => () => rooms.get(cloud)?.close(),
+  start(cloud) {
+    const settled = settleAfterCrash(cloud).catch((error) => console.error('[cloud] Shared boards are behind:', error));
+    return async () => {
+      await settled;
+      await rooms.get(cloud)?.close();
+    };
+  },
 };
+
+/** Edits that were only logged when the last cloud was killed are missing in their rows, which lists and copies read. */
+async function settleAfterCrash(cloud: Cloud): Promise<void> {
+  const behind = await cloud.database.sql<{ id: string }>(
+    `select distinct d.board_id as id from api.collaboration_updates u
+     join board_collaboration_documents d on d.name = u.name`,
+  );
+  for (const { id } of behind) await settleBoard(cloud, id);
+}
 
 function socketAddress({ apiAddress }: Cloud): string {
   return `${apiAddress.replace(/^http/, 'ws')}${SOCKET_PATH}`;

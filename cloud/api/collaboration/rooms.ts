@@ -28,11 +28,12 @@ import {
   seedDocuments,
   storeDocument,
 } from './storedDocuments.ts';
+import { createStorePauses } from './storePauses.ts';
 
 const MAX_PRESENCE_BYTES = 4_096;
 /** Rights and lists change in the database; whoever is connected hears of it within this time. */
 const REVIEW_INTERVAL_MS = 2_000;
-/** A large board takes the database a moment, so it is stored in pauses. */
+/** A board is stored when people pause, and then not again for a while: see `storePauses.ts`. */
 const [PAUSE_MS, STORE_WITHIN_MS] = [400, 5_000];
 const EMPTY_STATE_BYTES = 2;
 const LEAVE_WITHIN_MS = 10_000;
@@ -70,6 +71,7 @@ export function openRooms(cloud: Cloud) {
   const turns = createKeyedQueue();
   /** Nobody comes into a row while it is being emptied. */
   const doors = createKeyedQueue();
+  const pauses = createStorePauses(storeNamed);
 
   const server = new Hocuspocus<Seat>({
     quiet: true,
@@ -129,15 +131,20 @@ export function openRooms(cloud: Cloud) {
         return;
       }
       sendReceipt(document.name, connection, 'already_materialized');
+      // Otherwise the first edit would wait for it.
+      if (!connection.readOnly) setImmediate(() => trialOf(document).prepare());
     },
 
-    async onStoreDocument({ documentName }) {
-      const place = readPlace(documentName);
-      if (place) await store(place).catch(reportUnstored);
+    async onStoreDocument({ documentName, document }) {
+      const isUsed = document.getConnectionsCount() > 0;
+      if (!isUsed || !pauses.postpone(documentName)) await storeNamed(documentName);
     },
+
+    beforeUnloadDocument: ({ documentName }) => storeNamed(documentName),
 
     async afterUnloadDocument({ documentName }) {
       receipts.delete(documentName);
+      pauses.end(documentName);
     },
   });
 
@@ -153,8 +160,7 @@ export function openRooms(cloud: Cloud) {
   /** Checks an edit, logs it and writes it. One that fails anywhere ends its connection and is not acknowledged. */
   async function take(document: Document, connection: Connection, update: Uint8Array): Promise<void> {
     const { place, socket, userId, guest } = connection.context as Seat;
-    const trial = trials.get(document) ?? createDocumentTrial(document);
-    trials.set(document, trial);
+    const trial = trialOf(document);
     let ending: Ending = ENDINGS.protocolInvalid;
     try {
       const { changed, repair, changesPlanning } = trial.check(update, { boardId: place.boardId });
@@ -166,7 +172,10 @@ export function openRooms(cloud: Cloud) {
       ending = ENDINGS.reconnect;
       const mended = repair ? Y.mergeUpdates([update, repair]) : update;
       // Whoever only edits a node has not put its picture there, although the update may name it.
-      await logUpdate(database, place, { update: mended, userId, newPictures: [...named.difference(known)] });
+      const newPictures = [...named.difference(known)];
+      await logUpdate(database, place, { update: mended, userId, newPictures });
+      // Lists of projects show pictures, and the row tells which ones are in use.
+      if (newPictures.length) pauses.end(document.name);
       Y.applyUpdate(document, mended, { source: 'connection', connection });
       for (const id of named) known.add(id);
     } catch (error) {
@@ -175,6 +184,12 @@ export function openRooms(cloud: Cloud) {
       end(socket, ending);
       throw refusal(ending.reason);
     }
+  }
+
+  function trialOf(document: Document): DocumentTrial {
+    const trial = trials.get(document) ?? createDocumentTrial(document);
+    trials.set(document, trial);
+    return trial;
   }
 
   function picturesOf(document: Document): Set<string> {
@@ -189,11 +204,19 @@ export function openRooms(cloud: Cloud) {
     return turns.run(name, async () => {
       if (!(await namesBehind(database, place.boardId)).includes(name)) return;
       const open = server.documents.get(name);
-      const receipt = await storeDocument(database, place, open ?? (await readDocument(database, place)));
+      const document = open ?? (await readDocument(database, place));
+      const state = Y.encodeStateAsUpdate(document);
+      const receipt = await storeDocument(database, place, document, state);
       if (!receipt || !open) return;
+      pauses.begin(name, state.length);
       receipts.set(name, receipt);
       for (const connection of open.getConnections()) sendReceipt(name, connection, 'materialized');
     });
+  }
+
+  async function storeNamed(name: string): Promise<void> {
+    const place = readPlace(name);
+    if (place) await store(place).catch(reportUnstored);
   }
 
   /** Resolves when the row holds every edit that has been acknowledged, and fails when one can't be stored. */
@@ -331,9 +354,7 @@ export function openRooms(cloud: Cloud) {
     whileEmpty<Answer>(boardId: string, work: () => Promise<Answer>): Promise<Answer> {
       return doors.run(boardId, async () => {
         for (const { socket } of documentsOf(boardId).flatMap(seatsOf)) socket.terminate();
-        // The last one to leave has the document given up.
-        const patience = AbortSignal.timeout(LEAVE_WITHIN_MS);
-        while (documentsOf(boardId).length) await setTimeout(10, undefined, { signal: patience });
+        await untilLeft(() => documentsOf(boardId).length === 0);
         await settle(boardId);
         return work();
       });
@@ -342,9 +363,8 @@ export function openRooms(cloud: Cloud) {
       clearInterval(timer);
       await reviewing;
       for (const socket of sockets.clients) socket.terminate();
+      await untilLeft(() => server.documents.size === 0).catch(reportUnstored);
       await turns.idle();
-      server.flushPendingStores();
-      await Promise.all([...server.documents.values()].map((document) => document.saveMutex.waitForUnlock()));
       sockets.close();
     },
   };
@@ -352,6 +372,12 @@ export function openRooms(cloud: Cloud) {
 
 function isSeated(guest: Seat['guest']): guest is SeatedGuest {
   return guest !== null && guest !== 'expected';
+}
+
+/** The last one to leave has the document stored and closed. */
+async function untilLeft(isEmpty: () => boolean): Promise<void> {
+  const patience = AbortSignal.timeout(LEAVE_WITHIN_MS);
+  while (!isEmpty()) await setTimeout(10, undefined, { signal: patience });
 }
 
 /** Its edits are safe in the log, and come with the next time that it is stored. */

@@ -75,7 +75,12 @@ export async function readReceipt(database: Queries, place: Place): Promise<Stat
 }
 
 /** Null when the row is gone. */
-export async function storeDocument(database: Queries, place: Place, document: Y.Doc): Promise<StateReceipt | null> {
+export async function storeDocument(
+  database: Queries,
+  place: Place,
+  document: Y.Doc,
+  state = Y.encodeStateAsUpdate(document),
+): Promise<StateReceipt | null> {
   const types = documentTypes(document);
   const { boardId, canvasId } = place;
   const body = canvasId ? bodyColumns(readBoardDocument(types)) : { planning_json: types.planning.toJSON() };
@@ -86,7 +91,7 @@ export async function storeDocument(database: Queries, place: Place, document: Y
       boardId,
       canvasId,
       types.metadata.get('documentId'),
-      Y.encodeStateAsUpdate(document),
+      state,
       // Otherwise anybody on the board could keep the row from ever being written again.
       cleanJsonText(JSON.stringify(body)),
     ],

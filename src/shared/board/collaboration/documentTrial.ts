@@ -23,7 +23,7 @@ import {
 import { type DocumentChanges, watchDocument } from './documentReading.ts';
 import { assertStoredValue, type DocumentExpectation, readSharedRecord } from './documentValidation.ts';
 import { mendMergedDocument } from './mending.ts';
-import { watchSelection } from './selectionRules.ts';
+import { type SelectedRecords, trackSelectedRecords, watchSelection } from './selectionRules.ts';
 
 export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed' | 'repair'> {
   /** The update also writes the planning, which belongs to the whole project. */
@@ -79,6 +79,7 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
 interface TrialCopy {
   document: Y.Doc;
   types: DocumentTypes;
+  selected: SelectedRecords;
   /** Never less than its state takes. */
   size: number;
 }
@@ -87,7 +88,7 @@ function copyOf(document: Y.Doc): TrialCopy {
   const state = Y.encodeStateAsUpdate(document);
   const copy = new Y.Doc();
   Y.applyUpdate(copy, state);
-  return { document: copy, types: documentTypes(copy), size: state.length };
+  return { document: copy, types: documentTypes(copy), selected: trackSelectedRecords(copy), size: state.length };
 }
 
 /** Null when the contract has to decide; the copy can't be used any more then. */
@@ -100,7 +101,7 @@ function tryUpdate(
   const { document, types } = copy;
   const [topLevelCount, idsBefore] = [document.share.size, idsOf(types)];
   const changes = watchDocument(types);
-  const selection = watchSelection(document);
+  const selection = watchSelection(document, copy.selected);
   try {
     const news = Y.diffUpdate(update, Y.encodeStateVector(document));
     const written = record(copy, () => Y.applyUpdate(document, update), selection.stop);

@@ -24,12 +24,35 @@ interface ChangeEvent {
 
 type ItemPath = readonly string[];
 
+/** The ids of the records that hold a selection, by map. */
+export type SelectedRecords = Record<(typeof GUARDED_MAPS)[number], ReadonlySet<string>>;
+
+/** Stays up to date. Without it, every update would look at every record of the board. */
+export function trackSelectedRecords(document: Y.Doc): SelectedRecords {
+  const track = (mapName: string): Set<string> => {
+    const records = document.getMap(mapName);
+    const selected = new Set([...records.keys()].filter((id) => holdsSelection(records.get(id))));
+    records.observeDeep((changes) => {
+      for (const event of changes) {
+        const [id] = event.path;
+        const ids = id === undefined && event instanceof Y.YMapEvent ? event.keysChanged : [id];
+        for (const changed of [...ids].map(String)) {
+          if (holdsSelection(records.get(changed))) selected.add(changed);
+          else selected.delete(changed);
+        }
+      }
+    });
+    return selected;
+  };
+  return { boardNodes: track('boardNodes'), boardEdges: track('boardEdges') };
+}
+
 /** Begin before the update is applied to the document. */
-export function watchSelection(document: Y.Doc): SelectionWatch {
+export function watchSelection(document: Y.Doc, selected = trackSelectedRecords(document)): SelectionWatch {
   const events: ChangeEvent[] = [];
   const watched = GUARDED_MAPS.map((mapName) => {
     const records = document.getMap(mapName);
-    const heldBefore = new Set([...records.keys()].filter((id) => holdsSelection(records.get(id))));
+    const heldBefore = new Set(selected[mapName]);
     const record = (changes: Y.YEvent<Y.AbstractType<unknown>>[]) => {
       for (const event of changes) {
         const keys = event instanceof Y.YMapEvent ? event.keysChanged : new Set();

@@ -1,0 +1,40 @@
+/**
+ * When open documents are written to their rows. That costs as much as the whole board, however small the edit was, so
+ * a large board waits longer between two times. Nothing depends on it: the log has every edit, and whoever needs the
+ * row settles it first.
+ */
+const BYTES_PER_MS = 50;
+const LONGEST_PAUSE_MS = 30_000;
+
+interface Pause {
+  end: number;
+  timer?: NodeJS.Timeout;
+}
+
+export function createStorePauses(store: (name: string) => Promise<void>) {
+  const pauses = new Map<string, Pause>();
+
+  function end(name: string): void {
+    clearTimeout(pauses.get(name)?.timer);
+    pauses.delete(name);
+  }
+
+  return {
+    end,
+
+    /** After a document was stored. */
+    begin(name: string, storedBytes: number): void {
+      end(name);
+      pauses.set(name, { end: Date.now() + Math.min(storedBytes / BYTES_PER_MS, LONGEST_PAUSE_MS) });
+    },
+
+    /** Returns false if the document can be stored now. Otherwise it is stored at the end of its pause. */
+    postpone(name: string): boolean {
+      const pause = pauses.get(name);
+      const rest = pause ? pause.end - Date.now() : 0;
+      if (!pause || rest <= 0) return false;
+      pause.timer ??= setTimeout(() => void store(name), rest).unref();
+      return true;
+    },
+  };
+}
