@@ -1,6 +1,7 @@
 /** What an edit costs on a large board, beside the same edit on a small one: in the page, in the cloud, and for others. */
 import type { Page } from 'playwright-core';
 import { type Program, signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
+import { textNodes } from './board/textNodes.ts';
 import { measurePageWork } from './pageWork.ts';
 import { type Measured, median } from './table.ts';
 
@@ -54,16 +55,10 @@ export async function measureBoardSizes(): Promise<Measured[]> {
 }
 
 async function createBoard(program: Program, userId: string, size: Size): Promise<void> {
-  const nodes = Array.from({ length: SIZES[size] }, (_, index) => ({
-    id: `node_${size}_${index}`,
-    type: 'textNode',
-    position: { x: (index % 50) * 200, y: Math.floor(index / 50) * 120 },
-    data: { textHtml: `<p>Oak panel ${index}</p>`, locked: false },
-  }));
   const answer = await program.invoke('board:create', {
     expectedUserId: userId,
     projectId: 'proj_default',
-    board: { id: `board_${size}`, name: size, nodes },
+    board: { id: `board_${size}`, name: size, nodes: textNodes(SIZES[size]) },
   });
   if (!answer.success) throw new Error(`No board: ${JSON.stringify(answer)}`);
 }

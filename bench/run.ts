@@ -13,6 +13,7 @@ import { measurePictureMemory } from './pictureMemory.ts';
 import { measurePresentations } from './presentations.ts';
 import { measureProjects } from './projects.ts';
 import { measureRetouch } from './retouch.ts';
+import { measureSharedBoards } from './sharedBoards/measureSharedBoards.ts';
 import { measureSlideDrags } from './slideDrags.ts';
 import { measureStart } from './start.ts';
 import { type Measured, printTable } from './table.ts';
@@ -37,6 +38,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
   boardSizes: ['A board with 4,000 nodes, beside one with 100', measureBoardSizes],
+  sharedBoards: ['A shared board with 4,000 nodes, beside one with 100', measureSharedBoards],
   retouch: ['Adjusting a photograph of 24 megapixels', measureRetouch],
   painting: ['Painting on an image document of 24 megapixels, beside a bare canvas', measurePainting],
   brushing: ['The brush on a photograph of 3000 × 2000 pixels, beside a bare canvas', measureBrushing],
