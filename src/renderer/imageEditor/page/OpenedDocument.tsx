@@ -15,6 +15,7 @@ import { type ExportKind, exportFile } from './exportFile.ts';
 import styles from './OpenedDocument.module.css';
 import { type EditorPlace, openDocument, openInEditor } from './openRequests.ts';
 import type { NewContent } from './readRequest.ts';
+import { useTypeface } from './useTypeface.ts';
 
 interface OpenedDocumentProps {
   session: ImageDocSession;
@@ -30,6 +31,7 @@ interface OpenedDocumentProps {
 export function OpenedDocument({ session, name, left, place, isReadOnly, back }: OpenedDocumentProps) {
   const { t } = useTranslation('imageEditor');
   const [isNew, setNew] = useState(false);
+  const hasTypeface = useTypeface();
   const title = name || t('untitled');
   const save = useCallback(() => {
     if (!isReadOnly) void session.save();
@@ -63,6 +65,7 @@ export function OpenedDocument({ session, name, left, place, isReadOnly, back }:
     },
   ];
 
+  if (!hasTypeface) return null;
   return (
     <>
       <EditorWorkspace
