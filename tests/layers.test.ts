@@ -117,6 +117,14 @@ test('each edit of a sideways photograph is a layer, and without them the photog
   await page.keyboard.press('Escape');
   await button(page, '실행 취소').click();
   await expect.poll(async () => (await storedPicture('Lobby')).assetId, SOON).not.toBe(photoId);
+
+  await selectPicture(page);
+  await button(page, 'AI').click();
+  await page.getByRole('menuitem', { name: '레이어', exact: true }).click();
+  await button(page, '레이어 숨기기').first().click();
+  // Closing the board waits for the finished picture.
+  await button(page, /닫기.*Lobby|Lobby.*닫기/).click();
+  await expect.poll(async () => (await storedPicture('Lobby')).assetId, SOON).toBe(photoId);
 });
 
 test('two computers that add the first layer of a picture at once end with one stack that holds both', async () => {

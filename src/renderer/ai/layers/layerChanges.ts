@@ -6,7 +6,7 @@ import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun, type DebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { pause } from '../../../shared/async/pause.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { type LayerStackSnapshot, layersOf } from '../../../shared/layers/layerStack.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -53,9 +53,20 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   const isSame = last?.layerId === change.layerId && last.kind === change.kind && change.kind !== 'move';
   const changes = [...(isSame ? before.slice(0, -1) : before), change];
   note(key, { changes, preview: withChanges(stack, changes) ?? withoutLayers(stack) });
+  // Closing the board waits for this. Otherwise, it would be frozen before the finished picture is there.
+  if (before.length === 0) void place.assets.bringIn?.(() => untilOnBoard(key));
   const save = saves.get(key) ?? createDebouncedRun(() => startSaving(place, nodeId), SAVE_DELAYS);
   saves.set(key, save);
   save.schedule();
+}
+
+/** Also resolves if the changes could not be saved. */
+function untilOnBoard(key: string): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const release = layerChanges.subscribe((all) => {
+    if (!all.get(key)?.changes.length) resolve();
+  });
+  return promise.finally(release);
 }
 
 function startSaving(place: LayerPlace, nodeId: string): void {
@@ -89,7 +100,9 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
     }
   } catch (error) {
     console.warn('[layers] a change could not be saved:', messageOf(error));
-    addToast({ type: 'error', message: textOf('layers:notSaved') });
+    // Pictures of other people are never kept on this computer.
+    const isMissing = codeOf(error) === 'layer_asset_unavailable';
+    addToast({ type: 'error', message: textOf(isMissing ? 'layers:unreachable' : 'layers:notSaved') });
   }
   saving.delete(key);
   note(key, null);

@@ -25,6 +25,7 @@ const layers: English<typeof korean> = {
   keepAsLayer: 'Add as a layer of the picture',
   running: 'Creating layer',
   notSaved: 'The changes of the layers could not be saved.',
+  unreachable: 'The pictures of these layers could not be loaded. Check your connection and try again.',
   notPlaced: 'The result could not be added as a layer. You can find it in the history.',
   nothingChanged: 'The result changes nothing, so no layer was added. You can find it in the history.',
   failed: 'The layer could not be created',
