@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useEscape } from '../../ui/index.ts';
 import { BrushFields } from '../panels/OptionBar.tsx';
 import styles from './BrushOptionsPopover.module.css';
 
@@ -24,7 +25,8 @@ export function popoverPosition({ x, y }: { x: number; y: number }, window: { wi
 export function BrushOptionsPopover({ place, onClose }: { place: PopoverPlace; onClose: () => void }) {
   const { t } = useTranslation('imageEditor');
   const element = useRef<HTMLDivElement>(null);
-  useDismiss(element, onClose);
+  usePressOutside(element, onClose);
+  useEscape(true, onClose);
   const position = popoverPosition(place, { width: innerWidth, height: innerHeight });
   return (
     <div ref={element} className={styles.popover} role="dialog" aria-label={t('options.brush')} style={position}>
@@ -34,22 +36,13 @@ export function BrushOptionsPopover({ place, onClose }: { place: PopoverPlace; o
 }
 
 /** Before the canvas sees the press, so that it doesn't start a stroke with the old settings. */
-function useDismiss(element: React.RefObject<HTMLElement | null>, close: () => void): void {
+function usePressOutside(element: React.RefObject<HTMLElement | null>, close: () => void): void {
   useEffect(() => {
     const press = (event: PointerEvent) => {
       if (event.target instanceof Node && element.current?.contains(event.target)) return;
       close();
     };
-    const key = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return;
-      event.stopPropagation();
-      close();
-    };
     addEventListener('pointerdown', press, { capture: true });
-    addEventListener('keydown', key, { capture: true });
-    return () => {
-      removeEventListener('pointerdown', press, { capture: true });
-      removeEventListener('keydown', key, { capture: true });
-    };
+    return () => removeEventListener('pointerdown', press, { capture: true });
   }, [element, close]);
 }

@@ -7,7 +7,7 @@ import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import type { AiToolId } from '../ai/aiPanelState.ts';
-import { AiLockOverlay, AiRunWaitingRows } from '../ai/panel/AiRunWaitingRow.tsx';
+import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
 import { UndoButtons, ZoomBar } from '../canvas/ZoomBar.tsx';
 import type { EditorDocument } from '../document/editorDocument.ts';
@@ -124,11 +124,7 @@ export function EditorWorkspace({
               </Tabs.List>
             </Tabs>
             {tab === 'layers' ? (
-              <LayersPanel
-                boardId={boardId}
-                waiting={<AiRunWaitingRows docId={editor.doc().docId} boardId={boardId} />}
-                onReopened={() => setTab('ai')}
-              />
+              <LayersPanel boardId={boardId} onReopened={() => setTab('ai')} />
             ) : (
               <Suspense fallback={null}>
                 <AiPanel boardId={boardId} onSending={setSending} onStarted={() => setTab('layers')} />

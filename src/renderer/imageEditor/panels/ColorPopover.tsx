@@ -1,7 +1,7 @@
 import { ColorPicker } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Popover, TextField } from '../../ui/index.ts';
+import { Popover, TextField, useEscape } from '../../ui/index.ts';
 import styles from './ToolRail.module.css';
 
 interface ColorPopoverProps {
@@ -17,6 +17,7 @@ interface ColorPopoverProps {
 
 export function ColorPopover({ color, isOpen, position, onClose, onPick, children }: ColorPopoverProps) {
   const { t } = useTranslation('imageEditor');
+  useEscape(isOpen, onClose);
   const pick = (next: string) => /^#[0-9a-f]{6}$/i.test(next) && next !== color && onPick(next.toLowerCase());
   return (
     <Popover position={position} opened={isOpen} onChange={(next) => !next && onClose()}>

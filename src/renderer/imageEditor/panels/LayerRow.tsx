@@ -8,6 +8,7 @@ import { changeLayer } from '../editor/layerEdits.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import styles from './LayersPanel.module.css';
 import { LayerThumbnail } from './LayerThumbnail.tsx';
+import { LAYER_INDENT } from './layerIndent.ts';
 
 export type DropSide = 'above' | 'below' | 'inside';
 
@@ -51,7 +52,7 @@ export function LayerRow(props: LayerRowProps) {
   return (
     <li
       className={styles.row}
-      style={{ paddingLeft: 4 + depth * 14 }}
+      style={{ paddingLeft: 4 + depth * LAYER_INDENT }}
       data-layer={id}
       data-selected={isSelected || undefined}
       data-hidden={!visible || undefined}

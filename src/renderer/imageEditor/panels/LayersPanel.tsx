@@ -1,11 +1,12 @@
 import { CircleDashed, Contrast, FolderPlus, MoreHorizontal, Plus, SquareDashedBottom, Trash2 } from 'lucide-react';
-import { type DragEvent, Fragment, type ReactNode, useState } from 'react';
+import { type DragEvent, Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ADJUSTMENT_RANGES, type AdjustmentKind } from '../../../shared/imageEditor/adjustments.ts';
 import { BLEND_MODES, type BlendMode } from '../../../shared/imageEditor/blendModes.ts';
 import { findLayer, type ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { ActionMenu, IconButton, type MenuAnchor, PointMenu, Select, Slider } from '../../ui/index.ts';
 import { AiLayerActions } from '../ai/panel/AiLayerActions.tsx';
+import { AiRunWaitingRows } from '../ai/panel/AiRunWaitingRow.tsx';
 import { layerRecipeReference } from '../ai/reopenRecipe.ts';
 import { type LayerPlace, placeOf } from '../editor/layerEdits.ts';
 import { layerMenu } from '../editor/menus.ts';
@@ -31,13 +32,11 @@ function rowsOf(layers: readonly ImageLayer[], depth = 0): Row[] {
 
 interface LayersPanelProps {
   boardId: string | null;
-  /** The AI runs whose results become layers. */
-  waiting?: ReactNode;
   /** The AI panel has got the settings of a layer. */
   onReopened: () => void;
 }
 
-export function LayersPanel({ boardId, waiting, onReopened }: LayersPanelProps) {
+export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
   const { t } = useTranslation('imageEditor');
   const { editor, layers } = useImageEditor();
   const doc = useEditorDocument((state) => state.doc);
@@ -51,6 +50,7 @@ export function LayersPanel({ boardId, waiting, onReopened }: LayersPanelProps) 
   const recipe = layerRecipeReference(active);
 
   const rows = rowsOf(doc.layers);
+  const shownIds = new Set(rows.map(({ layer }) => layer.id));
 
   function selectTo(id: string): void {
     const ids = rows.map(({ layer }) => layer.id);
@@ -79,9 +79,10 @@ export function LayersPanel({ boardId, waiting, onReopened }: LayersPanelProps) 
       {recipe && active && <AiLayerActions layer={active} {...{ recipe, boardId, onReopened }} />}
       {active?.type === 'adjustment' && <AdjustmentLayerPanel layer={active} />}
       <ul className={styles.list} aria-label={t('layers.title')} onDragLeave={() => setDrop(null)} onDrop={dropOn}>
-        {waiting}
+        <AiRunWaitingRows {...{ boardId, shownIds }} sourceId={null} depth={0} />
         {rows.map(({ layer, depth }) => (
           <Fragment key={layer.id}>
+            <AiRunWaitingRows {...{ boardId, shownIds, depth }} sourceId={layer.id} />
             <LayerRow
               layer={layer}
               depth={depth}
@@ -97,7 +98,7 @@ export function LayersPanel({ boardId, waiting, onReopened }: LayersPanelProps) 
           </Fragment>
         ))}
       </ul>
-      {doc.layers.length === 0 && !waiting && <p className={styles.empty}>{t('layers.empty')}</p>}
+      {doc.layers.length === 0 && <p className={styles.empty}>{t('layers.empty')}</p>}
       {!editor.isReadOnly && (
         <footer className={styles.actions}>
           <IconButton

@@ -7,19 +7,37 @@ import { cancelJob, resubmit } from '../../../ai/run/runs.ts';
 import { useRunState } from '../../../ai/run/useRunState.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
-import { useEditorDocument } from '../../page/editorContext.ts';
+import { useEditorDocument, useImageEditor } from '../../page/editorContext.ts';
+import { LAYER_INDENT } from '../../panels/layerIndent.ts';
 import type { AiToolId } from '../aiPanelState.ts';
 import { documentRuns } from '../documentRuns.ts';
 import { hasResult, type SentRunRecord } from '../sentRuns.ts';
 import styles from './AiPanel.module.css';
 
-/** Stand where their results will be, on top of the list of layers. */
-export function AiRunWaitingRows({ docId, boardId }: { docId: string; boardId: string | null }) {
-  const runs = useStore(documentRuns, (state) => state.get(docId));
-  return runs?.map((run) => <AiRunWaitingRow key={run.jobId} run={run} boardId={boardId} />);
+interface WaitingRowsProps {
+  boardId: string | null;
+  depth: number;
+  /** The layer above which the results will be, or null for those that go on top of everything. */
+  sourceId: string | null;
+  /** The layers that have a row. */
+  shownIds: ReadonlySet<string>;
 }
 
-function AiRunWaitingRow({ run, boardId }: { run: SentRunRecord; boardId: string | null }) {
+/** Stand where their results will be. */
+export function AiRunWaitingRows({ boardId, depth, sourceId, shownIds }: WaitingRowsProps) {
+  const { docId } = useImageEditor().editor.doc();
+  const runs = useStore(documentRuns, (state) => state.get(docId));
+  const placeOf = (run: SentRunRecord) => (run.sourceId && shownIds.has(run.sourceId) ? run.sourceId : null);
+  return runs
+    ?.filter((run) => placeOf(run) === sourceId)
+    .map((run) => <AiRunWaitingRow key={run.jobId} {...{ run, boardId, depth }} />);
+}
+
+function AiRunWaitingRow({
+  run,
+  boardId,
+  depth,
+}: Pick<WaitingRowsProps, 'boardId' | 'depth'> & { run: SentRunRecord }) {
   const { t } = useTranslation(['imageEditor', 'activity']);
   const state = useRunState(run.jobId);
   // Until the job is acknowledged, both the layer and its run are there.
@@ -29,7 +47,12 @@ function AiRunWaitingRow({ run, boardId }: { run: SentRunRecord; boardId: string
   const percent = isRunning && state.percent !== null ? ` ${state.percent}%` : '';
   const note = isRunning ? `${textOf(state.text)}${percent}` : t('ai.running');
   return (
-    <li className={styles.waiting} aria-busy={isRunning || state.kind === 'done'} data-ai-run={run.jobId}>
+    <li
+      className={styles.waiting}
+      style={{ marginLeft: depth * LAYER_INDENT }}
+      aria-busy={isRunning || state.kind === 'done'}
+      data-ai-run={run.jobId}
+    >
       <span className={styles.pulse}>
         <Sparkles size={16} strokeWidth={1.6} aria-hidden />
       </span>

@@ -5,7 +5,7 @@ import type { Size } from '../../../../shared/board/model.ts';
 import { type ImageLayer, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import { SourcePicker } from '../../../ai/kit/source/SourcePicker.tsx';
 import { storePicture } from '../../../ai/run/storePicture.ts';
-import { Button, Popover, SearchField, Select } from '../../../ui/index.ts';
+import { Button, Popover, SearchField, Select, useEscape } from '../../../ui/index.ts';
 import { composeDocument } from '../../document/compositing/composeDocument.ts';
 import { contentBoxes } from '../../editor/hitLayers.ts';
 import type { ImageEditor } from '../../editor/imageEditor.ts';
@@ -39,6 +39,7 @@ const LARGEST_SIDE = 2048;
 export function FloatingReferencePicker({ open, boardId, children, onClose, onPick }: FloatingReferencePickerProps) {
   const { t } = useTranslation('imageEditor');
   const [isElsewhere, setElsewhere] = useState(false);
+  useEscape(open, onClose);
   return (
     <>
       <Popover opened={open} onChange={(next) => !next && onClose()} position="left-start">
