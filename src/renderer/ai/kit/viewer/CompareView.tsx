@@ -77,7 +77,15 @@ export function CompareView({ before, after, mode: firstMode = 'divided', childr
         </>
       }
     >
-      {mode === 'divided' && before && <img src={before.address} alt={labels.before} draggable={false} />}
+      {mode === 'divided' && before && (
+        <img
+          className={styles.before}
+          style={{ '--share': share } as CSSProperties}
+          src={before.address}
+          alt={labels.before}
+          draggable={false}
+        />
+      )}
       <img
         className={`${styles.result} ${mode === 'divided' ? styles.clipped : ''}`}
         style={{ '--share': share } as CSSProperties}
