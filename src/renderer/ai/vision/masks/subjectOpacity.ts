@@ -9,13 +9,16 @@ interface Levels {
 
 const SURE: Levels = { transparent: 0.35, opaque: 0.65 };
 /** For wide areas. The model is unsure about dark or cropped parts of a subject, which would look like fog. */
-const WIDE: Levels = { transparent: 0.08, opaque: 0.2 };
+const WIDE: Levels = { transparent: 0.1, opaque: 0.18 };
 /** Of the joints of a floor and the folds of a curtain, which the model also takes for a part of the subject. */
 const LINE_RADIUS = 4;
 const SPECK_RADIUS = 1;
 /** An area with fewer sure pixels is not the subject. */
 const LEAST_SURE_SHARE = 0.1;
 const CERTAIN = 0.7;
+/** Smaller holes are filled, unless the model is sure that the background shows there, as between the slats of a chair. */
+const SMALL_HOLE = 4_000;
+const BACKGROUND = 0.08;
 
 /** `values` has the side of a square, and so has the result, with the opacity of each pixel. */
 export function subjectOpacity(values: Float32Array, side: number): Uint8Array<ArrayBuffer> {
@@ -43,6 +46,12 @@ export function subjectOpacity(values: Float32Array, side: number): Uint8Array<A
   }
   // A faint subject is better than an empty picture.
   if (isAnySure) for (const area of unsure) for (const pixel of area) opacity[pixel] = 0;
+  const isOpen = opacity.map((value) => Number(value < 255));
+  for (const hole of connectedAreas(isOpen, size)) {
+    if (hole.length > SMALL_HOLE) continue;
+    const sum = hole.reduce((total, pixel) => total + (values[pixel] as number), 0);
+    if (sum / hole.length > BACKGROUND) for (const pixel of hole) opacity[pixel] = 255;
+  }
   return opacity;
 }
 
