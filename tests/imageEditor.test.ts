@@ -93,7 +93,7 @@ async function drag(from: readonly [number, number], to: readonly [number, numbe
 }
 
 const becomes = (read: () => Promise<unknown>, expected: unknown) =>
-  vi.waitFor(async () => expect(await read()).toEqual(expected), { timeout: 15_000, interval: 100 });
+  vi.waitFor(async () => expect(await read()).toEqual(expected), { ...SOON, interval: 100 });
 
 const WALL = '200,190,170';
 

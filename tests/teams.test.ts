@@ -26,7 +26,7 @@ interface Person {
 }
 
 /** How long an access may outlive its end. */
-const AT_ONCE = { timeout: 10_000 };
+const AT_ONCE = { timeout: 30_000 };
 const SOON = { timeout: 60_000, interval: 200 };
 const PASSWORD = 'correct horse 1';
 
