@@ -1,0 +1,67 @@
+/** Steps of a user in the program's windows. They need no test runner. */
+import type { Locator, Page } from 'playwright-core';
+
+export async function switchToEnglish(page: Page): Promise<void> {
+  await page.evaluate(() => localStorage.setItem('sorn.language', 'en'));
+  await page.reload();
+}
+
+/** Shares the open board with somebody, who opens it in the other window. */
+export async function shareBoard(board: Page, shared: Page, { account }: { account: string }): Promise<void> {
+  await inviteToBoard(board, shared, { account });
+  await shared.getByRole('link', { name: '보드 1' }).click();
+}
+
+/** Shares the open board with somebody, who accepts in the other window. */
+export async function inviteToBoard(board: Page, shared: Page, { account }: { account: string }): Promise<void> {
+  const patience = { timeout: 240_000 };
+  await button(board, '공유').click();
+  await board.getByRole('combobox').fill(`${account}@example.com`);
+  await board.getByRole('option', { name: new RegExp(account) }).waitFor();
+  await board.keyboard.press('Enter');
+  await button(shared, /받은 초대 1개/).click(patience);
+  await button(shared, '참여하기').click();
+  // The dialog, and the field in it that was written in.
+  await board.keyboard.press('Escape');
+  await board.keyboard.press('Escape');
+}
+
+/** From another window. The browser carries such a drag itself; here the test does. */
+export async function dragToBoard(card: Locator, board: Page, at: { clientX: number; clientY: number }): Promise<void> {
+  const carried = await card.evaluate((element) => {
+    const dataTransfer = new DataTransfer();
+    element.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }));
+    return dataTransfer.types.map((type) => [type, dataTransfer.getData(type)] as const);
+  });
+  await board.locator('[data-board-canvas]').evaluate(
+    (element, [entries, place]) => {
+      const dataTransfer = new DataTransfer();
+      for (const [type, text] of entries) dataTransfer.setData(type, text);
+      element.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer, ...place }));
+    },
+    [carried, at] as const,
+  );
+}
+
+export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+export const textOnBoard = (page: Page, text: string) =>
+  page.locator('[data-board-canvas]').getByText(text, { exact: true });
+
+export async function writeOnBoard(page: Page, text: string, x: number, y: number): Promise<void> {
+  await page.keyboard.press('t');
+  await page.mouse.click(x, y);
+  await page.keyboard.type(text);
+  // The first press ends the writing, the second one the selection.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+}
+
+/** Drops files on the window, as from the desktop. */
+export async function dropFiles(page: Page, files: string[], at: { x: number; y: number }): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, ...at, data });
+  }
+}
