@@ -211,7 +211,8 @@ export interface CloudControl {
   /** Oldest first. */
   requests(filter?: RequestFilter): Promise<LoggedRequest[]>;
   fault(fault: Fault): Promise<void>;
-  clearFaults(): Promise<void>;
+  /** Returns how many requests met one since the last time. */
+  clearFaults(): Promise<number>;
   sql<Row = Record<string, unknown>>(text: string, values?: readonly unknown[]): Promise<Row[]>;
   stop(): Promise<void>;
 }

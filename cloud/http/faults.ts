@@ -10,15 +10,20 @@ export type Faults = ReturnType<typeof createFaults>;
 export function createFaults() {
   const active = new Set<{ fault: Fault; left: number }>();
   let clearing = new AbortController();
+  let met = 0;
   return {
     add(fault: Fault): void {
       active.add({ fault, left: fault.times ?? Number.POSITIVE_INFINITY });
     },
 
-    clear(): void {
+    /** Returns how many requests met one since the last time. */
+    clear(): number {
       active.clear();
       clearing.abort();
       clearing = new AbortController();
+      const count = met;
+      met = 0;
+      return count;
     },
 
     async pause(ms: number): Promise<void> {
@@ -30,6 +35,7 @@ export function createFaults() {
       for (const entry of active) {
         if (!matches(entry.fault, request)) continue;
         entry.left -= 1;
+        met += 1;
         if (entry.left <= 0) active.delete(entry);
         return entry.fault;
       }
