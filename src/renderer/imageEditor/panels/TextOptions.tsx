@@ -84,7 +84,7 @@ export function TextOptions() {
           type="button"
           className={styles.color}
           aria-label={`${t('text.color')} ${color}`}
-          aria-expanded={isColorOpen}
+          aria-pressed={isColorOpen}
           style={{ background: color }}
           onClick={() => setColorOpen(!isColorOpen)}
         />

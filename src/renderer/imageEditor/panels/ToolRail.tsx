@@ -138,7 +138,7 @@ function ColorWell({ which, isOpen, onOpen }: Pick<ColorsProps, 'onOpen'> & { wh
           className={styles.well}
           data-which={which}
           aria-label={`${label} ${color}`}
-          aria-expanded={isOpen}
+          aria-pressed={isOpen}
           style={{ background: color }}
           onClick={() => onOpen(isOpen ? null : which)}
         />
