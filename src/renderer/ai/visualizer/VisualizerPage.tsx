@@ -58,6 +58,8 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
   const surface = state.surfaces.find(({ id }) => id === state.selectedId);
   const canBeLayer = layerNodeOf(session) !== null;
+  // Whatever is changed before the last selections are there would be replaced by them.
+  if (!state.isReady) return <NoPicture session={session} />;
   return (
     <ToolPage
       session={session}

@@ -53,7 +53,7 @@ export interface OpenWork {
   /** The picture without its layers. */
   photoId: string;
   assets: ReadableAssets;
-  /** Of the picture. Selections are saved in this size. */
+  /** Of the picture. */
   size: Size;
   /** A result that was opened again, in place of the last state of the picture. */
   restored?: { plan: VisualizerPlan; masks: Readonly<Record<string, MaskShape>> } | null;
@@ -64,6 +64,8 @@ const plans = createDrafts('material-visualizer');
 const saving = createKeyedQueue();
 const SAVE_DELAYS = { delayMs: 400, longestMs: 3_000 };
 const START_CAGE = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
+/** Of saved selections. The whole size of a large photograph would block the window after every stroke. */
+const SAVED_SIDE = 2048;
 /** Selections hold pictures, so only the last few stay in memory. */
 const MOST_WORKS = 4;
 
@@ -201,7 +203,13 @@ interface DraftFacts extends Pick<VisualizerPlan, 'cage' | 'cageOrigin'> {
 }
 
 async function draftOf(shapes: readonly MaskShape[], { size, type, cage, cageOrigin }: DraftFacts): Promise<MaskDraft> {
-  const { width, height, alpha } = await readSelection(shapes, size);
+  const scale = Math.min(1, SAVED_SIDE / Math.max(size.width, size.height));
+  const { width, height, alpha } = await readSelection(shapes, {
+    width: Math.round(size.width * scale),
+    height: Math.round(size.height * scale),
+  });
+  let activePixels = 0;
+  for (const value of alpha) if (value > 0) activePixels += 1;
   return {
     alphaWidth: width,
     alphaHeight: height,
@@ -210,6 +218,6 @@ async function draftOf(shapes: readonly MaskShape[], { size, type, cage, cageOri
     prompt: { points: [], box: null },
     perspective: cage && { cage: { points: cage }, cageOrigin: cageOrigin === 'user' ? 'user' : 'auto' },
     surfaceType: type,
-    stats: { activePixels: alpha.reduce((count, value) => count + Number(value > 0), 0) },
+    stats: { activePixels },
   };
 }
