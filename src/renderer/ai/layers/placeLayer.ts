@@ -2,6 +2,7 @@
  * Puts a finished result over its picture: finds what it changes, adds it to the layer store, and shows the new composite.
  * Every step can be repeated after a crash, because the layer's id comes from the job.
  */
+import { pause } from '../../../shared/async/pause.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { type Layer, type LayerStack, layersOf, type PendingLayer } from '../../../shared/layers/layerStack.ts';
@@ -34,6 +35,8 @@ interface LayerRun {
 /** Later attempts may succeed. All other failures of the layer engine would repeat themselves. */
 const TEMPORARY = ['layer_asset_unavailable', 'layer_asset_save_failed', 'asset_write_account_changed'];
 
+const CONNECTING_MS = 10_000;
+
 /** The result of a job, or a picture that was made in this window. */
 export interface LayerResult extends Pick<FinishedRun, 'target'> {
   job: Pick<FinishedRun['job'], 'id' | 'createdAt' | 'resultAssetId' | 'assetId'>;
@@ -47,7 +50,9 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
   for (;;) {
     const session = await openedSession(target.boardId, target.canvasId);
     if (!session || !nodeOf(session, nodeId)) return 'gone';
+    const hide = session.show();
     try {
+      await connected(session);
       const outcome = await placeOn(session, run);
       if (outcome) return outcome;
     } catch (error) {
@@ -55,8 +60,20 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
       if (!code.startsWith('layer_') || code.startsWith('layer_stack_') || TEMPORARY.includes(code)) throw error;
       await notify('layers:notPlaced');
       return 'gone';
+    } finally {
+      hide();
     }
   }
+}
+
+/** A hidden board doesn't have the layers that others have added. Without them, it would replace the layers of others. */
+async function connected({ people }: BoardSession): Promise<void> {
+  if (!people) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const look = () => people.here.getState().status !== 'connecting' && resolve();
+  const release = people.here.subscribe(look);
+  look();
+  await Promise.race([promise, pause(CONNECTING_MS)]).finally(release);
 }
 
 /** Null if the board was closed meanwhile. */

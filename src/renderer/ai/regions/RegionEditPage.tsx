@@ -46,6 +46,8 @@ export default function RegionEditPage({ params }: PageProps) {
   const analysis = useAnalysis(board, source);
   const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
   const image = picture instanceof HTMLImageElement ? picture : null;
+  // The list of layers must have those that others add meanwhile.
+  useEffect(() => board?.show(), [board]);
   useCurrentSource(session);
   useRestoredAreas(key, settings, session.boardId);
 

@@ -38,9 +38,9 @@ export function createLiveBoardOpening({
       session,
       async close() {
         await untilSaved(session);
-        // Its page keeps it connected, and closes it.
-        if (isOnScreen(session)) return;
         hide();
+        // Its page closes it.
+        if (isOnScreen(session)) return;
         if (!wasOpen) await openBoards.close(boardId);
       },
     };

@@ -41,7 +41,10 @@ export interface BoardSession {
   readonly work: HeldWork;
   /** The other people on a shared board. */
   readonly people: BoardPeople | null;
-  /** Call it when a page shows the board, and the returned function when the page closes: hidden boards disconnect. */
+  /**
+   * Call it when a page shows the board or needs the latest edits of others, and the returned function when that ends: boards
+   * that nobody needs disconnect.
+   */
   show(): () => void;
   /** Replaces the storage of the open board and passes on unsynced edits. Users can go on editing. */
   moveTo(next: BoardStorage): Promise<void>;
@@ -131,8 +134,16 @@ export function createWorkSession(
   const board = createOpenBoard({ boardId, backEnd: storage.backEnd });
   const saving = createStore<SavingState>(storage.body.state.getState);
   let unfollow = followStorage();
+  const viewers = new Set<object>();
   let isShown = false;
   storage.setShown?.(isShown);
+
+  function followViewers(): void {
+    const next = viewers.size > 0;
+    if (next === isShown) return;
+    isShown = next;
+    storage.setShown?.(next);
+  }
 
   function followStorage(): () => void {
     const { state } = storage.body;
@@ -229,12 +240,13 @@ export function createWorkSession(
       return storage.people;
     },
     show() {
-      const set = (next: boolean) => {
-        isShown = next;
-        storage.setShown?.(next);
+      const viewer = {};
+      viewers.add(viewer);
+      followViewers();
+      return () => {
+        viewers.delete(viewer);
+        followViewers();
       };
-      set(true);
-      return () => set(false);
     },
     moveTo,
     takeEdits: (edits) => storage.body.takeEdits(edits),

@@ -1,3 +1,4 @@
+import { isCollaborationBodyMode, readBoardSharingMode } from '../../../../shared/board/access/boardSharingMode.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { projects } from '../../../project/index.ts';
 import { accountAssets, createAccountAssets } from '../../../project/pictures/accountAssets.ts';
@@ -9,9 +10,11 @@ const ofBoards = new Map<string, ReadableAssets>();
 /** Reads pictures of the account, and those that others have put on the board. */
 export function assetsOfBoard(boardId: string | null | undefined): ReadableAssets {
   const place = boardId ? findBoard(projects.store.getState().projects, boardId) : null;
-  if (!boardId || !place || ['own', 'local'].includes(kindOf({ board: place.board, folder: place.project }))) {
-    return accountAssets;
-  }
+  if (!boardId || !place) return accountAssets;
+  const { board, project: folder } = place;
+  const isOwn = ['own', 'local'].includes(kindOf({ board, folder }));
+  // Other people add their pictures and layers to an own board, too, as soon as it is shared.
+  if (isOwn && !isCollaborationBodyMode(readBoardSharingMode(board))) return accountAssets;
   const known = ofBoards.get(boardId) ?? withOthers(boardId);
   ofBoards.set(boardId, known);
   return known;
