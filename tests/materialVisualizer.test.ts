@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
+import { collectAssetIdsDeep } from '../src/shared/board/assets/boardAssetIdCollector.ts';
 import type { Program } from './support/program.ts';
 import { button, openCloud, openProgram, openProgramFor } from './support/screens.ts';
 
@@ -58,8 +59,10 @@ async function resultOf(program: Program, page: Page) {
   await button(page, '저장').click();
   await button(page, '다운로드').waitFor(PATIENCE);
   const entries = await program.invoke('history:query', { type: 'MATERIAL_VISUALIZER' });
-  const resultAssetId = Array.isArray(entries) ? entries[0]?.resultAssetId : null;
-  const file = await readFile(join(program.userData, 'assets', 'images', `${resultAssetId}.png`));
+  const [entry] = Array.isArray(entries) ? entries : [];
+  // The material and the selection, which boards only keep in the fields that they know.
+  expect(collectAssetIdsDeep(entry?.options, new Set())).toBe(2);
+  const file = await readFile(join(program.userData, 'assets', 'images', `${entry?.resultAssetId}.png`));
   const { data, info } = await sharp(file).removeAlpha().raw().toBuffer({ resolveWithObject: true });
   const at = (x: number, y: number) => [...data.subarray((y * info.width + x) * 3, (y * info.width + x) * 3 + 3)];
   return { at, data };

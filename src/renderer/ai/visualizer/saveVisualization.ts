@@ -130,11 +130,11 @@ async function storeRegion(
   const images = await Promise.all(
     REGION_IMAGES.map(async ({ key }) => {
       const assetId = await storePicture(region[key], { boardId, feature: VISUALIZER_TOOL });
-      return [key, assetId] as const;
+      return { key, assetId };
     }),
   );
   return cloneBoardRecord({
-    images: Object.fromEntries(images),
+    images,
     clientRoi: buildClientRoi(region.plan),
     outputSize: buildOutputSizeRequest(region.plan),
   });

@@ -1,6 +1,6 @@
 /** Lets the AI render the laid materials: it gets the region around them, with the preview as its guide. */
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { qualityPolicy, readQuality } from '../tools/quality.ts';
 import { pictureData, type Restore, requireSource, type SubmitTool, type ToolRequest } from '../tools/tool.ts';
@@ -40,10 +40,10 @@ export const submitVisualizer: SubmitTool = async ({ request, settings, source, 
 };
 
 async function readRegionImages(settings: PlainRecord, assets: ToolRequest['assets']) {
-  const images = recordOf(recordOf(settings.region).images);
+  const images = listOf(recordOf(settings.region).images).map(recordOf);
   return Promise.all(
     REGION_IMAGES.map(async ({ key, label, role }) => {
-      const file = await readPictureFile(assets, textOf(images[key]));
+      const file = await readPictureFile(assets, textOf(images.find((image) => image.key === key)?.assetId));
       const data = new Uint8Array(await file.arrayBuffer()).toBase64();
       return { label, role, data, mime: file.type || 'image/png' };
     }),

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { messageOf } from '../../../shared/errors/codedError.ts';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -27,7 +26,7 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
     if (!source || !image || isWaiting) return;
     const open = async () => {
       const isNew = savedId !== '' && !opened.has(savedId);
-      const restored = isNew ? await readSaved(settings, assetsOfBoard(boardId)).catch(reportMissing) : null;
+      const restored = isNew ? await readSaved(settings, assetsOfBoard(boardId)) : null;
       if (!isCurrent) return;
       opened.add(savedId);
       const size = { width: image.naturalWidth, height: image.naturalHeight };
@@ -45,11 +44,6 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
 /** Results that this page has just saved need not be opened again. */
 export function markAsOpened(savedId: unknown): void {
   opened.add(textOf(savedId));
-}
-
-function reportMissing(error: unknown): null {
-  console.warn('[MaterialVisualizer] the selections of a result are missing:', messageOf(error));
-  return null;
 }
 
 /** The photograph below its layers. A picture that its board turns is stored as one of its own, with the layers in it. */

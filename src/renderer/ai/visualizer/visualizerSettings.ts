@@ -2,7 +2,8 @@
 
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
-import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
+import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { restoreMask } from '../kit/mask/restoreMask.ts';
@@ -39,31 +40,28 @@ export async function settingsToSave(
 ): Promise<PlainRecord> {
   const scale = Math.min(1, MASK_SIDE / Math.max(size.width, size.height));
   const maskSize = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
-  const stored = surfaces.map(async ({ id }) => {
-    const shapes = masks[id]?.shapes ?? [];
-    const assetId = shapes.length
+  const stored = surfaces.map(async (surface) => {
+    const shapes = masks[surface.id]?.shapes ?? [];
+    const maskAssetId = shapes.length
       ? await storePicture(await maskFile(shapes, maskSize), { boardId, feature: VISUALIZER_TOOL })
       : '';
-    return [id, assetId] as const;
+    return { ...surface, material: await readableMaterial(surface, boardId), maskAssetId };
   });
-  const maskAssetIds = Object.fromEntries(await Promise.all(stored));
-  const readable = await Promise.all(surfaces.map((surface) => withReadableMaterial(surface, boardId)));
   return cloneBoardRecord({
     ...output,
-    surfaces: readable,
+    // Boards keep the assets of the fields "assetId" and "maskAssetId", and let their members read them.
+    surfaces: await Promise.all(stored),
     cage,
     cageOrigin,
-    maskAssetIds,
     savedId: crypto.randomUUID(),
   });
 }
 
-/** Other members of a team reopen the result with its materials. */
-async function withReadableMaterial(surface: VisualizerSurface, boardId: string | null): Promise<VisualizerSurface> {
-  const { material } = surface;
-  if (!material) return surface;
+/** Other people on the board reopen the result with its materials. */
+async function readableMaterial({ material }: VisualizerSurface, boardId: string | null) {
+  if (!material) return null;
   const assetId = await sourceFor({ ...material, nodeId: null }, boardId, VISUALIZER_TOOL);
-  return assetId === material.assetId ? surface : { ...surface, material: { ...material, assetId, boardId } };
+  return { ...material, assetId, boardId };
 }
 
 /** The surfaces of a result that is reopened. Null for the settings of a new picture. */
@@ -73,11 +71,15 @@ export async function readSaved(
 ): Promise<{ plan: VisualizerPlan; masks: Record<string, MaskShape> } | null> {
   if (!settings.surfaces) return null;
   const plan = readPlan(settings);
-  const ids = recordOf(settings.maskAssetIds);
   const masks: Record<string, MaskShape> = {};
-  for (const { id } of plan.surfaces) {
-    const assetId = textOf(ids[id]);
-    if (assetId) masks[id] = await restoreMask(assets, assetId);
+  for (const { id, maskAssetId } of listOf(settings.surfaces).map(recordOf)) {
+    if (!textOf(maskAssetId)) continue;
+    try {
+      masks[textOf(id)] = await restoreMask(assets, textOf(maskAssetId));
+    } catch (error) {
+      // The other surfaces and all materials are still useful.
+      console.warn('[MaterialVisualizer] the selection of a surface is missing:', messageOf(error));
+    }
   }
   return { plan, masks };
 }
