@@ -1,7 +1,7 @@
 /** Copies of large layers at a half, a quarter and so on of their size, for showing them small. A stroke updates them in place. */
 import { pause } from '../../../shared/async/pause.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
-import { type Canvas, createCanvas, penOf, type SurfaceStore } from './surfaces.ts';
+import { type Canvas, createCanvas, inBands, penOf, type SurfaceStore } from './surfaces.ts';
 
 interface Reduced {
   original: Canvas;
@@ -16,6 +16,38 @@ export type ReducedLayers = ReturnType<typeof createReducedLayers>;
 
 export function createReducedLayers(surfaces: SurfaceStore) {
   const layers = new Map<string, Reduced>();
+
+  function knownOf(layerId: string, canvas: Canvas): Reduced {
+    const version = surfaces.get(layerId)?.version ?? 0;
+    const before = layers.get(layerId);
+    if (before?.original === canvas && before.version === version) return before;
+    const known = { original: canvas, version, levels: [], stale: null };
+    layers.set(layerId, known);
+    return known;
+  }
+
+  /** Null if the last one is small enough for everything. */
+  function nextLevelOf({ original, levels }: Reduced): Canvas | null {
+    const source = levels.at(-1) ?? original;
+    if (source.width < 64 || source.height < 64) return null;
+    return createCanvas(Math.ceil(source.width / 2), Math.ceil(source.height / 2));
+  }
+
+  /** False if there is none to add, or if the layer has changed meanwhile. */
+  async function addLevelSlowly(known: Reduced, isCurrent: () => boolean): Promise<boolean> {
+    const target = nextLevelOf(known);
+    if (!target) return false;
+    const { version, levels } = known;
+    const level = levels.length;
+    const source = levels.at(-1) ?? known.original;
+    const { width } = source;
+    await inBands(source, (top, rows) =>
+      penOf(target).drawImage(source, 0, top, width, rows, 0, top / 2, width / 2, rows / 2),
+    );
+    if (!isCurrent() || known.version !== version || known.stale || levels.length !== level) return false;
+    levels.push(target);
+    return true;
+  }
 
   function draw({ original, levels }: Reduced, level: number, area: Rect): void {
     const source = levels[level - 1] ?? original;
@@ -45,20 +77,15 @@ export function createReducedLayers(surfaces: SurfaceStore) {
   return {
     /** The smallest copy that is not smaller than `scale`, or the layer itself. */
     pick(layerId: string, canvas: Canvas, scale: number): Canvas {
-      const wanted = Math.floor(Math.log2(1 / scale) + 1e-6);
+      const wanted = levelFor(scale);
       if (wanted < 1) return canvas;
-      const version = surfaces.get(layerId)?.version ?? 0;
-      let known = layers.get(layerId);
-      if (known?.original !== canvas || known.version !== version) {
-        known = { original: canvas, version, levels: [], stale: null };
-        layers.set(layerId, known);
-      }
+      const known = knownOf(layerId, canvas);
       drawStale(known);
-      for (let level = known.levels.length; level < wanted; level += 1) {
-        const source = known.levels[level - 1] ?? canvas;
-        if (source.width < 64 || source.height < 64) break;
-        known.levels.push(createCanvas(Math.ceil(source.width / 2), Math.ceil(source.height / 2)));
-        draw(known, level, { x: 0, y: 0, width: canvas.width, height: canvas.height });
+      while (known.levels.length < wanted) {
+        const level = nextLevelOf(known);
+        if (!level) break;
+        known.levels.push(level);
+        draw(known, known.levels.length - 1, { x: 0, y: 0, width: canvas.width, height: canvas.height });
       }
       return known.levels[Math.min(wanted, known.levels.length) - 1] ?? canvas;
     },
@@ -69,15 +96,23 @@ export function createReducedLayers(surfaces: SurfaceStore) {
       if (area.width > 0) known.stale = unionOf(known.stale ? [known.stale, area] : [area]);
       known.version = surfaces.get(layerId)?.version ?? 0;
     },
-    /** Makes the copies one by one, so that the window can react meanwhile. */
+    /** Makes the copies in small steps, so that the window can react meanwhile. */
     async prepare(scale: number): Promise<void> {
+      const wanted = levelFor(scale);
       for (const [layerId, { canvas }] of [...surfaces.surfaces]) {
-        if (!canvas) continue;
+        if (!canvas || wanted < 1) continue;
+        const known = knownOf(layerId, canvas);
+        while (known.levels.length < wanted && (await addLevelSlowly(known, () => layers.get(layerId) === known)));
         this.pick(layerId, canvas, scale);
         await pause(0);
       }
     },
   };
+}
+
+/** How often a layer is halved for this scale. */
+function levelFor(scale: number): number {
+  return Math.floor(Math.log2(1 / scale) + 1e-6);
 }
 
 /** The browser copies a whole canvas that is drawn and painted in turn. Reading only a part avoids that. */

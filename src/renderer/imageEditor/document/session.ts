@@ -22,6 +22,7 @@ import { createSurfaceTiles, type DocumentTiles, type SavedSurfaces } from './sa
 import {
   createWorkingCopyWriter,
   filesOfWorkingCopy,
+  MAX_LOOSE_TILES,
   readWorkingCopy,
   type WorkingCopyPlace,
 } from './saving/workingCopy.ts';
@@ -184,7 +185,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       const revision = revisionNow();
       if (revision === keptRevision || revision === savedRevision) return true;
       try {
-        await writeCopy(await tiles.collect());
+        await writeCopy(await tiles.collect(MAX_LOOSE_TILES));
         keptRevision = revision;
         state.setState({ isKept: revisionNow() === revision });
         return true;

@@ -2,7 +2,9 @@
  * The pixels of the layers of an open document. A tool never writes to these canvases by itself: `EditorDocument.startPainting`
  * records what undo needs.
  */
+import { pause } from '../../../shared/async/pause.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../shared/board/model.ts';
 
 export type Canvas = OffscreenCanvas;
 export type Pen = OffscreenCanvasRenderingContext2D;
@@ -77,6 +79,33 @@ export function createSurfaceStore(): SurfaceStore {
 
 export const createCanvas: CanvasFactory = (width, height) =>
   new OffscreenCanvas(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
+
+/** Copied at once, a large picture would hold up the window. */
+const COPIED_PIXELS = 2_000_000;
+
+/** Also frees the bitmap. */
+export async function canvasOfBitmap(bitmap: ImageBitmap): Promise<Canvas> {
+  const canvas = createCanvas(bitmap.width, bitmap.height);
+  const { width } = bitmap;
+  await inBands(bitmap, (top, rows) => penOf(canvas).drawImage(bitmap, 0, top, width, rows, 0, top, width, rows));
+  bitmap.close();
+  return canvas;
+}
+
+export async function canvasOfPixels(image: ImageData): Promise<Canvas> {
+  const canvas = createCanvas(image.width, image.height);
+  await inBands(image, (top, rows) => penOf(canvas).putImageData(image, 0, 0, 0, top, image.width, rows));
+  return canvas;
+}
+
+/** The window can react between two bands. They start at even rows. */
+export async function inBands({ width, height }: Size, copy: (top: number, rows: number) => void): Promise<void> {
+  const rows = 2 * Math.ceil(COPIED_PIXELS / width / 2);
+  for (let top = 0; top < height; top += rows) {
+    copy(top, Math.min(rows, height - top));
+    await pause(0);
+  }
+}
 
 export function penOf(canvas: Canvas): Pen {
   // Without `willReadFrequently`, undo would wait for the graphics card at each stroke.

@@ -24,7 +24,10 @@ export interface NewContent {
 }
 
 /** Fails with "psd_unreadable", "psd_too_large" or "image_unreadable". */
-export async function readRequest(request: OpenRequest): Promise<NewContent> {
+export async function readRequest(
+  request: OpenRequest,
+  onProgress?: (done: number, total: number) => void,
+): Promise<NewContent> {
   const plain = { besideNodeId: null, left: null };
   if (request.kind === 'new') {
     const { background, ...size } = request.document;
@@ -39,7 +42,8 @@ export async function readRequest(request: OpenRequest): Promise<NewContent> {
   const { file } = request;
   const name = file.name.replace(/\.[^.]*$/, '');
   if (!isPsdFile(file)) return { ...plain, ...(await documentOf(file, name)), name };
-  const { doc, canvases, left, scale } = await importPsd(file, { untitled: i18n.t('imageEditor:layers.untitled') });
+  const untitled = i18n.t('imageEditor:layers.untitled');
+  const { doc, canvases, left, scale } = await importPsd(file, { untitled, onProgress });
   const isWhole = Object.values(left).every((count) => count === 0) && scale === 1;
   return { ...plain, doc, canvases, name, left: isWhole ? null : { ...left, scale } };
 }

@@ -26,6 +26,9 @@ export type DocumentOpening =
   | { status: 'failed'; code: string }
   | { status: 'open'; session: ImageDocSession; name: string; left: NewContent['left'] };
 
+/** Large documents are shown about this small at first. */
+const FIRST_ZOOM = 0.25;
+
 interface Shown {
   nodeId: string | null;
   besideNodeId: string | null;
@@ -87,15 +90,13 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
     const begin = async () => {
       setOpening({ status: 'opening', progress: null });
       const shown: Shown = { nodeId: nodeId ?? null, besideNodeId: null, label: name };
-      const options = optionsFor(
-        shown,
-        boardId,
-        () => latestBoard.current,
-        (progress) => {
-          if (isCurrent) setOpening((now) => (now.status === 'opening' ? { status: 'opening', progress } : now));
-        },
-      );
-      const opened = await openAny({ request, docId, shown, options });
+      const onProgress = (done: number, total: number) => {
+        if (isCurrent)
+          setOpening((now) => (now.status === 'opening' ? { status: 'opening', progress: { done, total } } : now));
+      };
+      const options = optionsFor(shown, boardId, () => latestBoard.current, onProgress);
+      const opened = await openAny({ request, docId, shown, options, onProgress });
+      await opened?.session.editor.reduced.prepare(FIRST_ZOOM);
       if (!isCurrent) void opened?.session.close();
       else if (opened) show(opened);
       else setOpening({ status: 'failed', code: 'image_doc_missing' });
@@ -123,11 +124,12 @@ interface Opening {
   docId: string | undefined;
   shown: Shown;
   options: (fileName: string) => SessionOptions;
+  onProgress: (done: number, total: number) => void;
 }
 
-async function openAny({ request, docId, shown, options }: Opening): Promise<OpenedSession | null> {
+async function openAny({ request, docId, shown, options, onProgress }: Opening): Promise<OpenedSession | null> {
   if (request) {
-    const { doc, canvases, name, left, besideNodeId } = await readRequest(request);
+    const { doc, canvases, name, left, besideNodeId } = await readRequest(request, onProgress);
     Object.assign(shown, { besideNodeId, label: name });
     return { session: openNewDocument(doc, canvases, options(name)), name, left };
   }
@@ -139,7 +141,7 @@ function optionsFor(
   shown: Shown,
   boardId: string | null,
   board: () => BoardSession | null,
-  onProgress: (progress: { done: number; total: number }) => void,
+  onProgress: (done: number, total: number) => void,
 ) {
   return (fileName: string): SessionOptions => ({
     ...{ boardId, nodeId: shown.nodeId, fileName },
@@ -154,7 +156,7 @@ function optionsFor(
       if (placed && !isCopy) shown.nodeId = placed;
       return placed !== null;
     },
-    onProgress: (done, total) => onProgress({ done, total }),
+    onProgress,
   });
 }
 

@@ -3,8 +3,8 @@ import { mapLayers, type TextLayer, walkLayers } from '../../../../shared/imageE
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import { drawTextLayer, textBounds } from '../compositing/textLayers.ts';
 import { createRasterLayer } from '../documentActions.ts';
-import type { EditorDocument } from '../editorDocument.ts';
-import { type Canvas, createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
+import type { EditorDocument, SurfaceTriple } from '../editorDocument.ts';
+import { type Canvas, canvasOfPixels, createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
 import type { MovedSurface, PsdTasks } from './psdMessages.ts';
 import type { PsdImport } from './psdToImageDocument.ts';
 
@@ -12,13 +12,24 @@ export function isPsdFile({ name, type }: Pick<File, 'name' | 'type'>): boolean 
   return /\.psd$/i.test(name) || type === 'image/vnd.adobe.photoshop';
 }
 
+interface ImportOptions {
+  untitled: string;
+  onProgress?: ((done: number, total: number) => void) | undefined;
+}
+
 /** Fails with "psd_unreadable" or "psd_too_large". */
-export async function importPsd(file: Blob, { untitled }: { untitled: string }): Promise<PsdImport> {
+export async function importPsd(file: Blob, { untitled, onProgress }: ImportOptions): Promise<PsdImport> {
   const bytes = await file.arrayBuffer();
-  const { surfaces, ...imported } = await inWorker((worker) =>
-    worker.run('layered', { bytes, untitled }, { transfer: [bytes] }),
-  );
-  return { ...imported, canvases: surfaces.map(([id, field, bitmap]) => [id, field, canvasOf(bitmap)] as const) };
+  return inWorker(async (worker) => {
+    const { surfaceCount, ...imported } = await worker.run('layered', { bytes, untitled }, { transfer: [bytes] });
+    const canvases: SurfaceTriple[] = [];
+    for (let done = 0; done < surfaceCount; done += 1) {
+      onProgress?.(done, surfaceCount);
+      const { layerId, field, width, height, pixels } = await worker.run('nextSurface', null);
+      canvases.push([layerId, field, await canvasOfPixels(new ImageData(pixels, width, height))]);
+    }
+    return { ...imported, canvases };
+  });
 }
 
 /** The picture that the file itself has of all its layers. Fails with "psd_unreadable". */
@@ -81,11 +92,4 @@ function drawText(layer: TextLayer) {
   pen.translate(-box.x, -box.y);
   drawTextLayer(pen, layer);
   return { canvas, box };
-}
-
-function canvasOf(bitmap: ImageBitmap): Canvas {
-  const canvas = createCanvas(bitmap.width, bitmap.height);
-  penOf(canvas).drawImage(bitmap, 0, 0);
-  bitmap.close();
-  return canvas;
 }

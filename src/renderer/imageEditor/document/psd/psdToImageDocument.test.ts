@@ -16,7 +16,11 @@ beforeAll(() => void vi.stubGlobal('ImageData', PlainImageData));
 
 /** Draws nothing: these tests are about boxes and fields. */
 const createCanvas = (width: number, height: number) =>
-  ({ width, height, getContext: () => ({ putImageData() {}, drawImage() {} }) }) as unknown as Canvas;
+  ({
+    width,
+    height,
+    getContext: () => ({ putImageData() {}, drawImage() {}, getImageData: () => ({ width, height }) }),
+  }) as unknown as Canvas;
 
 const box = { left: 100, top: 50, right: 300, bottom: 150 };
 const imageData = (width: number, height: number) => ({

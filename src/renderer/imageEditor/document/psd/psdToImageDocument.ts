@@ -1,5 +1,6 @@
-import type { LayerMaskData, PixelData, Psd, Layer as PsdLayer } from 'ag-psd';
+import type { PixelData, Psd, Layer as PsdLayer } from 'ag-psd';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../../shared/board/model.ts';
 import {
   IMAGE_DOC_MAX_SIDE,
   type ImageDocument,
@@ -8,7 +9,7 @@ import {
   MAX_LAYER_NAME_LENGTH,
 } from '../../../../shared/imageEditor/imageDocument.ts';
 import type { SurfaceTriple } from '../editorDocument.ts';
-import { type Canvas, type CanvasFactory, type Pen, penOf, type SurfaceField } from '../surfaces.ts';
+import { type Canvas, type CanvasFactory, penOf, type SurfaceField } from '../surfaces.ts';
 import { blendFromPsd, hasOtherChannels, psdAdjustmentToLayer } from './psdRules.ts';
 
 /** How many things of the file could not be kept. */
@@ -23,27 +24,68 @@ export interface PsdLosses {
   texts: number;
 }
 
-export interface PsdImport {
+interface ConvertedPsd {
   doc: ImageDocument;
-  canvases: SurfaceTriple[];
   left: PsdLosses;
   /** Less than 1 if the file was too large. */
   scale: number;
 }
 
-interface ImportOptions {
-  createCanvas: CanvasFactory;
+export interface PsdImport extends ConvertedPsd {
+  canvases: SurfaceTriple[];
+}
+
+type ReadPixels = () => PixelData | undefined;
+
+/** Pixels of the file that become a canvas. They are read one after another: all at once may not fit in memory. */
+export interface PsdSurface {
+  layerId: string;
+  field: SurfaceField;
+  size: Size;
+  read: ReadPixels;
+}
+
+/** Each method returns null if there are no pixels. */
+export interface PsdPixels {
+  ofLayer(layer: PsdLayer): ReadPixels | null;
+  ofMask(layer: PsdLayer): ReadPixels | null;
+}
+
+const DECODED: PsdPixels = {
+  ofLayer: ({ imageData }) => readerOf(imageData),
+  ofMask: ({ mask }) => readerOf(mask?.imageData),
+};
+
+function readerOf(pixels: PixelData | undefined): ReadPixels | null {
+  return pixels && pixels.width > 0 && pixels.height > 0 ? () => pixels : null;
+}
+
+interface ConvertOptions {
   untitled?: string;
   maxSide?: number;
 }
 
 export function psdToImageDocument(
   psd: Psd,
-  { createCanvas, untitled = '', maxSide = IMAGE_DOC_MAX_SIDE }: ImportOptions,
+  { createCanvas, ...options }: ConvertOptions & { createCanvas: CanvasFactory },
 ): PsdImport {
+  const { surfaces, ...converted } = convertPsd(psd, options);
+  const canvases = surfaces.map((surface) => {
+    const { layerId, field } = surface;
+    return [layerId, field, canvasOf(readPsdSurface(surface, createCanvas), createCanvas)] as const;
+  });
+  return { ...converted, canvases };
+}
+
+/** The document without its pixels, and where to read them. */
+export function convertPsd(
+  psd: Psd,
+  { untitled = '', maxSide = IMAGE_DOC_MAX_SIDE }: ConvertOptions,
+  pixels: PsdPixels = DECODED,
+): ConvertedPsd & { surfaces: PsdSurface[] } {
   const scale = Math.min(1, maxSide / Math.max(psd.width, psd.height));
   const scaled = (value = 0) => Math.round(value * scale);
-  const canvases: SurfaceTriple[] = [];
+  const surfaces: PsdSurface[] = [];
   const left: PsdLosses = { adjustments: 0, effects: 0, groupMasks: 0, blendModes: 0, texts: 0 };
   const width = Math.max(1, scaled(psd.width));
   const height = Math.max(1, scaled(psd.height));
@@ -53,16 +95,17 @@ export function psdToImageDocument(
   }
 
   /** False if there are no pixels to take. */
-  function takePixels(id: string, field: SurfaceField, box: Rect, pixels: PixelData | undefined): boolean {
-    if (!pixels || !(pixels.width > 0 && pixels.height > 0) || box.width <= 0 || box.height <= 0) return false;
-    canvases.push([id, field, resampled(canvasOf(pixels, createCanvas), box, createCanvas)]);
+  function takePixels(layerId: string, field: SurfaceField, size: Size, read: ReadPixels | null): boolean {
+    if (!read || size.width <= 0 || size.height <= 0) return false;
+    surfaces.push({ layerId, field, size, read });
     return true;
   }
 
-  function maskOf(id: string, mask: LayerMaskData | undefined): { mask?: LayerMask } {
+  function maskOf(id: string, source: PsdLayer): { mask?: LayerMask } {
+    const { mask } = source;
     if (!mask) return {};
     const box = boxOf(mask);
-    const hasPixels = takePixels(id, 'maskCanvas', box, mask.imageData);
+    const hasPixels = takePixels(id, 'maskCanvas', box, pixels.ofMask(source));
     const fill = mask.defaultColor === 255 ? 255 : 0;
     return { mask: { fill, enabled: !mask.disabled, ...(hasPixels && { ...box, pixels: null }) } };
   }
@@ -88,15 +131,13 @@ export function psdToImageDocument(
     if (source.adjustment) {
       const adjustment = psdAdjustmentToLayer(source.adjustment);
       if (!adjustment || hasOtherChannels(source.adjustment)) left.adjustments += 1;
-      return adjustment
-        ? [{ ...shared, type: 'adjustment', ...adjustment, ...maskOf(id, source.mask) } as ImageLayer]
-        : [];
+      return adjustment ? [{ ...shared, type: 'adjustment', ...adjustment, ...maskOf(id, source) } as ImageLayer] : [];
     }
     if (source.text) left.texts += 1;
     const box = boxOf(source);
-    const hasPixels = takePixels(id, 'canvas', box, source.imageData);
+    const hasPixels = takePixels(id, 'canvas', box, pixels.ofLayer(source));
     const place = hasPixels ? box : { x: 0, y: 0, width: 0, height: 0 };
-    return [{ ...shared, type: 'raster', ...place, pixels: null, ...maskOf(id, source.mask) }];
+    return [{ ...shared, type: 'raster', ...place, pixels: null, ...maskOf(id, source) }];
   }
 
   let layers = (psd.children ?? []).flatMap(convert);
@@ -109,7 +150,7 @@ export function psdToImageDocument(
     activeLayerId: layers.at(-1)?.id ?? null,
     ...{ foreground: '#000000', background: '#ffffff' },
   };
-  return { doc, canvases, left, scale };
+  return { doc, surfaces, left, scale };
 }
 
 function hasEffects({ effects }: PsdLayer): boolean {
@@ -119,15 +160,29 @@ function hasEffects({ effects }: PsdLayer): boolean {
   );
 }
 
-function canvasOf(pixels: PixelData, createCanvas: CanvasFactory): Canvas {
-  const canvas = createCanvas(pixels.width, pixels.height);
-  const pen = penOf(canvas);
-  pen.putImageData(psdPixelsToImageData(pixels, pen), 0, 0);
+/** The pixels of the file in the size that the layer has in our document. */
+export function readPsdSurface({ size, read }: PsdSurface, createCanvas: CanvasFactory): ImageData {
+  const { width, height } = size;
+  const pixels = read();
+  if (!pixels) return new ImageData(width, height);
+  const image = psdPixelsToImageData(pixels, { createImageData });
+  if (image.width === width && image.height === height) return image;
+  return penOf(resampled(canvasOf(image, createCanvas), size, createCanvas)).getImageData(0, 0, width, height);
+}
+
+const createImageData = (width: number, height: number) => new ImageData(width, height);
+
+function canvasOf(image: ImageData, createCanvas: CanvasFactory): Canvas {
+  const canvas = createCanvas(image.width, image.height);
+  penOf(canvas).putImageData(image, 0, 0);
   return canvas;
 }
 
 /** Files can have 8, 16 or 32 bits for each color. */
-export function psdPixelsToImageData({ data, width, height }: PixelData, pen: Pick<Pen, 'createImageData'>): ImageData {
+export function psdPixelsToImageData(
+  { data, width, height }: PixelData,
+  pen: { createImageData(width: number, height: number): ImageData },
+): ImageData {
   if (data instanceof Uint8ClampedArray && data.buffer instanceof ArrayBuffer)
     return new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height);
   const image = pen.createImageData(width, height);
@@ -139,11 +194,7 @@ export function psdPixelsToImageData({ data, width, height }: PixelData, pen: Pi
   return image;
 }
 
-export function resampled(
-  canvas: Canvas,
-  { width, height }: Pick<Rect, 'width' | 'height'>,
-  createCanvas: CanvasFactory,
-) {
+export function resampled(canvas: Canvas, { width, height }: Size, createCanvas: CanvasFactory) {
   if (canvas.width === width && canvas.height === height) return canvas;
   const smaller = createCanvas(width, height);
   const pen = penOf(smaller);

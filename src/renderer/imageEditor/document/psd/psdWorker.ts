@@ -1,13 +1,56 @@
-import { initializeCanvas, type Psd, type ReadOptions, readPsd, writePsd } from 'ag-psd';
-import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
+import {
+  getCompositeImageData,
+  getLayerImageData,
+  getLayerMaskImageData,
+  initializeCanvas,
+  type Psd,
+  type Layer as PsdLayer,
+  type ReadOptions,
+  readPsd,
+  writePsd,
+} from 'ag-psd';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { serveTasks } from '../../../platform/workers/serveTasks.ts';
 import { type Canvas, createCanvas, createSurfaceStore, penOf } from '../surfaces.ts';
 import { imageDocumentToPsd } from './imageDocumentToPsd.ts';
 import { exceedsImportLimits } from './psdLimits.ts';
 import type { PsdTasks } from './psdMessages.ts';
-import { psdPixelsToImageData, psdToImageDocument } from './psdToImageDocument.ts';
+import {
+  convertPsd,
+  type PsdPixels,
+  type PsdSurface,
+  psdPixelsToImageData,
+  readPsdSurface,
+} from './psdToImageDocument.ts';
 
 const STRUCTURE: ReadOptions = { skipLayerImageData: true, skipCompositeImageData: true };
+
+const USER_MASK = -2;
+
+/** Pixels stay compressed until their turn comes. */
+const ENCODED: PsdPixels = {
+  ofLayer: (layer) =>
+    hasChannel(layer, (id) => id > USER_MASK) && hasArea(layer)
+      ? () => getLayerImageData(layer)
+      : layer.imageData
+        ? () => layer.imageData
+        : null,
+  ofMask: (layer) =>
+    layer.mask && hasChannel(layer, (id) => id === USER_MASK) && hasArea(layer.mask)
+      ? () => getLayerMaskImageData(layer)
+      : null,
+};
+
+function hasChannel({ rawData }: PsdLayer, isWanted: (id: number) => boolean): boolean {
+  return rawData?.channels.some(({ id, data }) => isWanted(id) && data !== undefined) ?? false;
+}
+
+function hasArea({ left = 0, top = 0, right = 0, bottom = 0 }: Pick<PsdLayer, 'left' | 'top' | 'right' | 'bottom'>) {
+  return right > left && bottom > top;
+}
+
+/** Of the file that is being imported. */
+let waiting: PsdSurface[] = [];
 
 initializeCanvas(
   (width, height) => createCanvas(width, height) as unknown as HTMLCanvasElement,
@@ -24,12 +67,26 @@ serveTasks<PsdTasks>({
     return canvas.convertToBlob({ type: 'image/png' });
   },
 
-  layered({ bytes, untitled }, { transfer }) {
-    if (exceedsImportLimits(read(bytes, STRUCTURE))) throw codedError('psd_too_large');
-    const { canvases, ...imported } = convert(read(bytes, {}), untitled);
-    const surfaces = canvases.map(([id, field, canvas]) => [id, field, canvas.transferToImageBitmap()] as const);
-    transfer(...surfaces.map(([, , bitmap]) => bitmap));
-    return { ...imported, surfaces };
+  layered({ bytes, untitled }) {
+    const structure = read(bytes, STRUCTURE);
+    if (exceedsImportLimits(structure)) throw codedError('psd_too_large');
+    const isFlat = !structure.children?.length;
+    return damagedIfFailed(() => {
+      const psd = read(bytes, { useRawData: true, skipCompositeImageData: !isFlat });
+      const flat = isFlat && getCompositeImageData(psd);
+      const { surfaces, ...converted } = convertPsd(flat ? { ...psd, imageData: flat } : psd, { untitled }, ENCODED);
+      waiting = surfaces;
+      return { ...converted, surfaceCount: surfaces.length };
+    });
+  },
+
+  nextSurface(_, { transfer }) {
+    const surface = waiting.shift();
+    if (!surface) throw codedError('psd_unreadable');
+    const { layerId, field } = surface;
+    const { width, height, data } = damagedIfFailed(() => readPsdSurface(surface, createCanvas));
+    transfer(data.buffer);
+    return { layerId, field, width, height, pixels: data as Uint8ClampedArray<ArrayBuffer> };
   },
 
   write({ doc, surfaces }) {
@@ -40,20 +97,18 @@ serveTasks<PsdTasks>({
   },
 });
 
-/** Any failure of the reader means a damaged file, or one that nobody should try again. */
 function read(bytes: ArrayBuffer, options: ReadOptions): Psd {
-  try {
-    return readPsd(bytes, { skipThumbnail: true, skipLinkedFilesData: true, useImageData: true, ...options });
-  } catch (error) {
-    throw codedError('psd_unreadable', { cause: error });
-  }
+  return damagedIfFailed(() =>
+    readPsd(bytes, { skipThumbnail: true, skipLinkedFilesData: true, useImageData: true, ...options }),
+  );
 }
 
-function convert(psd: Psd, untitled: string) {
+/** Any failure of the reader means a damaged file, or one that nobody should try again. */
+function damagedIfFailed<Result>(task: () => Result): Result {
   try {
-    return psdToImageDocument(psd, { createCanvas, untitled });
+    return task();
   } catch (error) {
-    throw codeOf(error) ? error : codedError('psd_unreadable', { cause: error });
+    throw codedError('psd_unreadable', { cause: error });
   }
 }
 

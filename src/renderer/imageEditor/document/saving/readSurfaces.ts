@@ -2,7 +2,7 @@
 import { createPermits } from '../../../../shared/async/permits.ts';
 import { type ImageDocument, type StoredSurface, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import type { SurfaceTriple } from '../editorDocument.ts';
-import { type Canvas, createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
+import { canvasOfBitmap, createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
 import type { SavedSurfaces } from './surfaceTiles.ts';
 
 export interface PixelSource {
@@ -25,7 +25,9 @@ export async function readSurfaces(doc: ImageDocument, source: PixelSource) {
   function add(layerId: string, field: SurfaceField, stored: StoredSurface | null | undefined): void {
     const whole = source.readWhole?.(layerId, field);
     if (whole) {
-      tasks.push(async () => void canvases.push([layerId, field, await decoded(await whole)]));
+      tasks.push(
+        async () => void canvases.push([layerId, field, await canvasOfBitmap(await createImageBitmap(await whole))]),
+      );
       return;
     }
     if (!stored) return;
@@ -55,12 +57,4 @@ export async function readSurfaces(doc: ImageDocument, source: PixelSource) {
     ),
   );
   return { canvases, saved: saved as SavedSurfaces };
-}
-
-async function decoded(picture: Blob): Promise<Canvas> {
-  const bitmap = await createImageBitmap(picture);
-  const canvas = createCanvas(bitmap.width, bitmap.height);
-  penOf(canvas).drawImage(bitmap, 0, 0);
-  bitmap.close();
-  return canvas;
 }

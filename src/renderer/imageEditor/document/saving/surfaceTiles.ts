@@ -33,6 +33,8 @@ export interface DocumentTiles {
   /** The document with references to its pixels. */
   doc: ImageDocument;
   surfaces: SavedSurfaces;
+  /** Surfaces with so many new tiles that they were not cut. */
+  uncut: readonly string[];
 }
 
 export type SurfaceTiles = ReturnType<typeof createSurfaceTiles>;
@@ -102,24 +104,38 @@ export function createSurfaceTiles(
     }
   }
 
-  async function cut(key: string, tile: number): Promise<StoredSurface | null> {
+  /** The tiles that must be looked at again. Null for a surface without pixels. */
+  function staleTilesOf(key: string, tile: number) {
     const { canvas, version } = surfaceOf(key);
-    if (!canvas) {
-      known.delete(key);
-      return null;
-    }
+    if (!canvas) return null;
     const before = known.get(key);
     const stored = before?.canvas === canvas && before.version === version ? before.stored : null;
     const stale = before?.stale === 'all' ? null : before?.stale;
     const earlier = stored && stale ? stored : null;
-    if (earlier && stale?.size === 0) return earlier;
-    const { width, height } = canvas;
     const side = earlier?.tile ?? tile;
     const places: { col: number; row: number }[] = [];
-    for (let row = 0; row * side < height; row += 1) {
-      for (let col = 0; col * side < width; col += 1)
+    if (earlier && stale?.size === 0) return { canvas, version, earlier, side, places };
+    for (let row = 0; row * side < canvas.height; row += 1) {
+      for (let col = 0; col * side < canvas.width; col += 1)
         if (!earlier || stale?.has(`${col}:${row}`)) places.push({ col, row });
     }
+    return { canvas, version, earlier, side, places };
+  }
+
+  function countNewTiles(key: string, tile: number): number {
+    const { earlier, places = [] } = staleTilesOf(key, tile) ?? {};
+    return places.length + (earlier?.tiles.filter(({ assetId }) => unsaved.has(assetId)).length ?? 0);
+  }
+
+  async function cut(key: string, tile: number): Promise<StoredSurface | null> {
+    const found = staleTilesOf(key, tile);
+    if (!found) {
+      known.delete(key);
+      return null;
+    }
+    const { canvas, version, earlier, side, places } = found;
+    if (earlier && places.length === 0) return earlier;
+    const { width, height } = canvas;
     // What is painted from now on belongs to the next time.
     const next: KnownSurface = {
       canvas,
@@ -160,19 +176,22 @@ export function createSurfaceTiles(
   }
 
   return {
-    /** The document as it is between two strokes. */
-    async collect(): Promise<DocumentTiles> {
+    /** The document as it is between two strokes. With more new tiles than `maxNewTiles`, the largest surfaces stay uncut. */
+    async collect(maxNewTiles = Number.POSITIVE_INFINITY): Promise<DocumentTiles> {
       for (;;) {
         await editor.idle();
         const { doc, revision } = state.getState();
         const tile = doc.width * doc.height > LARGE_DOCUMENT ? LARGE_TILE : SMALL_TILE;
+        const keys = [...walkLayers(doc.layers)].flatMap((layer) => [
+          ...(layer.type === 'raster' ? [`${layer.id}:pixels`] : []),
+          ...(layer.mask ? [`${layer.id}:mask`] : []),
+        ]);
+        const counted = keys.map((key) => ({ key, newTiles: countNewTiles(key, tile) }));
+        const uncut = new Set(surfacesBeyond(maxNewTiles, counted));
         const saved = new Map<string, StoredSurface | null>();
-        for (const layer of walkLayers(doc.layers)) {
-          if (layer.type === 'raster') saved.set(`${layer.id}:pixels`, await cut(`${layer.id}:pixels`, tile));
-          if (layer.mask) saved.set(`${layer.id}:mask`, await cut(`${layer.id}:mask`, tile));
-        }
+        for (const key of keys) if (!uncut.has(key)) saved.set(key, await cut(key, tile));
         if (state.getState().revision === revision && !editor.isPainting())
-          return { doc: applySavedLayerPixels(doc, saved), surfaces: saved };
+          return { doc: applySavedLayerPixels(doc, saved), surfaces: saved, uncut: [...uncut] };
       }
     },
     unsaved: unsaved as ReadonlyMap<string, Uint8Array>,
@@ -198,6 +217,17 @@ export function createSurfaceTiles(
       for (const worker of workers) worker.stop();
     },
   };
+}
+
+/** The surfaces that must be stored whole, so that there are no more than `maxFiles` tiles and whole surfaces together. */
+export function surfacesBeyond(maxFiles: number, surfaces: readonly { key: string; newTiles: number }[]): string[] {
+  const whole: string[] = [];
+  let tiles = 0;
+  for (const { key, newTiles } of surfaces.toSorted((one, other) => one.newTiles - other.newTiles)) {
+    if (newTiles > 0 && tiles + newTiles > maxFiles - whole.length) whole.push(key);
+    else tiles += newTiles;
+  }
+  return whole;
 }
 
 function keyOf(layerId: string, field: SurfaceField): string {

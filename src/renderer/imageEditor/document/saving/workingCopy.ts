@@ -1,4 +1,5 @@
 /** The copy of an open document on this computer. It has what the server doesn't have yet, and survives a crash. */
+import type { Calls } from '../../../../shared/channels/index.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import {
   type ImageEditorDraft,
@@ -8,7 +9,7 @@ import {
 import { type ImageDocument, mapLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { SurfaceField } from '../surfaces.ts';
-import type { DocumentTiles, SurfaceTiles } from './surfaceTiles.ts';
+import { type DocumentTiles, type SurfaceTiles, surfacesBeyond } from './surfaceTiles.ts';
 
 export interface WorkingCopyPlace {
   boardId: string | null;
@@ -24,9 +25,12 @@ export interface WorkingCopyBase {
 }
 
 /** A copy may name 260 files. */
-const MAX_LOOSE_TILES = 200;
+export const MAX_LOOSE_TILES = 200;
 /** Drawing it takes a moment in large documents. */
 const PREVIEW_EVERY_MS = 60_000;
+
+/** The layers of a large document together would not fit in the memory of the window. */
+const MAX_MESSAGE_BYTES = 48_000_000;
 
 /** Answers of these channels are records with a code. */
 async function unwrap<Answer extends { ok: boolean }>(call: Promise<Answer>): Promise<Extract<Answer, { ok: true }>> {
@@ -39,6 +43,10 @@ function account() {
   const expectedAccountUserId = currentExpectedUserId();
   if (!expectedAccountUserId) throw codedError('image_editor_draft_signed_out');
   return { expectedAccountUserId };
+}
+
+function writeCopy(copy: Calls['image-editor-draft:write']['argument']) {
+  return invokeMain('image-editor-draft:write', copy);
 }
 
 export async function listWorkingCopies(boardId?: string): Promise<readonly ImageEditorDraftSummary[]> {
@@ -87,42 +95,60 @@ export function createWorkingCopyWriter(docId: string, tiles: SurfaceTiles, plac
   const wholeFiles = new Map<string, { version: number; name: string }>();
   let preview: { name: string; at: number } | null = null;
 
-  async function write({ doc, surfaces }: DocumentTiles, base: WorkingCopyBase, drawPreview: () => Promise<Blob>) {
+  async function write(collected: DocumentTiles, base: WorkingCopyBase, drawPreview: () => Promise<Blob>) {
     draftSeq += 1;
-    const names = new Set<string>();
-    const files: { name: string; bytes: Uint8Array }[] = [];
-    const add = async (name: string, read: () => Promise<Uint8Array | null>) => {
-      const bytes = stored.has(name) ? null : await read();
-      if (bytes) files.push({ name, bytes });
-      names.add(name);
+    /** What is not stored yet is encoded when it is sent. */
+    const files = new Map<string, () => Promise<Uint8Array | null>>();
+    const add = (name: string, read: () => Promise<Uint8Array | null>) => {
+      files.set(name, read);
       return name;
     };
 
-    const { loose, whole } = divideSurfaces(surfaces, tiles.unsaved, doc);
+    const { loose, whole } = divideSurfaces(collected, tiles.unsaved);
     const originals: Record<string, string> = {};
     for (const assetId of loose)
-      originals[assetId] = await add(`${assetId}.bin`, async () => tiles.unsaved.get(assetId) ?? null);
+      originals[assetId] = add(`${assetId}.bin`, async () => tiles.unsaved.get(assetId) ?? null);
     const drawn: Record<string, string> = {};
     for (const key of whole) {
       const version = tiles.versionOf(key);
       const known = wholeFiles.get(key);
       const name = known?.version === version ? known.name : `${key.replace(':', '-')}-${draftSeq}.png`;
       wholeFiles.set(key, { version, name });
-      drawn[key.replace(':pixels', ':canvas')] = await add(name, () => tiles.png(key));
+      drawn[key.replace(':pixels', ':canvas')] = add(name, () => tiles.png(key));
     }
     if (!preview || !stored.has(preview.name) || Date.now() - preview.at > PREVIEW_EVERY_MS)
       preview = { name: `preview-${draftSeq}.png`, at: Date.now() };
     const bytesOfPreview = async () => new Uint8Array(await (await drawPreview()).arrayBuffer());
-    await add(preview.name, bytesOfPreview);
+    add(preview.name, bytesOfPreview);
 
-    await unwrap(
-      invokeMain('image-editor-draft:write', {
-        ...account(),
-        ...{ docId, draftSeq, ...place, base: { ...base }, doc: withoutPixels(doc, new Set(whole)) },
-        ...{ surfaces: drawn, originals, preview: preview.name, files },
-      }),
-    );
-    stored = names;
+    const copy = {
+      ...account(),
+      ...{ docId, draftSeq, ...place, base: { ...base }, doc: withoutPixels(collected.doc, new Set(whole)) },
+      ...{ surfaces: drawn, originals, preview: preview.name },
+    };
+    await send(copy, files);
+    stored = new Set(files.keys());
+  }
+
+  /** A copy only counts when all its files are there, so that they can be sent in several messages. */
+  async function send(
+    copy: Omit<Parameters<typeof writeCopy>[0], 'files'>,
+    files: ReadonlyMap<string, () => Promise<Uint8Array | null>>,
+  ): Promise<void> {
+    let part: { name: string; bytes: Uint8Array }[] = [];
+    for (const [name, read] of files) {
+      const bytes = stored.has(name) ? null : await read();
+      if (!bytes) continue;
+      const size = part.reduce((sum, file) => sum + file.bytes.length, bytes.length);
+      if (part.length > 0 && size > MAX_MESSAGE_BYTES) {
+        const answer = await writeCopy({ ...copy, files: part });
+        if (answer.ok) return;
+        if (answer.error !== 'image_editor_draft_file_missing') throw codedError(answer.error);
+        part = [];
+      }
+      part.push({ name, bytes });
+    }
+    await unwrap(writeCopy({ ...copy, files: part }));
   }
 
   return {
@@ -144,23 +170,19 @@ export function createWorkingCopyWriter(docId: string, tiles: SurfaceTiles, plac
 
 /** Few new tiles are stored one by one. Layers with many of them are stored whole. */
 function divideSurfaces(
-  surfaces: DocumentTiles['surfaces'],
+  { doc, surfaces, uncut }: DocumentTiles,
   unsaved: ReadonlyMap<string, Uint8Array>,
-  doc: ImageDocument,
 ): { loose: Set<string>; whole: string[] } {
   const isLong = new Blob([JSON.stringify(doc)]).size > MAX_JSON_BYTES * 0.9;
-  const loose = new Set<string>();
-  const whole: string[] = [];
-  const byNewTiles = [...surfaces].flatMap(([key, stored]) => {
-    if (!stored) return [];
-    const fresh = new Set(stored.tiles.flatMap(({ assetId }) => (unsaved.has(assetId) ? assetId : [])));
-    return { key, fresh };
+  const stored = [...surfaces].flatMap(([key, surface]) => {
+    if (!surface) return [];
+    const fresh = new Set(surface.tiles.flatMap(({ assetId }) => (unsaved.has(assetId) ? assetId : [])));
+    return { key, fresh, newTiles: fresh.size };
   });
-  for (const { key, fresh } of byNewTiles.toSorted((one, other) => one.fresh.size - other.fresh.size)) {
-    if (isLong || loose.size + fresh.size > MAX_LOOSE_TILES - whole.length) whole.push(key);
-    else for (const assetId of fresh) loose.add(assetId);
-  }
-  return { loose, whole };
+  const beyond = isLong ? stored.map(({ key }) => key) : surfacesBeyond(MAX_LOOSE_TILES - uncut.length, stored);
+  const whole = new Set([...uncut, ...beyond]);
+  const loose = stored.flatMap(({ key, fresh }) => (whole.has(key) ? [] : [...fresh]));
+  return { loose: new Set(loose), whole: [...whole] };
 }
 
 /** Keeps the boxes of the layers. */
