@@ -103,34 +103,61 @@ test('a damaged file ends in a message that leads on', async () => {
   await button(page, '다른 문서 열기').click();
 });
 
+/** Everything that undo brings back: the names of the layers, the picture, and the outline of the selection. */
+async function look(): Promise<string> {
+  const picture = await page.locator('[data-image-canvas]').evaluate(async (room) => {
+    // Two frames later, everything that has happened so far is drawn.
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+    const canvas = room.querySelector('canvas');
+    const pixels = canvas?.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data;
+    const digest = await crypto.subtle.digest('SHA-256', pixels ?? new Uint8Array());
+    const outlines = [...room.querySelectorAll('svg [data-dashes]')].map((path) => path.getAttribute('d'));
+    return [...new Uint8Array(digest).slice(0, 8), ...outlines].join();
+  });
+  return `${await layerNames()} ${picture}`;
+}
+
 test('every tool can be undone and redone', async () => {
   await openFile('거실.psd', livingRoom());
   await page.locator('[data-image-editor]').waitFor(SOON);
-  const start = ['가구', '소파', '배경'];
-  await becomes(layerNames, start);
+  await becomes(layerNames, ['가구', '소파', '배경']);
   await becomes(() => colorAt(0.4, 0.6), WALL);
   await becomes(() => colorAt(0.25, 0.6), '90,60,40');
-
   await button(page, /^배경$/).click();
-  const tools: readonly (readonly [keys: string, at: readonly [number, number], use: () => Promise<unknown>])[] = [
-    ['b', [0.7, 0.2], () => drag([0.6, 0.2], [0.8, 0.2])],
-    ['e', [0.7, 0.4], () => drag([0.6, 0.4], [0.8, 0.4])],
-    ['g', [0.5, 0.9], () => drag([0.5, 0.9], [0.5, 0.9])],
-    ['u', [0.7, 0.7], () => drag([0.6, 0.6], [0.8, 0.8])],
-  ];
-  for (const [key, [x, y], use] of tools) {
-    await page.keyboard.press(key);
-    await use();
-    await vi.waitFor(async () => expect(await colorAt(x, y)).not.toBe(WALL), SOON);
-    const after = await colorAt(x, y);
-    await page.keyboard.press('Control+z');
-    await becomes(() => colorAt(x, y), WALL);
-    await page.keyboard.press('Control+Shift+Z');
-    await becomes(() => colorAt(x, y), after);
-    await page.keyboard.press('Control+z');
-    await becomes(() => colorAt(x, y), WALL);
+
+  const stroke = () => drag([0.6, 0.2], [0.8, 0.4]);
+  async function press(...keys: string[]): Promise<void> {
+    for (const key of keys) await page.keyboard.press(key);
   }
-  await becomes(layerNames, start);
+  // A key that is pressed again takes the next tool of its group.
+  const tools: readonly (readonly [key: string, use: () => Promise<unknown>])[] = [
+    ['b', stroke],
+    ['e', stroke],
+    ['g', () => drag([0.5, 0.9], [0.5, 0.9])],
+    ['g', stroke],
+    ['u', stroke],
+    ['u', stroke],
+    ['u', stroke],
+    ['t', () => drag([0.6, 0.2], [0.6, 0.2]).then(() => press('A', 'Escape'))],
+    ['m', stroke],
+    ['w', () => drag([0.5, 0.1], [0.5, 0.1])],
+    ['v', () => press('ArrowLeft')],
+    ['v', () => press('Control+t', 'ArrowLeft', 'Enter')],
+    ['c', () => stroke().then(() => press('Enter'))],
+  ];
+  for (const [key, use] of tools) {
+    const before = await look();
+    await press(key);
+    await use();
+    await vi.waitFor(async () => expect(await look(), key).not.toBe(before), SOON);
+    const after = await look();
+    await press('Control+z');
+    await becomes(look, before);
+    await press('Control+Shift+Z');
+    await becomes(look, after);
+    await press('Control+z');
+    await becomes(look, before);
+  }
 });
 
 test('an AI result becomes a layer once, also if the program is killed meanwhile', async () => {
