@@ -133,6 +133,7 @@ function Materials({ groups, folderId, search, onPick }: MaterialsProps) {
       empty={<Message icon={SearchX} title={t('materials.emptyTitle')} detail={t('materials.emptyBody')} />}
     >
       <PictureGrid
+        hasNames
         pictures={items.map((item) => ({
           key: item.id,
           name: item.name,

@@ -12,7 +12,13 @@ export interface GridPicture {
   pick: () => void;
 }
 
-export function PictureGrid({ pictures }: { pictures: readonly GridPicture[] }) {
+interface PictureGridProps {
+  pictures: readonly GridPicture[];
+  /** Shows the names below the pictures, for things that look alike. */
+  hasNames?: boolean;
+}
+
+export function PictureGrid({ pictures, hasNames }: PictureGridProps) {
   return (
     <ul className={styles.grid}>
       {pictures.map(({ key, name, picture, pick }) => (
@@ -20,6 +26,7 @@ export function PictureGrid({ pictures }: { pictures: readonly GridPicture[] }) 
           <button type="button" aria-label={name} title={name} onClick={pick}>
             {picture}
           </button>
+          {hasNames && <small aria-hidden>{name}</small>}
         </li>
       ))}
     </ul>
