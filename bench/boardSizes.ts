@@ -1,13 +1,16 @@
 /** What an edit costs on a large board, beside the same edit on a small one: in the page, in the cloud, and for others. */
 import type { Page } from 'playwright-core';
+import { makeTestFolder } from '../src/desktop/testFolders.ts';
 import { type Program, signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
+import { shareNewBoard } from '../tests/support/sharedBoard.ts';
+import { connectToCloud, signInAs, TEST_PASSWORD } from '../tests/support/signedInAccount.ts';
 import { textNodes } from './board/textNodes.ts';
 import { measurePageWork } from './pageWork.ts';
 import { type Measured, median } from './table.ts';
 
 const SIZES = { small: 100, large: 4_000 } as const;
 type Size = keyof typeof SIZES;
-const ROUNDS = 5;
+const ROUNDS = 3;
 const NUDGES = 4;
 /** Longer than the program waits before it saves an edit. */
 const SAVED_MS = 4_000;
@@ -15,7 +18,8 @@ const SAVED_MS = 4_000;
 export async function measureBoardSizes(): Promise<Measured[]> {
   const cloud = await startLocalCloud();
   const program = await startProgram({ cloud });
-  const { userId } = await signUp(program, { email: 'bench@example.com', password: 'correct horse 1' });
+  const account = { email: 'bench@example.com', password: TEST_PASSWORD };
+  const { userId } = await signUp(program, account);
   const page = await program.page('main');
   await page.setViewportSize({ width: 1400, height: 900 });
   await program.invoke('project:create-catalog', {
@@ -23,18 +27,27 @@ export async function measureBoardSizes(): Promise<Measured[]> {
     projectId: 'proj_default',
     name: '__default__',
   });
-  for (const size of Object.keys(SIZES) as Size[]) await createBoard(program, userId, size);
+  connectToCloud(cloud, makeTestFolder('tarvexbrd-bench'));
+  const session = await signInAs(cloud, account.email);
+  for (const size of Object.keys(SIZES) as Size[]) {
+    await createBoard(program, userId, size);
+    await shareNewBoard(cloud, session, `shared_${size}`, textNodes(SIZES[size]));
+  }
   await page.reload();
 
   const opening = { small: [] as number[], large: [] as number[] };
   const nudge = { small: [] as number[], large: [] as number[] };
+  const sharedNudge = { small: [] as number[], large: [] as number[] };
   const cloudWork = { small: [] as number[], large: [] as number[] };
   for (let round = 0; round < ROUNDS; round += 1) {
     for (const size of Object.keys(SIZES) as Size[]) {
-      opening[size].push(await openBoard(page, size));
+      opening[size].push(await openBoard(page, `board_${size}`));
       const costs = await nudgeNode(page);
       nudge[size].push(costs.page);
       cloudWork[size].push(costs.cloud);
+      await page.reload();
+      await openBoard(page, `shared_${size}`);
+      sharedNudge[size].push((await nudgeNode(page)).page);
       await page.reload();
     }
   }
@@ -50,6 +63,7 @@ export async function measureBoardSizes(): Promise<Measured[]> {
   return [
     row('opening a board', 'ms', opening, 2.5),
     row('moving one node, in the page', 'ms', nudge, 1.5),
+    row('the same on a shared board', 'ms', sharedNudge, 1.5),
     row('moving one node, in the cloud', 'ms', cloudWork, 2),
   ];
 }
@@ -63,12 +77,12 @@ async function createBoard(program: Program, userId: string, size: Size): Promis
   if (!answer.success) throw new Error(`No board: ${JSON.stringify(answer)}`);
 }
 
-async function openBoard(page: Page, size: Size): Promise<number> {
+async function openBoard(page: Page, board: string): Promise<number> {
   await page.waitForTimeout(1_000);
   return measurePageWork(page, async () => {
     await page.evaluate((id) => {
       location.hash = `#/board?id=${id}`;
-    }, `board_${size}`);
+    }, board);
     await page.locator('[data-board-canvas]').waitFor();
     await page.waitForTimeout(SAVED_MS);
   });
