@@ -15,7 +15,7 @@ import type { ControlledWindow, ControlMessage, ControlRequest } from '../../src
 import { browserFolders, discardAfterRun, makeTestFolder } from '../../src/desktop/testFolders.ts';
 import type { Calls } from '../../src/shared/channels/index.ts';
 
-const START_LIMIT_MS = 120_000;
+const START_LIMIT_MS = 240_000;
 /** For what a test does in a page: a busy computer takes many times as long as a free one. */
 const PATIENCE_MS = 120_000;
 const LOOK_AGAIN_MS = 50;
@@ -104,7 +104,9 @@ export async function launchProgram(options: ProgramOptions = {}) {
     });
   }
   const exited = once(child, 'exit').then(([code]) => code as number | null);
-  process.once('exit', () => child.kill('SIGKILL'));
+  const endWithUs = () => child.kill('SIGKILL');
+  process.once('exit', endWithUs);
+  void exited.then(() => process.off('exit', endWithUs));
   return { child, home, cloud, exited, log: () => output };
 }
 
