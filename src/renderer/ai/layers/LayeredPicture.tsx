@@ -49,6 +49,9 @@ function LayerPreview({ node, size, stack }: NodeViewProps & { stack: LayerStack
   useEffect(() => {
     let isCurrent = true;
     const draw = async () => {
+      // A dragged slider changes more often than the screen.
+      await new Promise(requestAnimationFrame);
+      if (!isCurrent) return;
       const drawn = await drawLayers(assets, stack);
       const shown = surface.current;
       if (!isCurrent || !shown) return;

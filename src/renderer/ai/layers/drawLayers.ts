@@ -11,50 +11,65 @@ import { visibleLayers } from './layerRules.ts';
 const LONG_SIDE = 1024;
 
 /** Of layers without their opacity, so that a slider only draws what is there. */
-const cutOuts = createPromiseCache<OffscreenCanvas>({ maxEntries: 40 });
+const cutOuts = createPromiseCache<OffscreenCanvas>({ maxEntries: 24 });
+/** Without their colors adjusted, so that the sliders for colors don't decode the pictures again. */
+const parts = createPromiseCache<ImageData>({ maxEntries: 20 });
+const bases = createPromiseCache<OffscreenCanvas>({ maxEntries: 4 });
 
 export async function drawLayers(assets: ReadableAssets, stack: LayerStackSnapshot): Promise<OffscreenCanvas> {
   const { frame, base } = stack;
   const scale = Math.min(1, LONG_SIDE / Math.max(frame.width, frame.height));
   const size = { width: Math.round(frame.width * scale), height: Math.round(frame.height * scale) };
   const layers = visibleLayers(stack);
-  const [picture, ...parts] = await Promise.all([
-    loadStored(assets, base.sourceAssetId),
+  const [picture, ...shown] = await Promise.all([
+    bases.resolve(JSON.stringify([base.sourceAssetId, size]), () => drawBase(assets, base.sourceAssetId, size)),
     ...layers.map((layer) => cutOutOf(assets, layer, size)),
   ]);
   const { surface, pen } = createSurface(size);
-  pen.drawImage(picture, 0, 0, size.width, size.height);
-  for (const [index, part] of parts.entries()) {
+  if (picture) pen.drawImage(picture, 0, 0);
+  for (const [index, layer] of shown.entries()) {
     pen.globalAlpha = layers[index]?.opacity ?? 1;
-    if (part) pen.drawImage(part, 0, 0);
+    if (layer) pen.drawImage(layer, 0, 0);
   }
+  return surface;
+}
+
+async function drawBase(assets: ReadableAssets, assetId: string, size: Size): Promise<OffscreenCanvas> {
+  const { surface, pen } = createSurface(size);
+  pen.drawImage(await loadStored(assets, assetId), 0, 0, size.width, size.height);
   return surface;
 }
 
 function cutOutOf(assets: ReadableAssets, layer: Layer, size: Size): Promise<OffscreenCanvas | null> {
   const { resultAssetId, maskAssetId, align, adjust } = layer;
-  const key = JSON.stringify([resultAssetId, maskAssetId, align, adjust, size]);
-  return cutOuts.resolve(key, () => cutOut(assets, layer, size));
+  const key = JSON.stringify([resultAssetId, maskAssetId, align, size]);
+  return cutOuts.resolve(JSON.stringify([key, adjust]), async () => {
+    const part = await parts.resolve(key, () => readPart(assets, layer, size));
+    if (!part) throw codedError('layer_image_unavailable');
+    const image = new ImageData(part.data.slice(), part.width, part.height);
+    adjustLayerPixels(image.data, 4, adjust);
+    const { surface, pen } = createSurface(size);
+    pen.putImageData(image, 0, 0);
+    return surface;
+  });
 }
 
 /** The result without its drift, and only where the mask is white. */
-async function cutOut(assets: ReadableAssets, layer: Layer, size: Size): Promise<OffscreenCanvas> {
+async function readPart(assets: ReadableAssets, layer: Layer, size: Size): Promise<ImageData> {
   const { width, height } = size;
   const { sx, sy, tx, ty } = layer.align;
-  const { surface, pen } = createSurface(size);
+  const { pen } = createSurface(size);
   const left = width / 2 - (width / 2 + tx * width) / sx;
   const top = height / 2 - (height / 2 + ty * height) / sy;
   pen.drawImage(await loadStored(assets, layer.resultAssetId), left, top, width / sx, height / sy);
   const image = pen.getImageData(0, 0, width, height);
-  adjustLayerPixels(image.data, 4, layer.adjust);
   if (layer.maskAssetId) {
     const mask = createSurface(size).pen;
     mask.drawImage(await loadStored(assets, layer.maskAssetId), 0, 0, width, height);
     const { data } = mask.getImageData(0, 0, width, height);
     for (let at = 3; at < data.length; at += 4) image.data[at] = ((image.data[at] ?? 0) * (data[at - 3] ?? 0)) / 255;
   }
-  pen.putImageData(image, 0, 0);
-  return surface;
+  return image;
 }
 
 async function loadStored(assets: ReadableAssets, assetId: string): Promise<HTMLImageElement> {
