@@ -4,9 +4,10 @@ import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { restoreMask } from '../kit/mask/restoreMask.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { sourceFor } from '../kit/source/sourcePicture.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { type Quality, readQuality } from '../tools/quality.ts';
@@ -57,10 +58,14 @@ export async function settingsToSave(
   });
 }
 
-/** Other people on the board reopen the result with its materials. */
+/** Other people on the board, and other computers, reopen the result with its materials. */
 async function readableMaterial({ material }: VisualizerSurface, boardId: string | null) {
   if (!material) return null;
-  const assetId = await sourceFor({ ...material, nodeId: null }, boardId, VISUALIZER_TOOL);
+  const use = { boardId, feature: VISUALIZER_TOOL };
+  // What was taken from the online library is only on this computer so far.
+  const assetId = material.online
+    ? await storePicture(await readPictureFile(assetsOfBoard(material.boardId), material.assetId), use)
+    : await sourceFor({ ...material, nodeId: null }, boardId, VISUALIZER_TOOL);
   return { ...material, assetId, boardId };
 }
 
