@@ -28,6 +28,8 @@ export interface AiPanelState {
   tool: AiToolId;
   scope: Scope;
   quality: Quality;
+  /** Until somebody has chosen a size, it follows the document. */
+  isSizeChosen: boolean;
   requests: readonly EditDraft[];
   style: Omit<StyliseSettings, keyof Quality>;
   /** For focus and extend. */
@@ -46,6 +48,7 @@ export const aiPanel = createStore<AiPanelState>(() => ({
   tool: 'imgEdit',
   scope: 'picture',
   quality: { tier, size },
+  isSizeChosen: false,
   requests: [newRequest()],
   style: noStyle,
   framePrompt: '',

@@ -32,7 +32,13 @@ export async function reopenRecipe(
   const entry = await readWholeEntry(historyId);
   if (!entry) return false;
   const settings = aiToolOf(tool)?.restore?.(entry) ?? {};
-  aiPanel.setState({ tool, reopenedId: layer.id, scope: 'picture', ...panelStateOf(tool, settings) });
+  aiPanel.setState({
+    tool,
+    reopenedId: layer.id,
+    scope: 'picture',
+    isSizeChosen: true,
+    ...panelStateOf(tool, settings),
+  });
   if (tool === 'imgEdit') await restoreAreas(editor, readImageEditSettings(settings), layer, boardId);
   return true;
 }

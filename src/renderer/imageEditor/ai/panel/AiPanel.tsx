@@ -1,15 +1,17 @@
 import { Eraser, Expand, ImageMinus, type LucideIcon, Palette, PenLine, Sparkles } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { QualityChoice } from '../../../ai/kit/page/QualityChoice.tsx';
 import { StyleChoice } from '../../../ai/kit/presets/StyleChoice.tsx';
 import { REGION_ENGINES } from '../../../ai/regions/regionSettings.ts';
+import { IMAGE_SIZES } from '../../../ai/tools/quality.ts';
 import { Button, Form, SegmentedControl, TextArea } from '../../../ui/index.ts';
 import { notifyEditor } from '../../editor/notices.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { type AiPanelState, type AiToolId, aiPanel } from '../aiPanelState.ts';
+import { pickOutputSizeForFrame } from '../outputSize.ts';
 import { runFromPanel } from '../runFromPanel.ts';
 import type { Scope } from '../startEditorRun.ts';
 import styles from './AiPanel.module.css';
@@ -41,6 +43,7 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
   const { tool } = state;
   const [isStarting, setStarting] = useState(false);
   const blocked = useBlockReason(state);
+  useFittingSize();
 
   async function start(): Promise<void> {
     if (blocked || isStarting) return;
@@ -88,6 +91,17 @@ export function AiPanel({ boardId, onSending, onStarted }: AiPanelProps) {
   );
 }
 
+/** A small result would be blurred in a large document. */
+function useFittingSize(): void {
+  const width = useEditorDocument(({ doc }) => doc.width);
+  const height = useEditorDocument(({ doc }) => doc.height);
+  useEffect(() => {
+    const { quality, isSizeChosen } = aiPanel.getState();
+    const size = isSizeChosen ? null : pickOutputSizeForFrame(quality.tier, IMAGE_SIZES, { width, height });
+    if (size) aiPanel.setState({ quality: { ...quality, size } });
+  }, [width, height]);
+}
+
 function ScopeChoice({ scope }: { scope: Scope }) {
   const { t } = useTranslation('imageEditor');
   return (
@@ -107,7 +121,11 @@ function ScopeChoice({ scope }: { scope: Scope }) {
 function ToolFields({ state, boardId }: { state: AiPanelState; boardId: string | null }) {
   const { t } = useTranslation(['imageEditor', 'img2style']);
   const { tool, quality, style } = state;
-  const setQuality = (next: AiPanelState['quality']) => aiPanel.setState({ quality: next });
+  const setQuality = (next: AiPanelState['quality']) =>
+    aiPanel.setState(({ quality: last, isSizeChosen }) => ({
+      quality: next,
+      isSizeChosen: isSizeChosen || next.size !== last.size,
+    }));
   if (tool === 'erase' || tool === 'cutOut') return <p className={styles.hint}>{t(`ai.hints.${tool}`)}</p>;
   if (tool === 'imgEdit') {
     return (
