@@ -21,6 +21,7 @@ function difference(one: Buffer, other: Buffer): number {
 
 /** Once the models, the materials and the light are there. */
 async function settledView(canvas: Locator): Promise<Buffer> {
+  await expect.poll(() => canvas.getAttribute('aria-busy'), SOON).toBe('false');
   let last = await thumbnail(await canvas.screenshot());
   await expect
     .poll(async () => {
@@ -47,10 +48,12 @@ test('a planned room is generated as the camera shows it, and opens again on ano
 
   await page.getByText('작은 방', { exact: true }).click();
   await next();
-  await button(page, /^바닥/).click();
+  await button(page, /^정면 벽/).click();
   await button(page, '마감재 고르기').click();
   await page.getByRole('dialog').getByRole('listitem').getByRole('button').first().click(SOON);
   await button(page, '바꾸기').waitFor();
+  // So that the comparison fails if the other computer doesn't have the material.
+  await button(page, '모든 벽에 적용').click();
   await next();
   await button(page, '세이지 3인 소파').click(SOON);
   await button(page, '왼쪽으로 돌리기').click();

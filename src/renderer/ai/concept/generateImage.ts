@@ -1,5 +1,6 @@
 /** Captures the view of the camera, stores it with the references, and starts the run. */
 import { textOf } from '../../../shared/records/looseValues.ts';
+import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
@@ -55,27 +56,30 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
   });
   if (!jobId) return;
   const source = { assetId, nodeId, boardId, name: fileName };
-  session.change({ settings: saved, source, shown: { kind: 'run', jobId, boardId, source } });
+  session.change({ source, shown: { kind: 'run', jobId, boardId, source } });
 }
 
-/** Other members of a team reopen the result with its materials. */
+/** Other people on the board, and other computers of the account, reopen the result with its materials. */
 async function withReadablePictures(brief: ConceptBrief, boardId: string | null): Promise<ConceptBrief> {
-  const readable = async <Picture extends SharedPicture>(picture: Picture | null): Promise<Picture | null> => {
+  const readable = async <Picture extends SharedPicture>(picture: Picture | null, isOnline = false) => {
     if (!picture) return null;
-    const assetId = await sourceFor({ ...picture, nodeId: null }, boardId, FEATURE);
-    return assetId === picture.assetId ? picture : { ...picture, assetId, boardId };
+    // Pictures of the online library were only copied to this computer.
+    const assetId = isOnline
+      ? await storePicture(await readPictureFile(assetsOfBoard(picture.boardId), picture.assetId), {
+          boardId,
+          feature: FEATURE,
+        })
+      : await sourceFor({ ...picture, nodeId: null }, boardId, FEATURE);
+    // Copies can have the same id, so the board has to be named in any case.
+    return { ...picture, assetId, boardId };
   };
   const surfaces = { ...brief.surfaces };
   for (const id of SURFACE_IDS) {
-    const entry = surfaces[id];
-    surfaces[id] = { ...entry, materialSelection: await readable(entry.materialSelection) };
+    const { materialSelection: material, ...entry } = surfaces[id];
+    surfaces[id] = { ...entry, materialSelection: await readable(material, material?.online !== null) };
   }
-  return {
-    ...brief,
-    surfaces,
-    designReference: await readable(brief.designReference),
-    ownPhoto: await readable(brief.ownPhoto),
-  };
+  const designReference = await readable(brief.designReference, true);
+  return { ...brief, surfaces, designReference, ownPhoto: await readable(brief.ownPhoto) };
 }
 
 /** The same view may have been generated before. */

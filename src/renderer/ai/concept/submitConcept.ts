@@ -79,6 +79,7 @@ export const submitConcept: SubmitTool = async ({ request, settings, source, ass
       activityMessageKey: 'activity:job.preparingServerInputsMessage',
       conceptToImagePhase: '7-B',
       attachedReferenceCount: refImages.length,
+      conceptToImageRecipe: recipe,
       // The light and the style decide about the whole picture.
       stylePreset: brief.style,
     },
@@ -145,6 +146,9 @@ function recipeOf(brief: ConceptBrief, contract: CaptureContract, surfacePolygon
     imageEditDomain: brief.domain,
     engineTier: brief.tier,
     outputSize: brief.size,
+    stylePreset: brief.style?.id ?? null,
+    dimensionInputMode: brief.dimensionPresetId === 'custom' ? 'custom' : 'preset',
+    briefingState: { cameraViewConfirmed: brief.cameraViewConfirmed },
     surfaces: { ...surfaces, extraNotes: { surfaceId: 'extraNotes', description: notes, furniture, furnitureMockups } },
     selectedView,
     camera: { ...selectedView, controls: cameraControls },

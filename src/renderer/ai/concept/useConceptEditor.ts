@@ -8,7 +8,7 @@ import { type ConceptBrief, readConceptBrief, settingsOf } from './brief/concept
 import { type EditHistory, EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
 import type { Guide } from './furniture/moving.ts';
 import type { Domain, SurfaceId } from './room/roomShape.ts';
-import type { RoomView } from './scene/roomScene.ts';
+import type { RoomView } from './scene/roomCameras.ts';
 import { exchangeKeptRoom, forgetKeptRoom, useKeptRoom } from './useKeptRoom.ts';
 
 const STEP_IDS = ['room', 'surfaceInput', 'furniture', 'camera', 'wishes'] as const;

@@ -58,11 +58,14 @@ export function useSettingsHistory<Settings>(
   return history;
 }
 
+/** Not choices and sliders, which keep the focus after a click. */
+const WRITTEN_IN = 'input:not([type="radio"], [type="checkbox"], [type="range"]), textarea, [contenteditable]';
+
 /** The usual keys, also where the board behind has them. */
 export function useUndoKeys({ undo, redo }: Pick<SettingsHistory<unknown>, 'undo' | 'redo'>): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+      const isTyping = event.target instanceof Element && event.target.closest(WRITTEN_IN);
       if (isTyping || event.altKey || event.isComposing || !(event.ctrlKey || event.metaKey)) return;
       const key = event.key.toLowerCase();
       if (key === 'z') (event.shiftKey ? redo : undo)();

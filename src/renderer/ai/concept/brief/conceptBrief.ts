@@ -92,7 +92,17 @@ export function readConceptBrief(saved: PlainRecord): ConceptBrief {
   const extras = recordOf(recordOf(saved.surfaces).extraNotes);
   const furniture = listOf(firstPresent(saved.furniture, extras.furniture)).map(recordOf);
   const mockups = normalizeMockups(firstPresent(saved.furnitureMockups, extras.furnitureMockups));
-  const controls = firstPresent(saved.cameraControls, camera.cameraControls, camera.controls);
+  const selectedView = recordOf(saved.selectedView);
+  const controls = firstPresent(
+    saved.cameraControls,
+    selectedView.cameraControls,
+    camera.cameraControls,
+    camera.controls,
+  );
+  // Recipes of other releases may only say where the camera stood.
+  const isConfirmed = [recordOf(saved.briefingState).cameraViewConfirmed, saved.cameraViewConfirmed].find(
+    (value) => typeof value === 'boolean',
+  );
   const preset = DIMENSION_PRESETS[domain].find(({ id }) => id === saved.dimensionPresetId)?.id;
   return {
     ...readQuality({
@@ -116,8 +126,9 @@ export function readConceptBrief(saved: PlainRecord): ConceptBrief {
     ownPhoto: readPicture(saved.ownPhoto),
     notes: writtenText(firstPresent(saved.notes, extras.description)),
     cameraControls: isRecord(controls) ? readCamera(controls, space) : firstCamera(space),
-    cameraViewConfirmed: saved.cameraViewConfirmed === true,
-    aspectPresetId: aspectPreset(firstPresent(saved.aspectPresetId, camera.aspectPresetId)).id,
+    cameraViewConfirmed: isConfirmed ?? isRecord(controls),
+    aspectPresetId: aspectPreset(firstPresent(saved.aspectPresetId, selectedView.aspectPresetId, camera.aspectPresetId))
+      .id,
   };
 }
 

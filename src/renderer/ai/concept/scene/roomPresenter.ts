@@ -28,6 +28,7 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
   const looks = new Set<Promise<void>>();
   let light: { wanted: ConceptBrief | null; running: Promise<void> | null } = { wanted: null, running: null };
   let isDisposed = false;
+  let newest: ConceptBrief | null = null;
 
   /** True if this part differs from what is shown. */
   function isNew(part: string, value: unknown): boolean {
@@ -71,6 +72,11 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
     light = { wanted: null, running: null };
   }
 
+  async function settled(): Promise<void> {
+    await Promise.all([...looks, furniture.settled()]);
+    await light.running;
+  }
+
   return {
     scene,
     show(brief: ConceptBrief): void {
@@ -95,11 +101,14 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
         light.running ??= followLight();
       }
       scene.setCamera(cameraControls);
+      newest = brief;
+      canvas.ariaBusy = 'true';
+      void settled().then(() => {
+        if (newest === brief) canvas.ariaBusy = 'false';
+      });
     },
-    async settled(): Promise<void> {
-      await Promise.all([...looks, furniture.settled()]);
-      await light.running;
-    },
+    /** Resolves when materials, models and light are complete. */
+    settled,
     dispose(): void {
       isDisposed = true;
       scene.dispose();

@@ -12,7 +12,7 @@ import {
   type MeshBasicMaterial,
   NeutralToneMapping,
   type Object3D,
-  PerspectiveCamera,
+  type PerspectiveCamera,
   Plane,
   Raycaster,
   RepeatWrapping,
@@ -25,21 +25,12 @@ import {
   Vector3,
   WebGLRenderer,
 } from 'three';
-import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 import type { Size } from '../../../../shared/board/model.ts';
-import { type CameraControls, firstCamera, GATE_ANGLE, poseOf } from '../room/camera.ts';
-import { cropGateOf } from '../room/capture.ts';
+import type { CameraControls } from '../room/camera.ts';
 import type { Opening } from '../room/openings.ts';
-import {
-  builtDepth,
-  type Point3,
-  type Space,
-  SURFACE_IDS,
-  type SurfaceId,
-  surfaceFrames,
-  WALL_IDS,
-} from '../room/roomShape.ts';
+import { type Point3, type Space, SURFACE_IDS, type SurfaceId, surfaceFrames, WALL_IDS } from '../room/roomShape.ts';
 import type { LightMap } from './bakeLight.ts';
+import { createRoomCameras, type RoomView } from './roomCameras.ts';
 import type { RoomLight } from './roomLights.ts';
 import { addJoinery, groundBeyond, lightTexture, skyTexture, surfaceMesh } from './roomMeshes.ts';
 import { renderStructure, type StructureKind } from './structurePictures.ts';
@@ -61,14 +52,10 @@ export interface ShownRoom {
   light: RoomLight;
 }
 
-export type RoomView = 'camera' | 'around' | 'plan';
-
 export type Hit = { kind: 'furniture' | 'opening'; id: string } | { kind: 'surface'; id: SurfaceId };
 
 export type RoomScene = ReturnType<typeof createRoomScene>;
 
-const AROUND_ANGLE = 32;
-const PLAN_ANGLE = 8;
 /** Edges are smoothed by drawing more pixels than are shown, but only once the view is at rest. */
 const FINE_RATIO = 2;
 const LEAST_RATIO = 0.4;
@@ -88,15 +75,9 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   const textures = new TextureLoader();
   const pictures = new Map<string, Promise<Texture>>();
 
-  const inside = new PerspectiveCamera(GATE_ANGLE, 1, 0.05, 100);
-  const outside = new PerspectiveCamera(AROUND_ANGLE, 1, 0.5, 3000);
-  const orbit = new OrbitControls(outside, surface);
-  orbit.enablePan = false;
-  orbit.maxPolarAngle = Math.PI * 0.49;
   const [caster, pointer] = [new Raycaster(), new Vector2()];
   const listeners = new Set<() => void>();
 
-  let view: RoomView = 'around';
   let size: Size = { width: 1, height: 1 };
   let room: ShownRoom | null = null;
   let sceneSky: Texture | null = null;
@@ -111,9 +92,8 @@ export function createRoomScene(surface: HTMLCanvasElement) {
 
   /** From the camera to the far end of what is planned. */
   const depthOfView = ({ widthM, depthM, domain }: Space) =>
-    inside.position.z + widthM / 2 + (domain === 'interior' ? 0 : depthM);
+    cameras.inside.position.z + widthM / 2 + (domain === 'interior' ? 0 : depthM);
 
-  const camera = () => (view === 'camera' ? inside : outside);
   function render(seenBy: PerspectiveCamera): void {
     // The labels take the same share of the picture, whatever the angle of the camera.
     const side = TAG_SHARE * 2 * Math.tan((seenBy.fov * Math.PI) / 360);
@@ -124,7 +104,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   }
   function draw(ratio: number): void {
     if (renderer.getPixelRatio() !== ratio) renderer.setPixelRatio(ratio);
-    render(camera());
+    render(cameras.current());
     for (const listener of [...listeners]) listener();
   }
   function drawFine(): void {
@@ -147,55 +127,25 @@ export function createRoomScene(surface: HTMLCanvasElement) {
   const drawSoon = () => {
     if (!isDisposed) frame ||= requestAnimationFrame(drawQuickly);
   };
-  orbit.addEventListener('change', drawSoon);
-
-  function setCameraSize(next: Size): void {
-    const { fullGateSize, offsetX, offsetY } = cropGateOf(next, room?.space.domain ?? 'interior');
-    inside.setViewOffset(fullGateSize, fullGateSize, offsetX, offsetY, next.width, next.height);
-    outside.aspect = next.width / next.height;
-    outside.updateProjectionMatrix();
-  }
+  const cameras = createRoomCameras(surface, drawSoon);
 
   /** From outside, the building stands on a piece of ground, like a model. */
   function showHorizon(): void {
-    horizon.visible = view === 'camera';
-    scene.background = view === 'camera' ? sceneSky : null;
-  }
-
-  /** So that the whole room is seen. */
-  function lookFromOutside(): void {
-    if (!room) return;
-    const { widthM, heightM, from, to } = shownPart(room.space, view);
-    const deep = to - from;
-    orbit.target.set(0, view === 'plan' ? 0 : heightM * 0.42, (from + to) / 2);
-    outside.fov = view === 'plan' ? PLAN_ANGLE : AROUND_ANGLE;
-    orbit.enableRotate = view === 'around';
-    const reach = Math.tan((outside.fov * Math.PI) / 360);
-    const radius = Math.hypot(widthM, deep, heightM) / 2;
-    if (view === 'plan') {
-      const away = Math.max(deep / 2 / reach, widthM / 2 / (reach * outside.aspect)) * 1.16 + heightM;
-      // Not quite from above, where the controls could not tell which way is up.
-      outside.position.set(0, away, (from + to) / 2 + 0.001);
-    } else {
-      const away = (radius * (room.space.domain === 'interior' ? 0.94 : 1.1)) / (reach * Math.min(1, outside.aspect));
-      outside.position.set(0.42, 0.62, 1).normalize().multiplyScalar(away).add(orbit.target);
-    }
-    orbit.minDistance = radius;
-    orbit.maxDistance = radius * (view === 'plan' ? 40 : 8);
-    outside.updateProjectionMatrix();
-    orbit.update();
-    drawSoon();
+    const isSeen = cameras.view() === 'camera';
+    horizon.visible = isSeen;
+    scene.background = isSeen ? sceneSky : null;
   }
 
   function pointAt({ clientX, clientY }: { clientX: number; clientY: number }): void {
     const { left, top, width, height } = surface.getBoundingClientRect();
     pointer.set(((clientX - left) / width) * 2 - 1, 1 - ((clientY - top) / height) * 2);
-    caster.setFromCamera(pointer, camera());
+    caster.setFromCamera(pointer, cameras.current());
   }
 
   function loadPicture(address: string): Promise<Texture> {
     const known = pictures.get(address) ?? textures.loadAsync(address);
     pictures.set(address, known);
+    known.catch(() => pictures.delete(address));
     return known;
   }
 
@@ -210,8 +160,6 @@ export function createRoomScene(surface: HTMLCanvasElement) {
 
     setRoom(next: ShownRoom): void {
       const { space, openings, light } = next;
-      const isFirst = room === null;
-      const old = room?.space;
       room = next;
       const before = faces;
       faces = {};
@@ -231,6 +179,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       releaseAll(shell, { keep: new Set(meshes.map(({ material }) => material)) });
       shell.clear();
       shell.add(...meshes);
+      for (const part of horizon.children) if (part instanceof Mesh) part.geometry.dispose();
       horizon.clear();
       sceneSky?.dispose();
       sceneSky = null;
@@ -242,9 +191,6 @@ export function createRoomScene(surface: HTMLCanvasElement) {
         horizon.add(beyond);
         sceneSky = skyTexture(light);
       }
-      // Depths are too coarse for a room if the camera can see as far as the horizon.
-      [inside.near, inside.far] = space.domain === 'interior' ? [0.05, 100] : [0.5, 5000];
-      inside.updateProjectionMatrix();
       showHorizon();
       for (const wall of WALL_IDS) {
         addJoinery(
@@ -266,10 +212,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       sun.color.copy(mixed);
       sun.intensity = 1.35 * brightness;
       sun.position.set(-from[0] * 2 + 0.4, 2.6, -from[2] * 2 + 0.9);
-      const isResized = JSON.stringify(old) !== JSON.stringify(space);
-      // A building is seen through a lens that is shifted up.
-      if (old?.domain !== space.domain) setCameraSize(size);
-      if (isFirst || isResized) lookFromOutside();
+      cameras.setSpace(space);
       drawSoon();
     },
 
@@ -307,31 +250,21 @@ export function createRoomScene(surface: HTMLCanvasElement) {
     },
 
     setCamera(controls: CameraControls): void {
-      const {
-        position: [x, y, z],
-        direction: [dx, dz],
-      } = poseOf(controls);
-      inside.position.set(x, y, z);
-      inside.lookAt(x + dx, y, z + dz);
-      if (view === 'camera') drawSoon();
+      cameras.setControls(controls);
+      if (cameras.view() === 'camera') drawSoon();
     },
 
     setView(next: RoomView): void {
-      const isChanged = view !== next;
-      view = next;
+      cameras.setView(next);
       showHorizon();
-      orbit.enabled = next !== 'camera';
-      if (isChanged && next !== 'camera') lookFromOutside();
       drawSoon();
     },
 
     resize(next: Size): void {
       if (next.width < 1 || next.height < 1) return;
-      const isFirst = size.width === 1;
       size = next;
       renderer.setSize(next.width, next.height, false);
-      setCameraSize(next);
-      if (isFirst || view === 'plan') lookFromOutside();
+      cameras.resize(next);
       // The canvas is empty after a change of its size.
       drawFine();
     },
@@ -359,7 +292,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
 
     /** In pixels of the canvas; null behind the camera. */
     project(point: Point3): readonly [number, number] | null {
-      const seen = new Vector3(...point).project(camera());
+      const seen = new Vector3(...point).project(cameras.current());
       // Before the first drawing, the canvas has no size.
       return !(seen.z <= 1) ? null : [((seen.x + 1) / 2) * size.width, ((1 - seen.y) / 2) * size.height];
     },
@@ -369,17 +302,17 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       const fine = Math.min(FINE_RATIO, Math.max(1, MOST_PIXELS_WIDE / Math.max(captured.width, captured.height)));
       renderer.setPixelRatio(fine);
       renderer.setSize(captured.width, captured.height, false);
-      setCameraSize(captured);
-      if (structure && room) {
-        renderStructure(structure, { scene, furthest: depthOfView(room.space), render: () => render(inside) });
-      } else render(inside);
+      cameras.withSize(captured, () => {
+        const take = () => render(cameras.inside);
+        if (structure && room) renderStructure(structure, { scene, furthest: depthOfView(room.space), render: take });
+        else take();
+      });
       const picture = new OffscreenCanvas(captured.width, captured.height);
       const pen = picture.getContext('2d');
       if (pen) pen.imageSmoothingQuality = 'high';
       // Takes what was just drawn; a moment later the canvas may be empty.
       pen?.drawImage(surface, 0, 0, captured.width, captured.height);
       renderer.setSize(size.width, size.height, false);
-      setCameraSize(size);
       drawFine();
       return picture.convertToBlob({ type: 'image/png' });
     },
@@ -388,7 +321,7 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       isDisposed = true;
       cancelAnimationFrame(frame);
       clearTimeout(rest);
-      orbit.dispose();
+      cameras.dispose();
       releaseAll(scene);
       for (const picture of pictures.values()) void picture.then((texture) => texture.dispose()).catch(() => {});
       sceneSky?.dispose();
@@ -397,15 +330,6 @@ export function createRoomScene(surface: HTMLCanvasElement) {
       renderer.forceContextLoss();
     },
   };
-}
-
-/** What is seen from outside. The plan also shows where the camera stands. */
-function shownPart(space: Space, view: RoomView) {
-  const { widthM, depthM, heightM, domain } = space;
-  if (domain === 'interior') return { widthM, heightM, from: 0, to: view === 'plan' ? depthM : builtDepth(space) };
-  if (view !== 'plan') return { widthM: widthM * 1.3, heightM, from: -depthM, to: 0 };
-  const { x, z } = firstCamera(space);
-  return { widthM: 2 * Math.max(widthM, Math.abs(x)) + 2, heightM, from: -depthM, to: z };
 }
 
 function releaseAll(parent: Object3D, { keep = new Set<Material>() }: { keep?: ReadonlySet<Material> } = {}): void {

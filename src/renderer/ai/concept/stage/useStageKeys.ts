@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import { spaceOf } from '../brief/conceptBrief.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
 import { normalizeYaw } from '../furniture/mockups.ts';
+import { warnOfFullRoom } from '../furniture/warnOfFullRoom.ts';
 import { type CameraMove, moveCamera, paceOf } from '../room/camera.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 
@@ -11,7 +12,10 @@ const FINE_STEP_M = 0.01;
 const TURN = 15;
 const LIFT_MM = 50;
 
-const USES_KEYS = 'input, textarea, select, [contenteditable], [role="dialog"], [role="slider"], [role="listbox"]';
+const USES_KEYS =
+  'input:not([type="radio"]), textarea, select, [contenteditable], [role="dialog"], [role="slider"], [role="listbox"]';
+/** The switch between the views keeps the focus after a click, but only needs the arrows. */
+const USES_ARROWS = 'input[type="radio"]';
 
 /** Along x and z, as they are seen from the camera. */
 const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
@@ -37,13 +41,18 @@ export function useStageKeys(editor: ConceptEditor): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const { target, key, shiftKey, ctrlKey, metaKey } = event;
-      const isTaken = target instanceof Element && target.closest(USES_KEYS);
+      const isTaken =
+        target instanceof Element && target.closest(ARROWS[key] ? `${USES_KEYS}, ${USES_ARROWS}` : USES_KEYS);
       if (isTaken || event.isComposing || event.altKey) return;
       const { step, selection } = newest.current;
       if (step === 'furniture' && selection?.kind === 'furniture') {
         if (!moveFurniture(event, newest.current, selection.id)) return;
       } else if (step === 'camera' && !ctrlKey && !metaKey && CAMERA_KEYS[key]) {
         walk(newest.current, CAMERA_KEYS[key], shiftKey ? FINE_STEP_M : STEP_M);
+      } else if (step === 'room' && selection?.kind === 'opening' && (key === 'Delete' || key === 'Backspace')) {
+        const { openings } = newest.current.current();
+        newest.current.change({ openings: openings.filter(({ id }) => id !== selection.id) });
+        newest.current.select(null);
       } else return;
       event.preventDefault();
       // The board behind would delete or move its own selection.
@@ -79,7 +88,7 @@ function moveFurniture({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent, edito
     if (copied) {
       editor.change({ furnitureMockups: copied.furnitureMockups });
       editor.select({ kind: 'furniture', id: copied.id });
-    }
+    } else warnOfFullRoom();
     return true;
   }
   if (arrow) {

@@ -5,14 +5,13 @@ import { useTranslation } from 'react-i18next';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
-import { textOf } from '../../../locales/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
-import { addToast, Button, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
+import { Button, Message, SearchField, Select, SkeletonTiles } from '../../../ui/index.ts';
 import { PictureGrid } from '../../kit/source/PictureGrid.tsx';
 import { ItemPicture } from '../../visualizer/MaterialPicker.tsx';
 import { addFurniture, type NewFurniture } from '../furniture/furnitureEdits.ts';
 import { type FurnitureKindId, KIND_IDS, kindOfNames } from '../furniture/kinds.ts';
-import { MOST_MOCKUPS } from '../furniture/mockups.ts';
+import { warnOfFullRoom } from '../furniture/warnOfFullRoom.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 import styles from './Steps.module.css';
 
@@ -121,11 +120,6 @@ export function CatalogItems({ kind, search = '', onPick }: CatalogItemsProps) {
       </div>
     </>
   );
-}
-
-export function warnOfFullRoom(): void {
-  const message = textOf('common:conceptToImage.furniture.full', { count: MOST_MOCKUPS });
-  addToast({ type: 'warning', message });
 }
 
 async function readCatalog(): Promise<CatalogItem[]> {

@@ -5,8 +5,9 @@ import { Button, IconButton, NumberField } from '../../../ui/index.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
 import { furnitureKind } from '../furniture/kinds.ts';
 import { fitSide, type Mockup, normalizeYaw, SIDES_MM } from '../furniture/mockups.ts';
+import { warnOfFullRoom } from '../furniture/warnOfFullRoom.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
-import { FurnitureCatalog, warnOfFullRoom } from './FurnitureCatalog.tsx';
+import { FurnitureCatalog } from './FurnitureCatalog.tsx';
 import { FurnitureLook } from './FurnitureLook.tsx';
 import styles from './Steps.module.css';
 

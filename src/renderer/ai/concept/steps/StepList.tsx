@@ -16,6 +16,8 @@ export function StepList({ editor, children }: { editor: ConceptEditor; children
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the step changes
   useEffect(() => {
     current.current?.scrollIntoView({ block: 'nearest' });
+    // Its fields may be higher than the panel.
+    current.current?.firstElementChild?.scrollIntoView({ block: 'nearest' });
   }, [editor.step]);
   return (
     <ol className={styles.steps}>

@@ -1,0 +1,113 @@
+/** The camera of the picture, and another one that looks at the room or the building from outside. */
+import { PerspectiveCamera } from 'three';
+import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
+import type { Size } from '../../../../shared/board/model.ts';
+import { type CameraControls, firstCamera, GATE_ANGLE, poseOf } from '../room/camera.ts';
+import { cropGateOf } from '../room/capture.ts';
+import { builtDepth, type Space } from '../room/roomShape.ts';
+
+export type RoomView = 'camera' | 'around' | 'plan';
+
+const AROUND_ANGLE = 32;
+const PLAN_ANGLE = 8;
+
+export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => void) {
+  const inside = new PerspectiveCamera(GATE_ANGLE, 1, 0.05, 100);
+  const outside = new PerspectiveCamera(AROUND_ANGLE, 1, 0.5, 3000);
+  const orbit = new OrbitControls(outside, surface);
+  orbit.enablePan = false;
+  orbit.maxPolarAngle = Math.PI * 0.49;
+  orbit.addEventListener('change', onChange);
+  let view: RoomView = 'around';
+  let size: Size = { width: 1, height: 1 };
+  let space: Space | null = null;
+
+  /** So that the whole room is seen. */
+  function lookFromOutside(): void {
+    if (!space) return;
+    const { widthM, heightM, from, to } = shownPart(space, view);
+    const [deep, middle] = [to - from, (from + to) / 2];
+    orbit.target.set(0, view === 'plan' ? 0 : heightM * 0.42, middle);
+    outside.fov = view === 'plan' ? PLAN_ANGLE : AROUND_ANGLE;
+    orbit.enableRotate = view === 'around';
+    const reach = Math.tan((outside.fov * Math.PI) / 360);
+    const radius = Math.hypot(widthM, deep, heightM) / 2;
+    if (view === 'plan') {
+      const away = Math.max(deep / 2 / reach, widthM / 2 / (reach * outside.aspect)) * 1.16 + heightM;
+      // Not quite from above, where the controls could not tell which way is up.
+      outside.position.set(0, away, middle + 0.001);
+    } else {
+      const away = (radius * (space.domain === 'interior' ? 0.94 : 1.1)) / (reach * Math.min(1, outside.aspect));
+      outside.position.set(0.42, 0.62, 1).normalize().multiplyScalar(away).add(orbit.target);
+    }
+    orbit.minDistance = radius;
+    orbit.maxDistance = radius * (view === 'plan' ? 40 : 8);
+    outside.updateProjectionMatrix();
+    orbit.update();
+    onChange();
+  }
+
+  function frame(next: Size): void {
+    const { fullGateSize, offsetX, offsetY } = cropGateOf(next, space?.domain ?? 'interior');
+    inside.setViewOffset(fullGateSize, fullGateSize, offsetX, offsetY, next.width, next.height);
+    outside.aspect = next.width / next.height;
+    outside.updateProjectionMatrix();
+  }
+
+  return {
+    inside,
+    view: () => view,
+    current: () => (view === 'camera' ? inside : outside),
+
+    setSpace(next: Space): void {
+      const isResized = JSON.stringify(space) !== JSON.stringify(next);
+      space = next;
+      if (!isResized) return;
+      // Depths are too coarse for a room if the camera can see as far as the horizon.
+      [inside.near, inside.far] = next.domain === 'interior' ? [0.05, 100] : [0.5, 5000];
+      frame(size);
+      lookFromOutside();
+    },
+
+    setControls(controls: CameraControls): void {
+      const {
+        position: [x, y, z],
+        direction: [dx, dz],
+      } = poseOf(controls);
+      inside.position.set(x, y, z);
+      inside.lookAt(x + dx, y, z + dz);
+    },
+
+    setView(next: RoomView): void {
+      const isChanged = view !== next;
+      view = next;
+      orbit.enabled = next !== 'camera';
+      if (isChanged && next !== 'camera') lookFromOutside();
+    },
+
+    resize(next: Size): void {
+      const isFirst = size.width === 1;
+      size = next;
+      frame(next);
+      if (isFirst || view === 'plan') lookFromOutside();
+    },
+
+    /** For a picture of another size; the view on the screen comes back afterwards. */
+    withSize(captured: Size, capture: () => void): void {
+      frame(captured);
+      capture();
+      frame(size);
+    },
+
+    dispose: () => orbit.dispose(),
+  };
+}
+
+/** What is seen from outside. The plan also shows where the camera stands. */
+function shownPart(space: Space, view: RoomView) {
+  const { widthM, depthM, heightM, domain } = space;
+  if (domain === 'interior') return { widthM, heightM, from: 0, to: view === 'plan' ? depthM : builtDepth(space) };
+  if (view !== 'plan') return { widthM: widthM * 1.3, heightM, from: -depthM, to: 0 };
+  const { x, z } = firstCamera(space);
+  return { widthM: 2 * Math.max(widthM, Math.abs(x)) + 2, heightM, from: -depthM, to: z };
+}
