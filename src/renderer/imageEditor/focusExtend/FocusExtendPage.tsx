@@ -21,6 +21,7 @@ import styles from './FocusExtendPage.module.css';
 import { FramePrompt } from './FramePrompt.tsx';
 import { FrameStage, SUBJECT_COLOR } from './FrameStage.tsx';
 import { boundFrameToImage, dragFrame, extendedCanvas, marginsOf, roundedFrame } from './frame.ts';
+import { frameAroundSubject } from './subjectFrame.ts';
 
 const RATIOS = ['1:1', '4:3', '3:2', '16:9', '3:4', '2:3', '9:16'];
 const EXTENSION = 0.2;
@@ -44,6 +45,13 @@ export default function FocusExtendPage({ params }: PageProps) {
   const sourceRect = size && !isExtended ? boundFrameToImage(frame, size.width, size.height) : null;
   const change = (changes: Partial<FocusExtendSettings>) =>
     session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
+
+  function toggleMarking(): void {
+    setMarking(!isMarking);
+    // Focusing on a part without the subject would redraw nothing.
+    const around = isMarking && size && !isExtended && !subject.isEmpty && frameAroundSubject(subject.shapes, size);
+    if (around) setFrame(around);
+  }
 
   const showFrame = (share: number) =>
     size &&
@@ -85,7 +93,7 @@ export default function FocusExtendPage({ params }: PageProps) {
           <SettingSection title={t('subject.title')}>
             <p className={styles.hint}>{t('subject.hint')}</p>
             <div className={styles.starts}>
-              <Button size="sm" icon={Target} disabled={!size} onClick={() => setMarking(!isMarking)}>
+              <Button size="sm" icon={Target} disabled={!size} onClick={toggleMarking}>
                 {t(isMarking ? 'subject.done' : 'subject.mark')}
               </Button>
               {!subject.isEmpty && (
