@@ -1,5 +1,6 @@
 /** What an edit has become: the layers of its picture, before and after. */
 import { Check, Frame } from 'lucide-react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
@@ -16,10 +17,9 @@ import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
 import { usePicture } from '../kit/viewer/usePicture.ts';
 import { LayerList } from '../layers/LayerList.tsx';
 import { aiJobs } from '../run/jobs.ts';
-import { NO_AREAS } from './areas.ts';
 import styles from './Regions.module.css';
 import { findSourceNode } from './startRegionEdit.ts';
-import { areasKey, changeAreas } from './useAreas.ts';
+import { areasKey, changeAreas, markDone, startNextEdit } from './useAreas.ts';
 import { useNode } from './useNode.ts';
 
 export function LayerResult({ session, ...result }: ToolResult & { session: ToolSession }) {
@@ -34,6 +34,9 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   const assets = assetsOfBoard(result.boardId);
   const after = usePicture(assets, shownId);
   const before = usePicture(assetsOfBoard(result.source?.boardId), result.source?.assetId ?? null);
+  useEffect(() => {
+    if (isLayer) markDone(areasKey(source));
+  }, [isLayer, source]);
 
   if (!shownId) {
     return (
@@ -44,9 +47,9 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   }
   if (after === 'missing') return <Message title={t('aiTools:result.gone')} />;
   if (!after || !before) return <Skeleton width="100%" height="100%" />;
-  const goOn = () => {
-    changeAreas(areasKey(source), () => NO_AREAS);
-    session.change({ shown: null, settings: { ...session.settings, areas: [] } });
+  const changeRequest = () => {
+    changeAreas(areasKey(source), (areas) => areas);
+    session.change({ shown: null });
   };
   return (
     <div className={styles.result}>
@@ -65,10 +68,10 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
             {t('aiTools:result.showOnBoard')}
           </Button>
         )}
-        <Button size="sm" onClick={() => session.change({ shown: null })}>
+        <Button size="sm" onClick={changeRequest}>
           {t('changeRequest')}
         </Button>
-        <Button icon={Check} size="sm" variant="primary" onClick={goOn}>
+        <Button icon={Check} size="sm" variant="primary" onClick={() => startNextEdit(session)}>
           {t('nextArea')}
         </Button>
       </div>

@@ -28,7 +28,7 @@ import {
 } from './regionSettings.ts';
 import { PICTURE_LOCKED, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
-import { areasKey, changeAreas, useAreas } from './useAreas.ts';
+import { areasKey, changeAreas, isDone, startNextEdit, useAreas } from './useAreas.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 
 /** Changes parts of a picture. Each edit becomes a layer of it. */
@@ -46,6 +46,11 @@ export default function RegionEditPage({ params }: PageProps) {
   const analysis = useAnalysis(board, source);
   const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
   const image = picture instanceof HTMLImageElement ? picture : null;
+  // Opened again for the next edit. The last one is a layer already and must not be requested twice.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the page opens
+  useEffect(() => {
+    if (!shown && settings.areas.length === 0 && isDone(key)) startNextEdit(session);
+  }, []);
   // The list of layers must have those that others add meanwhile.
   useEffect(() => board?.show(), [board]);
   useCurrentSource(session);

@@ -5,10 +5,18 @@ import { createStore } from 'zustand/vanilla';
 import type { MaskTool } from '../kit/mask/MaskLayer.tsx';
 import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
+import type { ToolSession } from '../kit/page/useTool.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, undoStep } from './areas.ts';
 
-const edits = createStore<{ key: string; areas: Areas }>(() => ({ key: '', areas: NO_AREAS }));
+interface AreasEdit {
+  key: string;
+  areas: Areas;
+  /** They have become a layer, and nobody has changed them since. */
+  isDone: boolean;
+}
+
+const edits = createStore<AreasEdit>(() => ({ key: '', areas: NO_AREAS, isDone: false }));
 
 /** A picture with a new layer is still the same picture, and its areas fit it. */
 export function areasKey(source: SourcePicture | null): string {
@@ -18,7 +26,19 @@ export function areasKey(source: SourcePicture | null): string {
 
 export function changeAreas(key: string, change: (areas: Areas) => Areas): void {
   const { key: before, areas } = edits.getState();
-  edits.setState({ key, areas: change(before === key ? areas : NO_AREAS) });
+  edits.setState({ key, areas: change(before === key ? areas : NO_AREAS), isDone: false });
+}
+
+export function markDone(key: string): void {
+  if (edits.getState().key === key) edits.setState({ isDone: true });
+}
+
+export const isDone = (key: string) => edits.getState().key === key && edits.getState().isDone;
+
+/** The quality and the references stay for the next edit. */
+export function startNextEdit({ source, settings, change }: Pick<ToolSession, 'source' | 'settings' | 'change'>): void {
+  changeAreas(areasKey(source), () => NO_AREAS);
+  change({ shown: null, settings: { ...settings, areas: [], wishes: '', atmosphere: {} } });
 }
 
 export const newAreaId = () => `area_${crypto.randomUUID()}`;
