@@ -14,6 +14,7 @@ import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { IMAGE_EDITOR_TOOLS } from '../ai/editorTools.ts';
 import '../ai/resultDestination.ts';
+import { copyDocument } from '../document/copiedDocuments.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { isPsdFile } from '../document/psd/psdFiles.ts';
 import { openDocument, openInEditor } from '../page/openRequests.ts';
@@ -22,10 +23,12 @@ import { psdDrops } from './psdDrops.ts';
 
 const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardId, canvasId: viewId ?? null });
 
-function openNode(canvas: BoardCanvasCore, node: BoardNode): void {
-  const saved = imageDocRefOf(node);
+async function openNode(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
+  if (!imageDocRefOf(node)) return openPicture(canvas, node);
+  // The original's document would get the changes of a copy that was pasted without a connection.
+  const saved = await copyDocument(canvas.board, node.id);
   if (saved) openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label) });
-  else void openPicture(canvas, node);
+  else addToast({ type: 'error', message: textOf('imageEditor:notices.notCopied') });
 }
 
 async function openPicture(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
@@ -46,7 +49,7 @@ function editableNode({ items: [item, ...others] }: ActionContext): BoardNode | 
 export const imageEditorFeature: BoardFeature = {
   id: 'image-editor',
   texts: ['imageEditor', 'focusExtend'],
-  nodeViews: { imageDocNode: { ...pictureView, open: (canvas, { node }) => openNode(canvas, node) } },
+  nodeViews: { imageDocNode: { ...pictureView, open: (canvas, { node }) => void openNode(canvas, node) } },
   actions: [
     {
       id: 'edit-in-image-editor',
@@ -57,7 +60,7 @@ export const imageEditorFeature: BoardFeature = {
       visible: (context) => editableNode(context) !== null,
       run(context) {
         const node = editableNode(context);
-        if (node) openNode(context.canvas, node);
+        if (node) void openNode(context.canvas, node);
       },
     },
     ...pictureActions(IMAGE_EDITOR_TOOLS).filter(({ id }) => id === 'ai-focusExtend'),

@@ -1,5 +1,6 @@
 /** Shows a saved document on its board: in the node that it was opened from, or in a new one. */
-import type { BoardNode } from '../../../shared/board/model.ts';
+import { pause } from '../../../shared/async/pause.ts';
+import type { BoardNode, CommitResult } from '../../../shared/board/model.ts';
 import { createImageDocNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -21,27 +22,56 @@ export function isNodeOfSave(nodeId: string): boolean {
   return nodesOfSaves.has(nodeId);
 }
 
-/** Resolves with the id of the node when the board can no longer be lost, or with null if that failed. */
+/** The server normally answers within a few seconds. */
+const CONFIRM_MS = 30_000;
+
+/** Resolves with the id of the node when the server has the board, or with null if that failed. */
 export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, shown: Shown): Promise<string | null> {
   const { nodes } = board.store.getState().content;
-  const known = nodes.find(({ id }) => id === shown.nodeId);
+  // After a crash, the board may show the document already.
+  const known =
+    nodes.find(({ id }) => id === shown.nodeId) ??
+    nodes.find((node) => imageDocRefOf(node)?.docId === save.docId && !sharesDocument(node));
   const nodeId = known?.type === 'imageDocNode' ? known.id : `image_doc_${crypto.randomUUID()}`;
   nodesOfSaves.add(nodeId);
   const result =
     nodeId === known?.id
       ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'none')
       : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, nodes, save, shown)] }]);
-  if (!result.ok) return null;
-  try {
-    await result.receipt.savedLocally;
-  } catch {
-    return null; // The board says itself that it could not be saved.
-  }
-  return isShown(board, nodeId, save) ? nodeId : null;
+  return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
+}
+
+/** Until then, a conflict of the board could still remove the only node that leads to the document. */
+async function confirmImageDocNodeSave(
+  board: OpenBoard,
+  result: CommitResult,
+  nodeId: string,
+  save: DocumentSave,
+): Promise<boolean> {
+  if (!result.ok) return false;
+  const { savedLocally, savedRemotely } = result.receipt;
+  const isConfirmed = await Promise.race([
+    Promise.all([savedLocally, savedRemotely]).then(
+      () => true,
+      () => false, // The board says itself that it could not be saved.
+    ),
+    pause(CONFIRM_MS).then(() => false),
+  ]);
+  return isConfirmed && isShown(board, nodeId, save);
+}
+
+export interface ImageDocRef {
+  docId: string;
+  saveId: string;
+}
+
+/** True for a copied node whose document the server has not copied yet. */
+export function sharesDocument({ data }: Pick<BoardNode, 'data'>): boolean {
+  return data.sharesImageDoc === true;
 }
 
 /** The document that a node shows. */
-export function imageDocRefOf(node: Pick<BoardNode, 'data'>): { docId: string; saveId: string } | null {
+export function imageDocRefOf(node: Pick<BoardNode, 'data'>): ImageDocRef | null {
   const { docId, saveId } = recordOf(node.data.imageDocRef);
   return textOf(docId) && textOf(saveId) ? { docId: textOf(docId), saveId: textOf(saveId) } : null;
 }

@@ -151,6 +151,7 @@ function optionsFor(
       // After a reload, the page may have opened before the boards of a team were known.
       const session = board() ?? (await openAgain(boardId));
       if (!session) return false;
+      await session.loadLatest();
       const place = isCopy ? { nodeId: null, besideNodeId: shown.nodeId } : shown;
       const placed = await showDocumentOnBoard(session.board, save, { ...place, label: shown.label });
       if (placed && !isCopy) shown.nodeId = placed;

@@ -373,6 +373,7 @@ const imageEditor: English<typeof korean> = {
   },
   compare: { title: 'Compare', open: 'Compare with original', close: 'Stop comparing' },
   notices: {
+    notCopied: 'A copied image document can be opened once you are online.',
     hiddenLayer: 'You can’t paint on a hidden layer. Show it first.',
     noPixels: 'Select a layer that has pixels.',
     cloneSource: 'Alt+click first to choose where to copy from.',

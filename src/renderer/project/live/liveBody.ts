@@ -22,6 +22,7 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
     /** The shared document merges all edits, so there are no conflicts. */
     async resolveConflict() {},
     async followRow() {},
+    async loadLatest() {},
     unsavedEdits: controller.unsavedEdits,
     takeEdits: (edits: RowEdits) => mergeRowEdits(controller.binding, edits),
     forgetEdits: controller.forgetEdits,

@@ -364,6 +364,8 @@ export function createPrivateBody(options: PrivateBodyOptions) {
         if (state.getState().status === 'deleted-elsewhere') await checkForRestore();
         else if ((rows.revisionOf(boardId) ?? 0) > (base.revision ?? 0)) await loadNewest();
       }),
+    /** Without unsynced edits, shows what another computer has saved since. */
+    loadLatest: (): Promise<void> => rows.enqueue(boardId, loadNewest),
     close(): void {
       closed = true;
       keeping.cancel();

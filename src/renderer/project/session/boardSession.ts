@@ -38,6 +38,8 @@ export interface BoardSession {
   saveNow(): Promise<void>;
   /** Call it when the row has changed on the server. Shows the new content, or retries a save. */
   followRow(): Promise<void>;
+  /** Call it before an edit that the user didn't make on the board: based on an old version, it would cause a conflict. */
+  loadLatest(): Promise<void>;
   readonly work: HeldWork;
   /** The other people on a shared board. */
   readonly people: BoardPeople | null;
@@ -63,6 +65,7 @@ export interface WorkBody {
   save(): Promise<void>;
   resolveConflict: BoardSession['resolveConflict'];
   followRow(): Promise<void>;
+  loadLatest(): Promise<void>;
   /** Returns null if the server has all edits. */
   unsavedEdits(): RowEdits | null;
   takeEdits(edits: RowEdits): void;
@@ -235,6 +238,7 @@ export function createWorkSession(
       const { body } = storage;
       await (body.state.getState().status === 'waiting' ? body.save() : body.followRow());
     },
+    loadLatest: () => storage.body.loadLatest(),
     work,
     get people() {
       return storage.people;
@@ -282,6 +286,7 @@ function createViewSession(
     saveLocally: async () => true,
     saveNow: nothing,
     followRow: nothing,
+    loadLatest: nothing,
     work: { freeze: board.freeze, thaw: board.thaw, drain: nothing },
     people: null,
     show: () => () => {},
