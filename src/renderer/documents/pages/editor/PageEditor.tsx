@@ -1,5 +1,6 @@
 import '@blocknote/mantine/blocknoteStyles.css';
 import './pageEditor.css';
+import { docToBlocks } from '@blocknote/core';
 import { en, ko } from '@blocknote/core/locales';
 import { BlockNoteView } from '@blocknote/mantine';
 import {
@@ -33,6 +34,8 @@ import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pageP
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { slashMenuItems } from './slashMenu.tsx';
+import { isTextEdit } from './typing/isTextEdit.ts';
+import { quickTyping } from './typing/quickTyping.ts';
 
 export interface PageEditorProps {
   /** What the editor opens with, and shows again whenever `reloadToken` changes. */
@@ -44,7 +47,8 @@ export interface PageEditorProps {
   boardId: string;
   /** Where the ribbon is shown. Without it, the tools float over the selected text. */
   ribbon?: HTMLElement | null;
-  onChange: (blocks: readonly PageBlock[]) => void;
+  /** Reading the blocks of a large table takes time, so they are read when they are needed. */
+  onChange: (readBlocks: () => readonly PageBlock[]) => void;
   /** It takes the keys. */
   onReady: () => void;
 }
@@ -73,12 +77,13 @@ export default function PageEditor(props: PageEditorProps) {
       resolveFileUrl: showPicture,
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
-      extensions: [followTables(), rowResizing(), dropWithPictures()],
+      extensions: [followTables(), rowResizing(), dropWithPictures(), quickTyping()],
     },
     [language],
   );
 
   const [layout, setLayout] = useState(() => layoutStylesOf(editor.document as readonly PageBlock[], editable));
+  const laidOut = useRef(editor.prosemirrorState.doc);
   const readOfficeLinks = useMemo(() => officeLinksOf(boardId), [boardId]);
   const isReloading = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the user's own edits come back in `blocks`, too
@@ -105,9 +110,11 @@ export default function PageEditor(props: PageEditorProps) {
           formattingToolbar={false}
           emojiPicker={false}
           onChange={() => {
-            const written = editor.document as readonly PageBlock[];
-            setLayout(layoutStylesOf(written, editable));
-            if (!isReloading.current) onChange(written);
+            const { doc } = editor.prosemirrorState;
+            if (!isTextEdit(laidOut.current, doc))
+              setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable));
+            laidOut.current = doc;
+            if (!isReloading.current) onChange(() => docToBlocks(doc) as readonly PageBlock[]);
           }}
         >
           <style>{layout}</style>
@@ -116,11 +123,7 @@ export default function PageEditor(props: PageEditorProps) {
             triggerCharacter="/"
             getItems={(query) => slashMenuItems(editor as unknown as PageEditorCore, query, readOfficeLinks())}
           />
-          {ribbon && editable ? (
-            <PageRibbon place={ribbon} />
-          ) : (
-            <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />
-          )}
+          {ribbon && editable ? <PageRibbon place={ribbon} /> : <FloatingTools />}
         </BlockNoteView>
       </PageBoardId>
     </PagePictures>
@@ -139,6 +142,13 @@ function officeLinksOf(boardId: string): () => readonly PageOfficeLinkProps[] {
     }
     return links;
   };
+}
+
+/** Without selected text there is nothing to show, and the toolbar would still read the block after every letter. */
+function FloatingTools() {
+  const editor = useBlockNoteEditor() as unknown as PageEditorCore;
+  const isNeeded = useEditorState({ editor, selector: () => !editor.prosemirrorState.selection.empty });
+  return isNeeded && <FormattingToolbarController formattingToolbar={PageFormattingToolbar} />;
 }
 
 function PageFormattingToolbar() {

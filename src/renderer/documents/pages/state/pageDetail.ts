@@ -59,7 +59,7 @@ export function createPageDetail({
   }
 
   return {
-    change: session.change,
+    change: session.changeLater,
     changeTitle: session.changeTitle,
     edit: session.edit,
     flush: session.flush,

@@ -104,15 +104,15 @@ test('sends edits to the server, also after a lost answer', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
-  detail.change(text('one'));
+  detail.change(() => text('one'));
   await vi.advanceTimersByTimeAsync(1_000);
   expect([server.page.revision, state().contentSaveStatus]).toEqual([2, 'saved']);
 
   server.next = 'lose-answer';
-  detail.change(text('two'));
+  detail.change(() => text('two'));
   await vi.advanceTimersByTimeAsync(1_000);
   expect([server.page.revision, state().contentSaveStatus]).toEqual([3, 'waiting']);
-  detail.change(text('three'));
+  detail.change(() => text('three'));
   await vi.advanceTimersByTimeAsync(10_000);
   expect([server.page.content, state().contentSaveStatus]).toEqual([text('three'), 'saved']);
 });
@@ -121,7 +121,7 @@ test('can edit at once after the page of the window was loaded anew', async () =
   const server = createServer();
   const before = server.openWindow('a1');
   await before.detail.openPage('p');
-  before.detail.change(text('one'));
+  before.detail.change(() => text('one'));
   await vi.advanceTimersByTimeAsync(1_000);
   before.kill();
   const after = server.openWindow('a1');
@@ -135,7 +135,7 @@ test('saves a long sentence a few times, not with every letter', async () => {
   await detail.openPage('p');
   server.delayMs = 20;
   for (let letters = 1; letters <= 100; letters += 1) {
-    detail.change(text('x'.repeat(letters)));
+    detail.change(() => text('x'.repeat(letters)));
     await vi.advanceTimersByTimeAsync(100);
   }
   await vi.advanceTimersByTimeAsync(1_000);
@@ -151,7 +151,7 @@ test('takes the lease with the first edit, and shows a reader what the editor sa
   expect(server.holder).toBe(null);
 
   await owner.detail.openPage('p');
-  owner.detail.change(text('from the owner'));
+  owner.detail.change(() => text('from the owner'));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(reader.state()).toMatchObject({ editLeaseStatus: 'locked', editLeaseHolder: { displayName: 'a1' } });
   expect(reader.detail.blocks()).toEqual(text('from the owner'));
@@ -159,7 +159,7 @@ test('takes the lease with the first edit, and shows a reader what the editor sa
   // The owner pauses, and the reader can edit without asking.
   await vi.advanceTimersByTimeAsync(3 * 60_000);
   expect(reader.state().editLeaseStatus).toBe('idle');
-  reader.detail.change(text('from the reader'));
+  reader.detail.change(() => text('from the reader'));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(owner.detail.blocks()).toEqual(text('from the reader'));
 });
@@ -168,12 +168,12 @@ test.each(['lose-request', 'lose-answer'] as const)('continues after a kill with
   const server = createServer();
   const killed = server.openWindow('a1');
   await killed.detail.openPage('p');
-  killed.detail.change(text('first'));
+  killed.detail.change(() => text('first'));
   await vi.advanceTimersByTimeAsync(1_000);
   server.next = next;
-  killed.detail.change(text('last'));
+  killed.detail.change(() => text('last'));
   await vi.advanceTimersByTimeAsync(900);
-  killed.detail.change(text('last words'));
+  killed.detail.change(() => text('last words'));
   await vi.advanceTimersByTimeAsync(300);
   killed.kill();
 
@@ -191,7 +191,7 @@ test('leaves no draft that could look like a conflict when a page is shown as sa
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
-  detail.change(text('one'));
+  detail.change(() => text('one'));
   await vi.waitUntil(() => state().contentSaveStatus === 'saved');
   expect(server.draftsOf('a')).toEqual([]);
 });
@@ -217,14 +217,14 @@ test('never overwrites what somebody else saved while this window had lost its l
   const server = createServer();
   const mine = server.openWindow('a1');
   await mine.detail.openPage('p');
-  mine.detail.change(text('mine'));
+  mine.detail.change(() => text('mine'));
   await vi.advanceTimersByTimeAsync(1_000);
   server.holder = null; // The computer has slept.
   const theirs = server.openWindow('b1');
   await theirs.detail.openPage('p');
-  theirs.detail.change(text('theirs'));
+  theirs.detail.change(() => text('theirs'));
   await vi.advanceTimersByTimeAsync(1_000);
-  mine.detail.change(text('mine again'));
+  mine.detail.change(() => text('mine again'));
   await vi.advanceTimersByTimeAsync(1_000);
   expect(mine.state()).toMatchObject({
     editLeaseStatus: 'locked',
@@ -248,7 +248,7 @@ test.each(['mine', 'theirs'] as const)(
     const { detail, state } = server.openWindow('a1');
     await detail.openPage('p');
     server.isOffline = true;
-    detail.change(text('mine'));
+    detail.change(() => text('mine'));
     expect(await detail.closePage()).toMatchObject({ success: false });
     Object.assign(server, { isOffline: false, holder: null });
     Object.assign(server.page, { content: text('theirs'), revision: 2 });
@@ -272,14 +272,14 @@ test('keeps one draft of a page, however often it is sent', async () => {
   await detail.openPage('p');
   server.isOffline = true;
   for (let count = 0; count < 20; count += 1) {
-    detail.change(text(`${'long '.repeat(2_000)}${count}`));
+    detail.change(() => text(`${'long '.repeat(2_000)}${count}`));
     await vi.advanceTimersByTimeAsync(1_000);
   }
   expect(JSON.stringify(server.draftsOf('a')).length).toBeLessThan(15_000);
 
   Object.assign(server, { isOffline: false, delayMs: 10 });
   void detail.flush();
-  detail.change(text('typed while it saves'));
+  detail.change(() => text('typed while it saves'));
   await vi.advanceTimersByTimeAsync(500);
   expect([server.page.content, server.draftsOf('a')]).toEqual([text('typed while it saves'), []]);
 });
@@ -289,7 +289,7 @@ test('warns, and refuses to close the window, when neither the server nor the st
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
   Object.assign(server, { isOffline: true, isStorageFull: true });
-  detail.change(text('mine'));
+  detail.change(() => text('mine'));
   await expect(detail.prepareForClose()).rejects.toThrow('close_save_pending');
   void detail.flush();
   await vi.advanceTimersByTimeAsync(0);
@@ -307,7 +307,7 @@ test('reports a lost right to edit instead of waiting for a connection', async (
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
   server.isForbidden = true;
-  detail.change(text('late'));
+  detail.change(() => text('late'));
   await detail.flush();
   expect(state()).toMatchObject({ contentSaveStatus: 'conflict', contentSaveError: 'page_edit_forbidden' });
 });
@@ -317,12 +317,12 @@ test('saves and releases the lease when the window closes, and takes edits again
   const { detail } = server.openWindow('a1');
   await detail.openPage('p');
   server.delayMs = 100;
-  detail.change(text('one'));
+  detail.change(() => text('one'));
   const prepared = detail.prepareForClose();
   await vi.advanceTimersByTimeAsync(1_000);
   await prepared;
   expect([server.page.content, server.holder]).toEqual([text('one'), null]);
-  detail.change(text('two'));
+  detail.change(() => text('two'));
   await vi.advanceTimersByTimeAsync(2_000);
   expect([server.page.content, server.holder]).toEqual([text('two'), 'a1']);
 });
@@ -350,13 +350,13 @@ test('releases the lease after a pause and when the page is closed', async () =>
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
   await detail.openPage('p');
-  detail.change(text('one'));
+  detail.change(() => text('one'));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(server.holder).toBe('a1');
   await vi.advanceTimersByTimeAsync(2 * 60_000);
   expect(server.holder).toBe(null);
   expect(state()).toMatchObject({ editLeaseStatus: 'idle', idleCloseNotice: 'p' });
-  detail.change(text('bye'));
+  detail.change(() => text('bye'));
   await detail.closePage();
   expect([server.page.content, server.holder, state().selectedPageId]).toEqual([text('bye'), null, null]);
 });
