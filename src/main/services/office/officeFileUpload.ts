@@ -3,6 +3,7 @@ import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
+import { SLICE_BYTES, streamOf } from '../../utils/byteSlices.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import { type OfficeApi, officeError, recordOfFile } from './officeFileApi.ts';
@@ -50,11 +51,11 @@ export async function uploadVersion(upload: VersionUpload): Promise<OfficeFileRe
 export async function putObject(fetchImpl: typeof httpFetch, target: unknown, bytes: Uint8Array): Promise<void> {
   const { url, headers } = recordOf(target);
   if (typeof url !== 'string' || !url) throw officeError('office_file_upload_failed');
-  const response = await fetchImpl(url, {
-    method: 'PUT',
-    headers: recordOf(headers) as Record<string, string>,
-    body: bytes as Uint8Array<ArrayBuffer>,
-  });
+  // The platform copies the bytes of a request in one go, which would block the event loop for a large file.
+  const body = bytes.length > SLICE_BYTES ? streamOf(bytes) : (bytes as Uint8Array<ArrayBuffer>);
+  const withLength = new Headers(recordOf(headers) as Record<string, string>);
+  withLength.set('Content-Length', String(bytes.length));
+  const response = await fetchImpl(url, { method: 'PUT', headers: withLength, body });
   await response.body?.cancel();
   // The same bytes were stored before.
   if (!response.ok && response.status !== ALREADY_STORED) throw officeError('office_file_upload_failed');
