@@ -4,6 +4,7 @@ import { measureBoardFrames } from './boardFrames.ts';
 import { measureBoardSizes } from './boardSizes.ts';
 import { measureBridge } from './bridge.ts';
 import { measureBrushing } from './brushing/measureBrushing.ts';
+import { measureCsvImport } from './csvImport.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
 import { measurePainting } from './imageEditor/measurePainting.ts';
@@ -35,6 +36,7 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   projects: ['Projects and boards, beside the bare database query', measureProjects],
   drawings: ['A slide document of 200 pages, beside one of 5', measureDrawings],
   slideDrags: ['Dragging among 1,000 objects of a slide, beside the bare canvas library', measureSlideDrags],
+  csvImport: ['A CSV file of 32 MiB dropped on a board of the program', measureCsvImport],
   presentations: ['Presentations, beside bare unzipping and XML parsing', measurePresentations],
   board: ['Frames of a board with 4,000 nodes, beside empty boxes', measureBoardFrames],
   boardSizes: ['A board with 4,000 nodes, beside one with 100', measureBoardSizes],
