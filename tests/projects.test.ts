@@ -5,8 +5,6 @@ import { type LocalCloud, signUp } from './support/program.ts';
 import { openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
-/** Several programs start in each of these. */
-const PATIENCE_MS = 300_000;
 
 async function putSticker(page: Page, text: string, x: number): Promise<void> {
   await page.getByRole('button', { name: 'Sticker' }).click();
@@ -18,174 +16,158 @@ async function putSticker(page: Page, text: string, x: number): Promise<void> {
 const projectOf = (page: Page, name: string) =>
   page.getByRole('listitem').filter({ has: page.getByRole('link', { name, exact: true }) });
 
-it(
-  'keeps a project through everything that happens to it',
-  async () => {
-    const cloud = await openCloud();
-    const [first, page] = await openProgram({ cloud });
-    await signUp(first, ACCOUNT);
-    await switchToEnglish(page);
+it('keeps a project through everything that happens to it', async () => {
+  const cloud = await openCloud();
+  const [first, page] = await openProgram({ cloud });
+  await signUp(first, ACCOUNT);
+  await switchToEnglish(page);
 
-    await page.getByRole('button', { name: 'New project' }).first().click();
-    await putSticker(page, 'Oak floor', 700);
-    await page.getByText('Saving').waitFor();
-    await page.getByText('Saved').waitFor();
-    await page.getByRole('button', { name: 'Home' }).click();
+  await page.getByRole('button', { name: 'New project' }).first().click();
+  await putSticker(page, 'Oak floor', 700);
+  await page.getByText('Saving').waitFor();
+  await page.getByText('Saved').waitFor();
+  await page.getByRole('button', { name: 'Home' }).click();
 
-    await page.getByRole('link', { name: 'New project', exact: true }).focus();
-    await page.keyboard.press('F2');
-    await page.keyboard.type('Kitchen');
+  await page.getByRole('link', { name: 'New project', exact: true }).focus();
+  await page.keyboard.press('F2');
+  await page.keyboard.type('Kitchen');
+  await page.keyboard.press('Enter');
+  const kitchen = projectOf(page, 'Kitchen');
+  await kitchen.hover();
+  await kitchen.getByRole('button', { name: 'Star' }).click();
+  await kitchen.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Duplicate' }).click();
+  await projectOf(page, 'Kitchen copy').waitFor();
+
+  await kitchen.getByRole('link').focus();
+  await page.keyboard.press('Delete');
+  await kitchen.waitFor({ state: 'detached' });
+  await page.getByRole('link', { name: 'Trash' }).click();
+  await page.getByRole('button', { name: 'Restore' }).click();
+  await page.getByText('Trash is empty').waitFor();
+
+  await first.kill();
+  const [again] = await openProgram({ profile: first.profile, cloud });
+  await expectKitchen(await again.page('main'));
+
+  const [second, elsewhere] = await openProgram({ cloud });
+  await second.invoke('auth:signin', ACCOUNT);
+  await switchToEnglish(elsewhere);
+  await expectKitchen(elsewhere);
+});
+
+it('loses no edit, whether the program is killed without a connection or closed in the middle of one', async () => {
+  const cloud = await openCloud();
+  let [first, page] = await openProgram({ cloud });
+  await signUp(first, ACCOUNT);
+  await switchToEnglish(page);
+  await page.getByRole('button', { name: 'New project' }).first().click();
+  await page.getByText('Saved').waitFor();
+  await cloud.fault({ path: '/rest/v1/rpc/save_board_snapshot_cas', effect: 'refuse', times: 1_000 });
+  await putSticker(page, 'Oak floor', 500);
+  await page.getByText('Offline').waitFor();
+  await first.kill();
+
+  const [again] = await openProgram({ profile: first.profile, cloud });
+  page = await again.page('main');
+  await page.getByRole('button', { name: 'Home' }).click();
+  await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
+  await page.reload();
+  await projectOf(page, 'New project').getByRole('link').click();
+  await page.getByRole('link', { name: 'Board 1' }).click();
+  await page.getByText('Oak floor').waitFor();
+  await cloud.clearFaults();
+  await page.getByText('Saved').waitFor();
+  await putSticker(page, 'Linen', 900);
+  expect(await again.quit()).toBe(0);
+
+  expect(await textsAtServer(cloud)).toEqual({ 'New project': ['Oak floor', 'Linen'] });
+});
+
+it('asks what becomes of an edit when another computer saved meanwhile, and does as it is told', async () => {
+  const cloud = await openCloud();
+  const [first, here] = await openProgram({ cloud });
+  await signUp(first, ACCOUNT);
+  await switchToEnglish(here);
+  await here.getByRole('button', { name: 'New project' }).first().click();
+  await here.getByText('Saved').waitFor();
+  const [second, there] = await openProgram({ cloud });
+  await second.invoke('auth:signin', ACCOUNT);
+  await switchToEnglish(there);
+  await projectOf(there, 'New project').getByRole('link').click();
+  await there.getByRole('link', { name: 'Board 1' }).click();
+  await there.getByText('Saved').waitFor();
+
+  const expectAtServer = (texts: Record<string, string[]>) =>
+    expect.poll(() => textsAtServer(cloud), { timeout: 240_000 }).toEqual(texts);
+  const choose = (page: Page, name: string) => page.getByRole('alert').getByRole('button', { name }).click();
+
+  await putSticker(here, 'Oak', 450);
+  await expectAtServer({ 'New project': ['Oak'] });
+  await putSticker(there, 'Ash', 600);
+  await choose(there, 'Overwrite');
+  await expectAtServer({ 'New project': ['Ash'] });
+
+  await putSticker(here, 'Pine', 800);
+  await choose(here, 'Use the other version');
+  await here.getByText('Ash').waitFor();
+  expect(await here.getByText('Pine').count()).toBe(0);
+
+  await putSticker(here, 'Elm', 1000);
+  await expectAtServer({ 'New project': ['Ash', 'Elm'] });
+  await putSticker(there, 'Fir', 1200);
+  await choose(there, 'Save as a new project');
+  await expectAtServer({ 'New project': ['Ash', 'Elm'], 'New project (my version)': ['Ash', 'Fir'] });
+  // The server has the new project before the window has gone to it.
+  await there.getByRole('tab', { name: 'New project (my version)', selected: true }).waitFor();
+  await there.getByRole('tab', { name: 'New project', exact: true }).click();
+  await there.getByText('Elm').waitFor();
+});
+
+it('renames a project on its own screen, and shows its pages there, on its card and among the recent work', async () => {
+  const [program, page] = await openProgram({});
+  await signUp(program, ACCOUNT);
+  await switchToEnglish(page);
+  const choose = async (menu: string, entry: string) => {
+    await page.getByRole('button', { name: menu, exact: true }).click();
+    await page.getByRole('menuitem', { name: entry }).click();
+  };
+  const rename = async (menu: string, name: string) => {
+    await choose(menu, 'Rename');
+    await page.getByRole('menu').waitFor({ state: 'detached' });
+    await page.keyboard.type(name);
     await page.keyboard.press('Enter');
-    const kitchen = projectOf(page, 'Kitchen');
-    await kitchen.hover();
-    await kitchen.getByRole('button', { name: 'Star' }).click();
-    await kitchen.click({ button: 'right' });
-    await page.getByRole('menuitem', { name: 'Duplicate' }).click();
-    await projectOf(page, 'Kitchen copy').waitFor();
+  };
+  await page.getByRole('button', { name: 'New project' }).first().click();
+  await page.getByText('Saved').waitFor();
+  const boardId = new URLSearchParams(page.url().split('#/board')[1]).get('id');
 
-    await kitchen.getByRole('link').focus();
-    await page.keyboard.press('Delete');
-    await kitchen.waitFor({ state: 'detached' });
-    await page.getByRole('link', { name: 'Trash' }).click();
-    await page.getByRole('button', { name: 'Restore' }).click();
-    await page.getByText('Trash is empty').waitFor();
+  const canvas = await page.locator('[data-board-canvas]').elementHandle();
+  await page.setViewportSize({ width: 600, height: 900 });
+  await page.getByRole('button', { name: 'Back', exact: true }).waitFor();
+  expect(await canvas?.evaluate(({ isConnected }) => isConnected), 'a narrow window keeps its board').toBe(true);
+  await page.setViewportSize({ width: 1400, height: 900 });
 
-    await first.kill();
-    const [again] = await openProgram({ profile: first.profile, cloud });
-    await expectKitchen(await again.page('main'));
+  await program.invoke('pages:create', { boardId, title: 'Notes' });
+  await program.invoke('history:save', { entry: { type: 'UPSCALE', status: 'failed', boardId } });
+  await page.getByRole('button', { name: 'Home' }).click();
+  await projectOf(page, 'New project').getByRole('img', { name: '1 document' }).waitFor();
+  await projectOf(page, 'New project').getByRole('link').click();
+  await rename('Options for New project', 'Kitchen');
+  await page.getByRole('heading', { name: 'Kitchen' }).waitFor();
+  await rename('Options for Notes', 'Measures');
+  await choose('Options for Measures', 'Duplicate');
+  await page.getByRole('link', { name: 'Measures copy' }).waitFor();
 
-    const [second, elsewhere] = await openProgram({ cloud });
-    await second.invoke('auth:signin', ACCOUNT);
-    await switchToEnglish(elsewhere);
-    await expectKitchen(elsewhere);
-  },
-  PATIENCE_MS,
-);
-
-it(
-  'loses no edit, whether the program is killed without a connection or closed in the middle of one',
-  async () => {
-    const cloud = await openCloud();
-    let [first, page] = await openProgram({ cloud });
-    await signUp(first, ACCOUNT);
-    await switchToEnglish(page);
-    await page.getByRole('button', { name: 'New project' }).first().click();
-    await page.getByText('Saved').waitFor();
-    await cloud.fault({ path: '/rest/v1/rpc/save_board_snapshot_cas', effect: 'refuse', times: 1_000 });
-    await putSticker(page, 'Oak floor', 500);
-    await page.getByText('Offline').waitFor();
-    await first.kill();
-
-    const [again] = await openProgram({ profile: first.profile, cloud });
-    page = await again.page('main');
-    await page.getByRole('button', { name: 'Home' }).click();
-    await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
-    await page.reload();
-    await projectOf(page, 'New project').getByRole('link').click();
-    await page.getByRole('link', { name: 'Board 1' }).click();
-    await page.getByText('Oak floor').waitFor();
-    await cloud.clearFaults();
-    await page.getByText('Saved').waitFor();
-    await putSticker(page, 'Linen', 900);
-    expect(await again.quit()).toBe(0);
-
-    expect(await textsAtServer(cloud)).toEqual({ 'New project': ['Oak floor', 'Linen'] });
-  },
-  PATIENCE_MS,
-);
-
-it(
-  'asks what becomes of an edit when another computer saved meanwhile, and does as it is told',
-  async () => {
-    const cloud = await openCloud();
-    const [first, here] = await openProgram({ cloud });
-    await signUp(first, ACCOUNT);
-    await switchToEnglish(here);
-    await here.getByRole('button', { name: 'New project' }).first().click();
-    await here.getByText('Saved').waitFor();
-    const [second, there] = await openProgram({ cloud });
-    await second.invoke('auth:signin', ACCOUNT);
-    await switchToEnglish(there);
-    await projectOf(there, 'New project').getByRole('link').click();
-    await there.getByRole('link', { name: 'Board 1' }).click();
-    await there.getByText('Saved').waitFor();
-
-    const expectAtServer = (texts: Record<string, string[]>) =>
-      expect.poll(() => textsAtServer(cloud), { timeout: 240_000 }).toEqual(texts);
-    const choose = (page: Page, name: string) => page.getByRole('alert').getByRole('button', { name }).click();
-
-    await putSticker(here, 'Oak', 450);
-    await expectAtServer({ 'New project': ['Oak'] });
-    await putSticker(there, 'Ash', 600);
-    await choose(there, 'Overwrite');
-    await expectAtServer({ 'New project': ['Ash'] });
-
-    await putSticker(here, 'Pine', 800);
-    await choose(here, 'Use the other version');
-    await here.getByText('Ash').waitFor();
-    expect(await here.getByText('Pine').count()).toBe(0);
-
-    await putSticker(here, 'Elm', 1000);
-    await expectAtServer({ 'New project': ['Ash', 'Elm'] });
-    await putSticker(there, 'Fir', 1200);
-    await choose(there, 'Save as a new project');
-    await expectAtServer({ 'New project': ['Ash', 'Elm'], 'New project (my version)': ['Ash', 'Fir'] });
-    // The server has the new project before the window has gone to it.
-    await there.getByRole('tab', { name: 'New project (my version)', selected: true }).waitFor();
-    await there.getByRole('tab', { name: 'New project', exact: true }).click();
-    await there.getByText('Elm').waitFor();
-  },
-  PATIENCE_MS,
-);
-
-it(
-  'renames a project on its own screen, and shows its pages there, on its card and among the recent work',
-  async () => {
-    const [program, page] = await openProgram({});
-    await signUp(program, ACCOUNT);
-    await switchToEnglish(page);
-    const choose = async (menu: string, entry: string) => {
-      await page.getByRole('button', { name: menu, exact: true }).click();
-      await page.getByRole('menuitem', { name: entry }).click();
-    };
-    const rename = async (menu: string, name: string) => {
-      await choose(menu, 'Rename');
-      await page.getByRole('menu').waitFor({ state: 'detached' });
-      await page.keyboard.type(name);
-      await page.keyboard.press('Enter');
-    };
-    await page.getByRole('button', { name: 'New project' }).first().click();
-    await page.getByText('Saved').waitFor();
-    const boardId = new URLSearchParams(page.url().split('#/board')[1]).get('id');
-
-    const canvas = await page.locator('[data-board-canvas]').elementHandle();
-    await page.setViewportSize({ width: 600, height: 900 });
-    await page.getByRole('button', { name: 'Back', exact: true }).waitFor();
-    expect(await canvas?.evaluate(({ isConnected }) => isConnected), 'a narrow window keeps its board').toBe(true);
-    await page.setViewportSize({ width: 1400, height: 900 });
-
-    await program.invoke('pages:create', { boardId, title: 'Notes' });
-    await program.invoke('history:save', { entry: { type: 'UPSCALE', status: 'failed', boardId } });
-    await page.getByRole('button', { name: 'Home' }).click();
-    await projectOf(page, 'New project').getByRole('img', { name: '1 document' }).waitFor();
-    await projectOf(page, 'New project').getByRole('link').click();
-    await rename('Options for New project', 'Kitchen');
-    await page.getByRole('heading', { name: 'Kitchen' }).waitFor();
-    await rename('Options for Notes', 'Measures');
-    await choose('Options for Measures', 'Duplicate');
-    await page.getByRole('link', { name: 'Measures copy' }).waitFor();
-
-    await page.getByRole('button', { name: 'Home' }).click();
-    await projectOf(page, 'Kitchen').getByRole('img', { name: '2 documents' }).waitFor();
-    await page.getByRole('link', { name: 'Recent' }).click();
-    const failed = page.getByRole('button', { name: 'Kitchen · Upscale' });
-    expect([await failed.textContent(), await failed.isDisabled()]).toEqual(['Failed', true]);
-    await page.getByRole('link', { name: 'Measures copy' }).waitFor();
-    const recent = await page.getByRole('region', { name: 'Pages' }).getByRole('link').allTextContents();
-    expect(recent).toEqual(['Measures copy', 'Measures']);
-  },
-  PATIENCE_MS,
-);
+  await page.getByRole('button', { name: 'Home' }).click();
+  await projectOf(page, 'Kitchen').getByRole('img', { name: '2 documents' }).waitFor();
+  await page.getByRole('link', { name: 'Recent' }).click();
+  const failed = page.getByRole('button', { name: 'Kitchen · Upscale' });
+  expect([await failed.textContent(), await failed.isDisabled()]).toEqual(['Failed', true]);
+  await page.getByRole('link', { name: 'Measures copy' }).waitFor();
+  const recent = await page.getByRole('region', { name: 'Pages' }).getByRole('link').allTextContents();
+  expect(recent).toEqual(['Measures copy', 'Measures']);
+});
 
 /** What is written on the board of each project. */
 async function textsAtServer(cloud: LocalCloud): Promise<Record<string, string[]>> {
