@@ -484,3 +484,13 @@ test('an account goes with everything it has', async () => {
   await cloud.backEnd.database.sql('delete from auth.users where id = $1', [leaving.userId]);
   expect(await cloud.backEnd.database.sql("select 1 from board_canvases where board_id = 'board_leaving'")).toEqual([]);
 });
+
+test('reads the nodes that name an id, and nothing of a stranger’s board', async () => {
+  const result = { id: 'result', type: 'mediaNode', data: { jobId: 'job"1' } };
+  await createBoard('results', { nodes_json: [node('n1'), result, node('n2')] });
+  const read = ({ client }: Account, id: string) =>
+    client.rpc('read_board_nodes_naming', { p_board_id: 'results', p_id: id });
+  expect((await read(mina, 'job"1')).data).toEqual({ nodes: [result] });
+  expect((await read(mina, 'job')).data).toEqual({ nodes: [] });
+  expect((await read(other, 'job"1')).data).toEqual({ nodes: [] });
+});

@@ -67,8 +67,8 @@ export function guestAccess(cloud: Cloud) {
   };
 }
 
-const settleSource: AroundProcedure = async ({ input }, run, cloud) => {
-  await settleBoard(cloud, String(input.p_source_board_id));
+const settleFirst: AroundProcedure = async ({ input }, run, cloud) => {
+  await settleBoard(cloud, String(input.p_source_board_id ?? input.p_board_id));
   return run();
 };
 
@@ -124,8 +124,9 @@ export const family: RouteFamily = {
     },
   },
   aroundProcedures: {
-    rpc_project_duplicate: settleSource,
-    rpc_board_canvas_copy: settleSource,
+    rpc_project_duplicate: settleFirst,
+    rpc_board_canvas_copy: settleFirst,
+    read_board_nodes_naming: settleFirst,
     /** A row that goes private counts again itself, so it must hold everything first. */
     async set_board_sharing_mode({ user, input }, run, cloud) {
       const { p_board_id: id, p_mode: wanted } = input;

@@ -126,3 +126,11 @@ language sql stable security definer set search_path = public as $$
     and auth.uid() in (select internal.board_people(p_board_id))
   order by position, created_at, id
 $$;
+
+-- The nodes of all canvases of a row that name an id anywhere: whether an AI result is on a board must not cost a download
+-- of the whole row. Policies decide which rows the caller sees.
+create function read_board_nodes_naming(p_board_id text, p_id text) returns json language sql stable as $$
+  select json_build_object('nodes', coalesce(json_agg(node), '[]'))
+  from board_canvases c, json_array_elements(c.nodes_json) as node
+  where c.board_id = p_board_id and c.deleted_at is null and position(to_json(p_id)::text in node::text) > 0
+$$;

@@ -54,7 +54,7 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
   async function isOnStoredBoard({ accountUserId, accountScope, ...candidate }: ResultIdentity): Promise<boolean> {
     const { boardId } = candidate;
     const expectedSessionIncarnation = session.getSessionIncarnation();
-    const nodes = await readStoredNodes(accountScope, boardId);
+    const nodes = await readStoredNodes(accountScope, boardId, candidate.assetId);
     if (!nodes) return false;
     const seen = { accountUserId, boardId, nodes, candidate, expectedSessionIncarnation };
     return proofs.observeDurableBoardSnapshot({ ...seen, expectedAccountScope: accountScope });
@@ -67,13 +67,17 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
   ): Promise<boolean> {
     // Started on the page of a tool, only for the history.
     if (!boardId) return true;
-    const nodes = await readStoredNodes(expectedAccountScope, boardId);
+    const nodes = await readStoredNodes(expectedAccountScope, boardId, id);
     return nodes?.every((node) => recordOf(recordOf(node).data).jobId !== id) ?? false;
   }
 
-  async function readStoredNodes(accountScope: AccountScope, boardId: string): Promise<unknown[] | null> {
+  async function readStoredNodes(
+    accountScope: AccountScope,
+    boardId: string,
+    namedId: string,
+  ): Promise<unknown[] | null> {
     try {
-      return await host.readStoredNodes(accountScope, boardId);
+      return await host.readStoredNodes(accountScope, boardId, namedId);
     } catch (error) {
       console.warn('[jobs] the stored board could not be read:', boardId, codeOf(error) ?? messageOf(error));
       return null;

@@ -27,8 +27,8 @@ export interface JobHost {
   };
   /** The history entry of a team's tile pattern; null if it was not stored. */
   readTeamTile(row: JobRow, account: PaidAiRequestScope): Promise<TeamHistoryDetailItem | null>;
-  /** The nodes of all boards of a stored row, as the server holds them. */
-  readStoredNodes(scope: AccountScope, boardId: string): Promise<unknown[]>;
+  /** The nodes that name the id, on all boards of a stored row, as the server holds them. */
+  readStoredNodes(scope: AccountScope, boardId: string, namedId: string): Promise<unknown[]>;
 }
 
 export const jobHost: JobHost = {

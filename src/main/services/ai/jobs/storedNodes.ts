@@ -1,17 +1,20 @@
-/** The nodes of all canvases of a board row, as the server has saved them. */
+/** Nodes of a board row, as the server has saved them. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { accountClient } from '../../../supabase/userDataClient.ts';
-import { COUNTED, rowsOf } from '../../project/remote/remoteRows.ts';
 import { readInternalTeamBoardCanvasDetail } from '../../project/team/teamWorkspaceReads.ts';
 
-export async function readStoredNodes(scope: AccountScope, boardId: string): Promise<unknown[]> {
+/** All nodes that name the id, on all canvases of the row. There may be others among them. */
+export async function readStoredNodes(scope: AccountScope, boardId: string, namedId: string): Promise<unknown[]> {
   if (namesTeamBoard(boardId)) return readTeamNodes(scope, boardId);
-  const boards = accountClient(scope).from('board_canvases').select('nodes_json', COUNTED);
-  const rows = await rowsOf(boards.eq('board_id', boardId).is('deleted_at', null));
-  return rows.flatMap(({ nodes_json: nodes }: LooseRecord) => nodes);
+  const request = { p_board_id: boardId, p_id: namedId };
+  const { data, error } = await accountClient(scope).rpc('read_board_nodes_naming', request);
+  const { nodes } = recordOf(data);
+  // The empty page of a proxy must not mean that no result is on the board any more.
+  if (error || !Array.isArray(nodes)) throw codedError('stored_board_unavailable', { cause: error });
+  return nodes;
 }
 
 async function readTeamNodes(scope: AccountScope, boardId: string): Promise<unknown[]> {
