@@ -5,7 +5,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
-import { type SourcePicture, sourceFor } from '../kit/source/sourcePicture.ts';
+import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { addResult } from '../run/addResult.ts';
 import { startRun } from '../run/runs.ts';
 import { savePicture, storePicture } from '../run/storePicture.ts';
@@ -59,26 +59,22 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
   session.change({ source, shown: { kind: 'run', jobId, boardId, source } });
 }
 
-/** Other people on the board, and other computers of the account, reopen the result with its materials. */
+/**
+ * Copies them to where the server and other people on the board can read them. Materials of the online library are only on
+ * this computer so far, and those of a reopened room may belong to whoever planned it.
+ */
 async function withReadablePictures(brief: ConceptBrief, boardId: string | null): Promise<ConceptBrief> {
-  const readable = async <Picture extends SharedPicture>(picture: Picture | null, isOnline = false) => {
+  const readable = async <Picture extends SharedPicture>(picture: Picture | null): Promise<Picture | null> => {
     if (!picture) return null;
-    // Pictures of the online library were only copied to this computer.
-    const assetId = isOnline
-      ? await storePicture(await readPictureFile(assetsOfBoard(picture.boardId), picture.assetId), {
-          boardId,
-          feature: FEATURE,
-        })
-      : await sourceFor({ ...picture, nodeId: null }, boardId, FEATURE);
-    // Copies can have the same id, so the board has to be named in any case.
-    return { ...picture, assetId, boardId };
+    const file = await readPictureFile(assetsOfBoard(picture.boardId), picture.assetId);
+    return { ...picture, assetId: await storePicture(file, { boardId, feature: FEATURE }), boardId };
   };
   const surfaces = { ...brief.surfaces };
   for (const id of SURFACE_IDS) {
-    const { materialSelection: material, ...entry } = surfaces[id];
-    surfaces[id] = { ...entry, materialSelection: await readable(material, material?.online !== null) };
+    const entry = surfaces[id];
+    surfaces[id] = { ...entry, materialSelection: await readable(entry.materialSelection) };
   }
-  const designReference = await readable(brief.designReference, true);
+  const designReference = await readable(brief.designReference);
   return { ...brief, surfaces, designReference, ownPhoto: await readable(brief.ownPhoto) };
 }
 

@@ -1,6 +1,6 @@
 /** Furniture of the online library that has a 3D model, and plain volumes for what is still open. */
 import { BoxSelect, SearchX } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
@@ -17,6 +17,7 @@ import styles from './Steps.module.css';
 
 const PAGE = 80;
 const MOST_PAGES = 10;
+const RETRY_MS = 20_000;
 
 interface CatalogItem {
   item: OnlineLibraryListItem;
@@ -85,6 +86,12 @@ const catalog = createPromiseCache<CatalogItem[]>({ maxEntries: 1 });
 export function CatalogItems({ kind, search = '', onPick }: CatalogItemsProps) {
   const { t } = useTranslation('common');
   const [loaded, retry] = useLoaded(async () => (await catalog.resolve('all', readCatalog)) ?? []);
+  // For a minute after a failure, the main process doesn't ask the server again, so a retry by hand may come too early.
+  useEffect(() => {
+    if (loaded.status !== 'failed') return;
+    const timer = setTimeout(() => void retry(), RETRY_MS);
+    return () => clearTimeout(timer);
+  }, [loaded, retry]);
   const items = useMemo(() => {
     const all = loaded.status === 'ready' ? loaded.value : [];
     const words = search.trim().toLowerCase();
