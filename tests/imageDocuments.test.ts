@@ -3,7 +3,7 @@ import { writePsdBuffer } from 'ag-psd';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
-import { openCloud, openProgram } from './support/screens.ts';
+import { openCloud, openProgram, settledBox } from './support/screens.ts';
 
 const SOON = { timeout: 120_000 };
 const ACCOUNT = { email: 'sora@example.com', password: 'correct horse 1' };
@@ -76,8 +76,7 @@ async function save(page: Page): Promise<void> {
 }
 
 async function paint(page: Page, from: readonly [number, number], to: readonly [number, number]): Promise<void> {
-  const canvas = await page.locator('canvas').first().boundingBox();
-  if (!canvas) throw new Error('There is no canvas');
+  const canvas = await settledBox(page.locator('canvas').first());
   await page.keyboard.press('b');
   const at = ([x, y]: readonly [number, number]) =>
     [canvas.x + canvas.width * x, canvas.y + canvas.height * y] as const;
@@ -160,6 +159,12 @@ test('two computers that save from one base keep both versions', async () => {
   await expect.poll(() => colorAt(otherPage, [0.25, 0.7])).toEqual(BLACK);
   expect(await colorAt(otherPage, [0.75, 0.7])).not.toEqual(BLACK);
   expect(await colorAt(page, [0.75, 0.7])).toEqual(BLACK);
+  // The other computer knew an older version of the board, which must not end in a conflict of the board.
+  const [canvas] = await cloud.sql<{ nodes_json: { data: { imageDocRef?: object } }[] }>(
+    'select nodes_json from board_canvases where board_id = $1',
+    [BOARD],
+  );
+  expect(canvas?.nodes_json.filter(({ data }) => data.imageDocRef)).toHaveLength(2);
 });
 
 test('a document on a board of a team is saved for the team', async () => {

@@ -1,6 +1,7 @@
 /** Putting a piece of a board onto a board, as new nodes of its own. */
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
+import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { inTheirFrames } from '../gestures/frameMembers.ts';
@@ -8,7 +9,13 @@ import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
 import { clipboardDocumentOperationKey } from './clipboardDocuments.ts';
-import { detachNodeJob, detachNodeLayerStack, ownDocument, rehomeNodeToBoard } from './prepareNodes.ts';
+import {
+  detachImageDocument,
+  detachNodeJob,
+  detachNodeLayerStack,
+  ownDocument,
+  rehomeNodeToBoard,
+} from './prepareNodes.ts';
 
 export function copyInPlace(canvas: BoardCanvasCore, travel: Point): void {
   const clip = clipSelection(canvas);
@@ -52,12 +59,13 @@ export function renewedClip(
   const sameBoard = boardId === targetBoardId;
   const stackIds = new Map<string, string>();
   const operation = crypto.randomUUID();
+  const { userId } = currentAccount();
   const makeId = () => `stack_${crypto.randomUUID()}`;
   let documents = 0;
   const renewed = nodes.map((node): BoardNode => {
     const { parentId, ...detached } = detachNodeLayerStack(detachNodeJob(node), { sameBoard, stackIds, makeId });
     // The marker is for the way alone.
-    const { _needsResize: _, ...data } = detached.data;
+    const { _needsResize: _, ...data } = detachImageDocument(detached as BoardNode, userId).data;
     const copy = { ...detached, data };
     const home = sameBoard ? copy : rehomeNodeToBoard(copy as BoardNode, targetBoardId);
     const parent = parentId && ids.get(parentId);

@@ -24,10 +24,10 @@ import { psdDrops } from './psdDrops.ts';
 const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardId, canvasId: viewId ?? null });
 
 async function openNode(canvas: BoardCanvasCore, node: BoardNode): Promise<void> {
-  if (!imageDocRefOf(node)) return openPicture(canvas, node);
-  // The original's document would get the changes of a copy that was pasted without a connection.
-  const saved = await copyDocument(canvas.board, node.id);
-  if (saved) openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label) });
+  const saved = imageDocRefOf(node);
+  if (!saved) return openPicture(canvas, node);
+  if (await copyDocument(canvas.board.boardId, node))
+    openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label) });
   else addToast({ type: 'error', message: textOf('imageEditor:notices.notCopied') });
 }
 

@@ -1,54 +1,29 @@
-/** Copies of a document's node get a document of their own. Otherwise, changes of one would show when the other is opened. */
+/**
+ * Copies of a document's node name a document of their own from the start. The server makes it here, as soon as there is a
+ * connection.
+ */
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
-import type { PlainRecord } from '../../../shared/board/model.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
-import { type ImageDocRef, imageDocRefOf, isNodeOfSave, sharesDocument } from './documentOnBoard.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
+import { imageDocRefOf } from './documentOnBoard.ts';
 import { requestImageDoc } from './saving/saveDocument.ts';
-
-interface Copied {
-  sourceDocId: string;
-  own: ImageDocRef;
-}
 
 const RETRY_MS = 30_000;
 
-/** By node. Redo adds a copied node again as it was at first, with the document of the original. */
-const copies = new Map<string, Copied>();
+/** Ids of documents that the server has by now. */
+const copied = new Set<string>();
 const queue = createKeyedQueue();
-
-const nodeOf = (board: OpenBoard, nodeId: string) =>
-  board.store.getState().content.nodes.find(({ id }) => id === nodeId);
-
-function patch(board: OpenBoard, nodeId: string, data: PlainRecord): void {
-  board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data } }] }], 'none');
-}
 
 /** Returns the function that stops it. */
 export function followCopiedDocuments(board: OpenBoard): () => void {
-  const known = new Set(board.store.getState().content.nodes.map(({ id }) => id));
   const copyAll = () => {
-    const { content, editable } = board.store.getState();
-    if (editable) for (const node of content.nodes) if (sharesDocument(node)) void copyDocument(board, node.id);
+    for (const node of board.store.getState().content.nodes) void copyDocument(board.boardId, node);
   };
   const unsubscribe = board.store.subscribe(({ content }, before) => {
-    if (content.nodes === before.content.nodes || !board.isOwnChange()) {
-      for (const { id } of content.nodes) known.add(id);
-      return;
-    }
-    const added = content.nodes.filter((node) => {
-      const isNew = !known.has(node.id) || copies.get(node.id)?.sourceDocId === imageDocRefOf(node)?.docId;
-      known.add(node.id);
-      return isNew && imageDocRefOf(node) !== null && !isNodeOfSave(node.id);
-    });
-    // After the change that added them.
-    queueMicrotask(() => {
-      for (const { id } of added) {
-        // The mark is saved with the board: without a connection, a later start copies the document.
-        patch(board, id, { sharesImageDoc: true });
-        void copyDocument(board, id);
-      }
-    });
+    if (content.nodes.length > before.content.nodes.length) copyAll();
   });
   copyAll();
   const timer = setInterval(copyAll, RETRY_MS);
@@ -60,26 +35,24 @@ export function followCopiedDocuments(board: OpenBoard): () => void {
   };
 }
 
-/** Resolves with the node's own document, or with null if there is no connection. */
-export function copyDocument(board: OpenBoard, nodeId: string): Promise<ImageDocRef | null> {
-  return queue.run(nodeId, async () => {
-    const node = nodeOf(board, nodeId);
-    const source = node && imageDocRefOf(node);
-    if (!source || !sharesDocument(node)) return source ?? null;
-    const known = copies.get(nodeId);
-    const own =
-      known?.sourceDocId === source.docId ? known.own : { docId: crypto.randomUUID(), saveId: crypto.randomUUID() };
+/** Resolves with false if the document of a copied node is not on the server yet. */
+export async function copyDocument(boardId: string, node: Pick<BoardNode, 'data'>): Promise<boolean> {
+  const { docId: sourceDocId, userId } = recordOf(node.data.imageDocSource);
+  const own = imageDocRefOf(node);
+  // Somebody else's copy is made in their account.
+  if (!own || !textOf(sourceDocId) || userId !== currentExpectedUserId()) return true;
+  return queue.run(own.docId, async () => {
+    if (copied.has(own.docId)) return true;
     try {
-      if (known?.own !== own)
-        await requestImageDoc(board.boardId, { operation: 'copy', sourceDocId: source.docId, ...own });
+      await requestImageDoc(boardId, { operation: 'copy', sourceDocId: textOf(sourceDocId), ...own });
     } catch (error) {
-      console.warn('[image editor] a copied node still shares its document:', messageOf(error));
-      return null;
+      // The copy exists, and was changed since.
+      if (codeOf(error) !== 'image_doc_save_conflict') {
+        console.warn('[image editor] a document could not be copied yet:', messageOf(error));
+        return false;
+      }
     }
-    copies.set(nodeId, { sourceDocId: source.docId, own });
-    const now = nodeOf(board, nodeId);
-    if (now && imageDocRefOf(now)?.docId === source.docId)
-      patch(board, nodeId, { imageDocRef: { ...own }, sharesImageDoc: false });
-    return own;
+    copied.add(own.docId);
+    return true;
   });
 }

@@ -15,13 +15,6 @@ interface Shown {
   besideNodeId?: string | null;
 }
 
-/** Nodes that this window has added for a document, unlike copies of such nodes. */
-const nodesOfSaves = new Set<string>();
-
-export function isNodeOfSave(nodeId: string): boolean {
-  return nodesOfSaves.has(nodeId);
-}
-
 /** The server normally answers within a few seconds. */
 const CONFIRM_MS = 30_000;
 
@@ -30,10 +23,8 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   const { nodes } = board.store.getState().content;
   // After a crash, the board may show the document already.
   const known =
-    nodes.find(({ id }) => id === shown.nodeId) ??
-    nodes.find((node) => imageDocRefOf(node)?.docId === save.docId && !sharesDocument(node));
+    nodes.find(({ id }) => id === shown.nodeId) ?? nodes.find((node) => imageDocRefOf(node)?.docId === save.docId);
   const nodeId = known?.type === 'imageDocNode' ? known.id : `image_doc_${crypto.randomUUID()}`;
-  nodesOfSaves.add(nodeId);
   const result =
     nodeId === known?.id
       ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'none')
@@ -65,11 +56,6 @@ export interface ImageDocRef {
   saveId: string;
 }
 
-/** True for a copied node whose document the server has not copied yet. */
-export function sharesDocument({ data }: Pick<BoardNode, 'data'>): boolean {
-  return data.sharesImageDoc === true;
-}
-
 /** The document that a node shows. */
 export function imageDocRefOf(node: Pick<BoardNode, 'data'>): ImageDocRef | null {
   const { docId, saveId } = recordOf(node.data.imageDocRef);
@@ -88,7 +74,10 @@ function fieldsOf({ style }: BoardNode, { docId, saveId, preview, width, height 
   const shownWidth = Number(style?.width) || 0;
   return {
     ...(shownWidth > 0 && { style: { width: shownWidth, height: (shownWidth * height) / width } }),
-    data: { assetId: preview.assetId, mimeType: preview.mimeType, width, height, imageDocRef: { docId, saveId } },
+    data: {
+      ...{ assetId: preview.assetId, mimeType: preview.mimeType, width, height },
+      ...{ imageDocRef: { docId, saveId }, imageDocSource: null },
+    },
   };
 }
 

@@ -42,7 +42,8 @@ export async function requestImageDoc(boardId: string | null, operation: ImageDo
     const answer = await invokeMain('image-doc:request', { ...operation, ...team, expectedUserId });
     if (answer.ok) return answer.result;
     const { code, status, details } = answer;
-    const isLimited = code === 'image_doc_rate_limited' || status === 429;
+    // Somebody waits for a save, and nothing else could be kept meanwhile.
+    const isLimited = operation.operation !== 'save' && (code === 'image_doc_rate_limited' || status === 429);
     if (!isLimited || retries >= MAX_RATE_LIMIT_RETRIES) throw codedError(code, { status, details });
     await pause(RATE_LIMIT_WAIT_MS);
   }
