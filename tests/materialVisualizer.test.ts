@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { collectAssetIdsDeep } from '../src/shared/board/assets/boardAssetIdCollector.ts';
 import type { Program } from './support/program.ts';
-import { button, openCloud, openProgram, openProgramFor } from './support/screens.ts';
+import { button, openCloud, openProgram, openProgramFor, settledBox } from './support/screens.ts';
 
 const PATIENCE = { timeout: 240_000 };
 const SIZE = { width: 900, height: 600 };
@@ -42,8 +42,7 @@ async function openPhotograph(page: Page, photo: Buffer): Promise<void> {
 
 async function selectFloor(page: Page): Promise<void> {
   await button(page, '다각형').click();
-  const picture = await page.getByLabel('선택 영역').boundingBox();
-  if (!picture) throw new Error('There is no picture to select in.');
+  const picture = await settledBox(page.getByLabel('선택 영역'));
   for (const [x, y] of FLOOR) {
     await page.mouse.click(
       picture.x + (x / SIZE.width) * picture.width,
@@ -61,7 +60,8 @@ async function resultOf(program: Program, page: Page) {
   const entries = await program.invoke('history:query', { type: 'MATERIAL_VISUALIZER' });
   const [entry] = Array.isArray(entries) ? entries : [];
   // The material and the selection, which boards only keep in the fields that they know.
-  expect(collectAssetIdsDeep(entry?.options, new Set())).toBe(2);
+  const saved = await program.invoke('history:get-by-id', { id: entry?.id ?? '' });
+  expect(collectAssetIdsDeep(saved?.options, new Set())).toBe(2);
   const file = await readFile(join(program.userData, 'assets', 'images', `${entry?.resultAssetId}.png`));
   const { data, info } = await sharp(file).removeAlpha().raw().toBuffer({ resolveWithObject: true });
   const at = (x: number, y: number) => [...data.subarray((y * info.width + x) * 3, (y * info.width + x) * 3 + 3)];

@@ -40,7 +40,7 @@ export type AssetLoadAnswer =
   | { ok: false; failureCode: AssetLoadFailureCode };
 
 /** Makes an address at which a window can fetch the file. */
-export type OfferFile = (file: { buffer: Uint8Array; mimeType: string }) => string;
+type OfferFile = (file: { buffer: Uint8Array; mimeType: string }) => string;
 
 export async function loadAsset(
   { assetId, sharedBoardId = null, authorizeOnly, longestSide, asAddress, r2Context = 'asset_repair' }: AssetLoadInput,
