@@ -1,4 +1,5 @@
 /** Writes the image of a database in memory to its file, so that the file always holds one whole save. */
+import { open } from 'node:fs/promises';
 import { backup, type DatabaseSync } from 'node:sqlite';
 import { setImmediate } from 'node:timers/promises';
 import { renameOverSync } from '../services/storage/atomicWrite.ts';
@@ -7,7 +8,7 @@ import { copyPathOf } from './damagedFile.ts';
 
 const SAVES_PER_COPY = 10;
 /** Copied at a time; statements wait meanwhile. */
-const PAGES_PER_STEP = 2000;
+const PAGES_PER_STEP = 200;
 /** The engine gives up where a step meets an open transaction. */
 const ATTEMPTS = 3;
 
@@ -55,12 +56,21 @@ export function createImageWriter(database: DatabaseSync, filePath: string): Ima
 
   async function copyTo(path: string, attempt = 1): Promise<void> {
     for (const leftover of [path, `${path}-journal`]) files.removeFileSync(leftover);
+    // Statements also wait while the engine flushes the file at the end, so most of it should be on the disk by then.
+    let flushing: Promise<void> | null = null;
+    const flushEarly = () => {
+      flushing ??= flush(path).finally(() => {
+        flushing = null;
+      });
+    };
     try {
-      await backup(database, path, { rate: PAGES_PER_STEP });
+      await backup(database, path, { rate: PAGES_PER_STEP, progress: flushEarly });
     } catch (error) {
       if (attempt === ATTEMPTS) throw error;
+      await flushing;
       await copyTo(path, attempt + 1);
     }
+    await flushing;
   }
 
   /** True when this save is to leave a copy beside the file. */
@@ -70,6 +80,13 @@ export function createImageWriter(database: DatabaseSync, filePath: string): Ima
   }
 
   return { saveDb, save };
+}
+
+async function flush(path: string): Promise<void> {
+  await ignoreFailure(async () => {
+    await using file = await open(path, 'r+');
+    await file.datasync();
+  });
 }
 
 /** The copy is a convenience; the save itself has succeeded. */

@@ -43,12 +43,14 @@ function writeOlder(sql: string): void {
 }
 
 describe('layout', () => {
-  it('is made for a new file and left alone afterwards', () => {
+  it('is made for a new file and left alone afterwards', async () => {
     connect(file).init();
     const layout = onDisk("SELECT type, name, sql FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY rowid");
     expect(layout).toHaveLength(Object.keys(TABLES).length + Object.keys(INDEXES).length);
     expect(fs.readdirSync(path.dirname(file))).toEqual(['tarvex.db']);
-    connect(file).init();
+    const again = connect(file);
+    again.init();
+    await again.save();
     expect(onDisk("SELECT type, name, sql FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY rowid")).toEqual(
       layout,
     );

@@ -1,6 +1,6 @@
 /** The local database: held in memory for the whole run, on disk as one whole image of the last save. */
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
-import { codedError } from '../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 import { copyPathOf, DATABASE_DAMAGED, loadImage } from './damagedFile.ts';
 import { createImageWriter } from './imageWriter.ts';
@@ -10,7 +10,7 @@ export type SqlValue = string | number | bigint | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
 
 export interface LocalDatabase {
-  /** Brings the tables to the current layout and saves. */
+  /** Brings the tables to the current layout and saves, in the background if the layout was current already. */
   init(): void;
   /** One statement with its values for the "?" in it. */
   run(sql: string, params?: readonly SqlValue[]): void;
@@ -54,10 +54,15 @@ export function connect(filePath: string): LocalDatabase {
     return statement;
   }
 
+  const layoutVersion = () => database.prepare('PRAGMA schema_version').get()?.schema_version;
+
   const self: LocalDatabase = {
     init() {
+      const before = layoutVersion();
       bringToCurrentLayout(self);
-      saveDb();
+      // A large file takes seconds, which the start need not wait for when the file is as good as the new one.
+      if (image?.length && layoutVersion() === before) save().catch(reportUnsaved);
+      else saveDb();
     },
     run(sql, params = []) {
       prepare(sql).run(...params.map(bindable));
@@ -86,6 +91,10 @@ export function connect(filePath: string): LocalDatabase {
     save,
   };
   return self;
+}
+
+function reportUnsaved(error: unknown): void {
+  console.error('[localDatabase] the first save has failed:', messageOf(error));
 }
 
 function emptyImage(): Uint8Array {

@@ -12,6 +12,8 @@ export function clearAccountSQLite(): void {
       for (const table of ['jobs', 'history', 'boards', 'projects']) db.run(`DELETE FROM ${table}`);
       db.run("DELETE FROM project_tab_sessions WHERE id = 'default'");
     });
+    // Otherwise the file keeps its size, and with it the time that this save takes.
+    db.exec('VACUUM');
     db.saveDb();
     console.log('[Auth] SQLite account data cleared (library preserved)');
   } catch (error) {
