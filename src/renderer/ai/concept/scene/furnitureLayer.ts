@@ -20,7 +20,7 @@ interface Shown {
   shape: string;
 }
 
-export interface ShownFurniture {
+interface ShownFurniture {
   mockups: readonly Mockup[];
   room: RoomDimensions;
   /** By the id of the volume. */

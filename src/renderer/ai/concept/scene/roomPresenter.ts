@@ -116,7 +116,7 @@ export function createRoomPresenter(canvas: HTMLCanvasElement) {
   };
 }
 
-export type RenderedView = { capture: Blob } & Record<StructureKind, Blob>;
+type RenderedView = { capture: Blob } & Record<StructureKind, Blob>;
 
 /**
  * The view of the camera as a picture, with its depth and its edges in `structureSize`. It needs no preview on the screen,

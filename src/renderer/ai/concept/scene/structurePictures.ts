@@ -14,8 +14,7 @@ import {
   ShaderMaterial,
 } from 'three';
 
-export const STRUCTURE_KINDS = ['depth', 'edges'] as const;
-export type StructureKind = (typeof STRUCTURE_KINDS)[number];
+export type StructureKind = 'depth' | 'edges';
 
 /** In degrees: softer bends are no edges. */
 const EDGE_ANGLE = 28;
