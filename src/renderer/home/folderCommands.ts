@@ -2,6 +2,7 @@ import type { ProjectRecord } from '../../shared/board/records.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage, openPageFromHere } from '../platform/pages/navigation.ts';
+import { createFolderId } from '../project/actions/folders.ts';
 import { tellChangeFailure } from '../project/commands/changeFailure.ts';
 import { change } from '../project/commands/projectCommands.ts';
 import { folderNameOf } from '../project/folderNames.ts';
@@ -10,14 +11,15 @@ import { addToast, confirm } from '../ui/index.ts';
 
 export async function createFolder(name: string): Promise<void> {
   const openNext = openPageFromHere();
-  await change(async () => openNext('home', { in: await projectActions.createFolder(name) }));
+  const id = createFolderId();
+  await change(async () => openNext('home', { in: await projectActions.createFolder(name, { id }) }));
 }
 
 export async function createTeamFolder(beside: ProjectRecord, name: string): Promise<void> {
   const openNext = openPageFromHere();
   const replaceKey = 'team-folder-create';
   try {
-    openNext('home', { in: await projectActions.createFolder(name, beside) });
+    openNext('home', { in: await projectActions.createFolder(name, { beside }) });
     addToast({ type: 'success', message: i18n.t('tools:project.teamFolderCreated'), replaceKey });
   } catch (error) {
     console.warn('[teams] a folder was not created:', messageOf(error));

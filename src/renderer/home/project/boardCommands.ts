@@ -3,6 +3,7 @@
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
+import { createCanvasId } from '../../project/actions/canvases.ts';
 import { tellChangeFailure } from '../../project/commands/changeFailure.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
@@ -17,9 +18,10 @@ export async function createBoard(boardId: string): Promise<void> {
   const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;
   const name = i18n.t('project:boards.newName', { number });
   const openNext = openPageFromHere();
+  const canvas = createCanvasId();
   await attempt(async () => {
-    const canvas = await projectActions.createBoard(boardId, name);
-    openNext('board', { id: boardId, ...(canvas && { canvas }) });
+    await projectActions.createBoard(boardId, name, canvas);
+    openNext('board', { id: boardId, canvas });
   });
 }
 
@@ -31,8 +33,9 @@ export async function renameBoard(boardId: string, canvasId: string, name: strin
 export async function copyBoard(boardId: string, { id, name }: BoardCanvasEntry, target: BoardRecord): Promise<void> {
   const t = i18n.getFixedT(null, 'project');
   const toast = addToast({ message: t('boards.copying'), duration: 0, replaceKey: `copy-${id}` });
+  const names = { name, copySuffix: t('boards.copySuffix') };
+  const copy = { boardId, canvasId: id, ...names, targetBoardId: target.id, newCanvasId: createCanvasId() };
   await attempt(async () => {
-    const copy = { boardId, canvasId: id, name, copySuffix: t('boards.copySuffix'), targetBoardId: target.id };
     const { canvasId, isWhole } = await projectActions.copyBoard(copy);
     const openCopy = () => openPage('board', { id: target.id, ...(canvasId && { canvas: canvasId }) });
     const actions = [{ label: i18n.t('common:boardList.open'), onClick: openCopy }];

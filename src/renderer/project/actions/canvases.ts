@@ -19,6 +19,12 @@ export interface BoardCopy {
   name: string;
   /** Put behind the name where it is taken. */
   copySuffix: string;
+  newCanvasId: string;
+}
+
+/** Create it once for all attempts: the server answers a repeated request with the board that it has already made. */
+export function createCanvasId(): string {
+  return `cv_${crypto.randomUUID()}`;
 }
 
 export function createCanvases({ projects, openBoards, rows, kept, invoke }: ActionParts) {
@@ -57,8 +63,10 @@ export function createCanvases({ projects, openBoards, rows, kept, invoke }: Act
       const thumbnails = answer?.success ? answer.thumbnails : [];
       return new Map(thumbnails.map(({ canvasId, assetId }) => [canvasId, assetId]));
     },
-    createBoard: (boardId: string, name: string) =>
-      change(boardId, (_, expectedUserId) => invoke('project:create-board-canvas', { expectedUserId, boardId, name })),
+    createBoard: (boardId: string, name: string, canvasId: string) =>
+      change(boardId, (_, expectedUserId) =>
+        invoke('project:create-board-canvas', { expectedUserId, boardId, name, canvasId }),
+      ),
     /** The server copies what it has, so it is sent everything first. `isWhole` is false when edits stayed behind. */
     async copyBoard({
       boardId,

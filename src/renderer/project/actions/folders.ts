@@ -8,6 +8,11 @@ import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
 
 export const DEFAULT_FOLDER_NAME = '__default__';
 
+/** Create it once for all attempts: the server answers a repeated request with the folder that it has already made. */
+export function createFolderId(): string {
+  return `proj_${crypto.randomUUID()}`;
+}
+
 export type FolderActions = ReturnType<typeof createFolders>;
 
 export function createFolders({ projects, invoke, sync, changing }: ActionParts) {
@@ -16,8 +21,7 @@ export function createFolders({ projects, invoke, sync, changing }: ActionParts)
   const ownFolders = () =>
     store.getState().projects.filter((project) => !isProjectReadOnly(project) && project.isOnlyHere !== true);
 
-  async function createFolder(name: string): Promise<string> {
-    const projectId = `proj_${crypto.randomUUID()}`;
+  async function createFolder(name: string, projectId = createFolderId()): Promise<string> {
     const answer = await changing(() => requestProjectCatalogEntry({ projectId, name: name.trim() }, { invoke }));
     const { catalog } = confirmed(answer);
     const { name: folderName, isDefault, createdAt, updatedAt } = catalog;

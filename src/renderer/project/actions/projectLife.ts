@@ -18,6 +18,8 @@ import type { FolderActions } from './folders.ts';
 import type { LocalCopyActions } from './localCopies.ts';
 
 export interface NewProject {
+  /** Pass the same id for every attempt, or a second one after a lost answer could create a second project. */
+  id?: string;
   name: string;
   /** The general folder unless told otherwise. */
   folderId?: string | null;
@@ -82,8 +84,11 @@ export function createProjectLife(
   return {
     createProject,
 
-    /** The server copies what it has, so it is sent everything first. `isWhole` is false when edits stayed behind. */
-    async copyProject(boardId: string, title: string): Promise<{ isWhole: boolean }> {
+    /**
+     * The server copies what it has, so it is sent everything first. `isWhole` is false when edits stayed behind. Pass the
+     * same `requestId` for every attempt: the server makes one copy for each.
+     */
+    async copyProject(boardId: string, title: string, requestId: string): Promise<{ isWhole: boolean }> {
       const expectedUserId = requireUserId();
       const isWhole = await openBoards.saveProject(boardId);
       const source = findBoard(store.getState().projects, boardId)?.board;
@@ -92,7 +97,8 @@ export function createProjectLife(
           expectedUserId,
           sourceBoardId: boardId,
           title,
-          newBoardId: createBoardId(),
+          newBoardId: `board_${requestId}`,
+          requestId,
           sourceSharingMode: source?.collaborationSharingMode ?? null,
           team: isTeamBoardAccess(source),
         }),
@@ -130,10 +136,10 @@ export function createProjectLife(
   };
 }
 
-function newRow({ name, content }: NewProject, projectId: string): BoardRecord {
+function newRow({ id = createBoardId(), name, content }: NewProject, projectId: string): BoardRecord {
   const createdAt = new Date().toISOString();
   return {
-    id: createBoardId(),
+    id,
     name: name.trim(),
     projectId,
     boardFolderId: projectId,

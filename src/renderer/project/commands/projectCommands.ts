@@ -4,7 +4,9 @@ import { codeOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
+import { createFolderId } from '../actions/folders.ts';
 import { projectActions, projects } from '../index.ts';
+import { createBoardId } from '../records/boardRecord.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { tellChangeFailure } from './changeFailure.ts';
 
@@ -16,8 +18,9 @@ export async function createProject(folderId: string | null): Promise<void> {
   const taken = projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ name }) => name));
   const name = freeName(i18n.t('common:boardList.newName'), taken);
   const openNext = openPageFromHere();
+  const newId = createBoardId();
   await tellFailure(i18n.t('common:boardList.createFailed'), async () => {
-    const id = await projectActions.createProject({ name, folderId, open: true });
+    const id = await projectActions.createProject({ id: newId, name, folderId, open: true });
     openNext('board', { id });
     await nameFirstBoard(id);
   });
@@ -52,15 +55,18 @@ export async function moveProject(boardId: string, folder: { id: string; name: s
 /** The folder is created where the project is: in the account's own space or in its team. */
 export async function moveProjectToNewFolder(boardId: string, name: string): Promise<void> {
   const beside = findBoard(projects.store.getState().projects, boardId)?.project;
+  const newId = createFolderId();
   await change(async () =>
-    moveProject(boardId, { id: await projectActions.createFolder(name, beside), name: name.trim() }),
+    moveProject(boardId, { id: await projectActions.createFolder(name, { beside, id: newId }), name: name.trim() }),
   );
 }
 
 export async function copyProject(boardId: string, name: string): Promise<void> {
   const toast = addToast({ message: i18n.t('common:boardList.copying'), duration: 0, replaceKey: `copy-${boardId}` });
+  const requestId = crypto.randomUUID();
   await change(async () => {
-    const { isWhole } = await projectActions.copyProject(boardId, i18n.t('common:boardList.copyName', { name }));
+    const title = i18n.t('common:boardList.copyName', { name });
+    const { isWhole } = await projectActions.copyProject(boardId, title, requestId);
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
   });

@@ -290,5 +290,5 @@ it.each([
   const direct = { sync: async () => {}, changing: (change: () => unknown) => change() };
   const { copyProject } = createProjectLife({ ...parts, ...direct, openBoards } as never, {} as never);
   vi.useFakeTimers();
-  expect([await copyProject('b', 'Copy'), isOwedAtCopy]).toEqual([{ isWhole }, !isWhole]);
+  expect([await copyProject('b', 'Copy', 'id'), isOwedAtCopy]).toEqual([{ isWhole }, !isWhole]);
 });

@@ -12,6 +12,12 @@ import type { TeamProjectActions } from './teamProjects.ts';
 
 type OwnActions = FolderActions & ReturnType<typeof createRowChanges> & ReturnType<typeof createProjectLife>;
 
+interface NewFolderOptions {
+  beside?: ProjectRecord | undefined;
+  /** See `createFolderId`; teams have request ids for the same purpose. */
+  id?: string;
+}
+
 export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team: TeamProjectActions) {
   const teamFolder = (folderId: string | null | undefined): ProjectRecord | undefined =>
     store.getState().projects.find((folder) => folder.id === folderId && isTeamProjectAccess(folder));
@@ -20,8 +26,8 @@ export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team:
 
   return {
     /** In the space of the account, or in the team of the folder `beside`. */
-    createFolder: (name: string, beside?: ProjectRecord): Promise<string> =>
-      isTeamProjectAccess(beside) && beside ? team.createFolder(beside, name.trim()) : own.createFolder(name),
+    createFolder: (name: string, { beside, id }: NewFolderOptions = {}): Promise<string> =>
+      isTeamProjectAccess(beside) && beside ? team.createFolder(beside, name.trim()) : own.createFolder(name, id),
     async renameFolder(folderId: string, name: string): Promise<void> {
       const folder = teamFolder(folderId);
       await (folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name));
