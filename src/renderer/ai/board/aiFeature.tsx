@@ -20,6 +20,7 @@ import { toggleDock } from './generateDock.ts';
 import { pictureActions } from './pictureActions.ts';
 import { StageLayer } from './StageLayer.tsx';
 import { StylePanel } from './StylePanel.tsx';
+import { ResultFinder } from './showOnBoard.ts';
 import { WaitingPicture } from './WaitingPicture.tsx';
 
 const waitingView: NodeView = { ...pictureView, View: WaitingNode };
@@ -49,6 +50,7 @@ export const aiFeature: BoardFeature = {
     <>
       <GenerateDock />
       <StageLayer />
+      <ResultFinder />
     </>
   ),
   SidePanel: ({ canvas }) => (

@@ -5,11 +5,11 @@ import { formatImageEngineLabel } from '../../../shared/ai/generationOptionLabel
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { invokeMain } from '../../bridge/index.ts';
-import { openPage } from '../../platform/pages/navigation.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast, Button, Dialog, IconButton, Message, Skeleton, TextButton } from '../../ui/index.ts';
+import { showOnBoard } from '../board/showOnBoard.ts';
 import { readWholeEntry, reopenEntry } from '../kit/page/openTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
@@ -172,7 +172,7 @@ function Facts({ entry }: { entry: HistoryEntry }) {
     [t('facts.created'), created.format(Date.parse(entry.createdAt))],
     [
       t('facts.board'),
-      board && <TextButton onClick={() => openPage('board', { id: board.id })}>{board.name}</TextButton>,
+      board && <TextButton onClick={() => showOnBoard(board.id, entry.resultAssetId)}>{board.name}</TextButton>,
     ],
   ];
   return (

@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
-import { openPage } from '../../platform/pages/navigation.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Button, Message, Progress, Skeleton } from '../../ui/index.ts';
+import { showOnBoard } from '../board/showOnBoard.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import type { ToolResult } from '../kit/page/ToolStage.tsx';
 import type { ToolSession } from '../kit/page/useTool.ts';
@@ -59,12 +59,7 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
       />
       <div className={styles.actions}>
         {result.boardId && (
-          <Button
-            icon={Frame}
-            size="sm"
-            variant="quiet"
-            onClick={() => openPage('board', { id: result.boardId ?? '' })}
-          >
+          <Button icon={Frame} size="sm" variant="quiet" onClick={() => showOnBoard(result.boardId ?? '', shownId)}>
             {t('aiTools:result.showOnBoard')}
           </Button>
         )}

@@ -10,6 +10,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
+import { showOnBoard } from '../board/showOnBoard.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { onDestination } from './destinations.ts';
@@ -29,7 +30,7 @@ const results = createResults({
     if (job.assetType === 'video') return (await import('../videos/depictVideo.ts')).depictVideo(job);
     return isModel3dAsset(job) ? (await import('../models/depictModel.ts')).depictModel(job) : null;
   },
-  onPlaced: (boardId) => void notifyElsewhere(boardId),
+  onPlaced: (boardId, job) => void notifyElsewhere(boardId, job.resultAssetId),
 });
 
 const elsewhere = createElsewhere({ jobs: aiJobs, onPlaced: (run) => void notifyAboutRun(run) });
@@ -64,10 +65,10 @@ export function useAccountJobs(): void {
       aiJobs.store.subscribe(({ jobs }, before) => {
         settleAll();
         elsewhere.settle();
-        for (const { id, status, boardId } of jobs.values()) {
+        for (const { id, status, boardId, resultAssetId } of jobs.values()) {
           const isFresh = status === 'success' && (before.jobs.get(id)?.status ?? status) !== status;
           const isAway = boardId && !openBoards.get(boardId) && findBoard(projects.store.getState().projects, boardId);
-          if (isFresh && isAway) void notifyElsewhere(boardId);
+          if (isFresh && isAway) void notifyElsewhere(boardId, resultAssetId);
         }
         discardOrphans();
       }),
@@ -104,11 +105,11 @@ function waitingBoardOf(session: BoardSession): WaitingBoard {
 }
 
 /** Notifies users who are on another page. */
-async function notifyElsewhere(boardId: string): Promise<void> {
+async function notifyElsewhere(boardId: string, assetId?: string | null): Promise<void> {
   const { route, params } = placeOf(location.hash);
   // The image editor shows its results among its layers.
   if (route.startsWith('ai/') || route === 'imageEditor' || (route === 'board' && params.id === boardId)) return;
-  await notify({ message: 'activity:arrived', label: 'activity:openBoard' }, () => openPage('board', { id: boardId }));
+  await notify({ message: 'activity:arrived', label: 'activity:openBoard' }, () => showOnBoard(boardId, assetId));
 }
 
 /** The result is in the history, which the page of its tool shows. */

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { copyPicture, savePictureAs } from '../../../board/nodes/picture/pictureFiles.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../../locales/index.ts';
-import { openPage } from '../../../platform/pages/navigation.ts';
 import { ActionMenu, Button, IconButton } from '../../../ui/index.ts';
+import { showOnBoard } from '../../board/showOnBoard.ts';
 import { allAiTools } from '../../tools/registry.ts';
 import { openTool } from './openTool.ts';
 import styles from './ToolStage.module.css';
@@ -29,7 +29,7 @@ export function ResultActions({ session, assetId, assets, boardId }: ResultActio
   return (
     <div className={styles.corner}>
       {boardId && (
-        <Button icon={Frame} size="sm" variant="quiet" onClick={() => openPage('board', { id: boardId })}>
+        <Button icon={Frame} size="sm" variant="quiet" onClick={() => showOnBoard(boardId, assetId)}>
           {t('result.showOnBoard')}
         </Button>
       )}

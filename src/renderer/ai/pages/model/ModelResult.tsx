@@ -1,7 +1,7 @@
 import { Frame, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { openPage } from '../../../platform/pages/navigation.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
+import { showOnBoard } from '../../board/showOnBoard.ts';
 import stage from '../../kit/page/ToolStage.module.css';
 import type { ToolResult } from '../../kit/page/ToolStage.tsx';
 import type { ToolSession } from '../../kit/page/useTool.ts';
@@ -15,7 +15,7 @@ export function ModelResult({ session, assetId, boardId, jobId, source }: ToolRe
       <ModelView model={{ assetId, boardId, jobId, name }} />
       <div className={stage.corner}>
         {boardId && (
-          <Button icon={Frame} size="sm" variant="quiet" onClick={() => openPage('board', { id: boardId })}>
+          <Button icon={Frame} size="sm" variant="quiet" onClick={() => showOnBoard(boardId, assetId)}>
             {t('result.showOnBoard')}
           </Button>
         )}

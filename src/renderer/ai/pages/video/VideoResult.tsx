@@ -1,7 +1,7 @@
 import { CircleAlert, Download, Frame, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { openPage } from '../../../platform/pages/navigation.ts';
 import { Button, IconButton, Message } from '../../../ui/index.ts';
+import { showOnBoard } from '../../board/showOnBoard.ts';
 import stage from '../../kit/page/ToolStage.module.css';
 import type { ToolResult } from '../../kit/page/ToolStage.tsx';
 import type { ToolSession } from '../../kit/page/useTool.ts';
@@ -18,7 +18,7 @@ export function VideoResult({ session, assetId, boardId, source }: ToolResult & 
       <VideoPlayer key={assetId} assets={assetsOfBoard(boardId)} assetId={assetId} name={name} />
       <div className={stage.corner}>
         {boardId && (
-          <Button icon={Frame} size="sm" variant="quiet" onClick={() => openPage('board', { id: boardId })}>
+          <Button icon={Frame} size="sm" variant="quiet" onClick={() => showOnBoard(boardId, assetId)}>
             {t('aiTools:result.showOnBoard')}
           </Button>
         )}
