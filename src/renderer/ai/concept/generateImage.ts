@@ -1,11 +1,10 @@
 /** Captures the view of the camera, stores it with the references, and starts the run. */
 import { textOf } from '../../../shared/records/looseValues.ts';
-import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { placeUnseen, sizeOfAspect } from '../board/places.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
-import type { SourcePicture } from '../kit/source/sourcePicture.ts';
+import { copyPictureFor, type SourcePicture } from '../kit/source/sourcePicture.ts';
 import { addResult } from '../run/addResult.ts';
 import { startRun } from '../run/runs.ts';
 import { savePicture, storePicture } from '../run/storePicture.ts';
@@ -65,9 +64,7 @@ export async function generateImage(session: ToolSession, planned: ConceptBrief,
  */
 async function withReadablePictures(brief: ConceptBrief, boardId: string | null): Promise<ConceptBrief> {
   const readable = async <Picture extends SharedPicture>(picture: Picture | null): Promise<Picture | null> => {
-    if (!picture) return null;
-    const file = await readPictureFile(assetsOfBoard(picture.boardId), picture.assetId);
-    return { ...picture, assetId: await storePicture(file, { boardId, feature: FEATURE }), boardId };
+    return picture && { ...picture, assetId: await copyPictureFor(picture, boardId, FEATURE), boardId };
   };
   const surfaces = { ...brief.surfaces };
   for (const id of SURFACE_IDS) {

@@ -4,11 +4,10 @@ import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
-import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { restoreMask } from '../kit/mask/restoreMask.ts';
-import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
-import { sourceFor } from '../kit/source/sourcePicture.ts';
+import { copyPictureFor } from '../kit/source/sourcePicture.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { type Quality, readQuality } from '../tools/quality.ts';
 import { readPlan, type VisualizerPlan, type VisualizerSurface } from './surfaces.ts';
@@ -61,12 +60,7 @@ export async function settingsToSave(
 /** Other people on the board, and other computers, reopen the result with its materials. */
 async function readableMaterial({ material }: VisualizerSurface, boardId: string | null) {
   if (!material) return null;
-  const use = { boardId, feature: VISUALIZER_TOOL };
-  // What was taken from the online library is only on this computer so far.
-  const assetId = material.online
-    ? await storePicture(await readPictureFile(assetsOfBoard(material.boardId), material.assetId), use)
-    : await sourceFor({ ...material, nodeId: null }, boardId, VISUALIZER_TOOL);
-  return { ...material, assetId, boardId };
+  return { ...material, assetId: await copyPictureFor(material, boardId, VISUALIZER_TOOL), boardId };
 }
 
 /** The surfaces of a result that is reopened. Null for the settings of a new picture. */

@@ -59,8 +59,19 @@ export async function sourceOfFile(file: File): Promise<SourcePicture> {
 export async function sourceFor(source: SourcePicture, boardId: string | null, feature: string): Promise<string> {
   const assets = assetsOfBoard(source.boardId);
   const isReadable = source.boardId === boardId || (!namesTeamBoard(boardId) && assets === accountAssets);
-  if (isReadable) return source.assetId;
-  return storePicture(await readPictureFile(assets, source.assetId), { boardId, feature });
+  return isReadable ? source.assetId : copyPictureFor(source, boardId, feature);
+}
+
+/**
+ * Uploads a copy for a result on this board, so that other people and other computers can reopen the result. Pictures that
+ * were taken from the online library are only on this computer before.
+ */
+export async function copyPictureFor(
+  { assetId, boardId: from }: Pick<SourcePicture, 'assetId' | 'boardId'>,
+  boardId: string | null,
+  feature: string,
+): Promise<string> {
+  return storePicture(await readPictureFile(assetsOfBoard(from), assetId), { boardId, feature });
 }
 
 /**
@@ -68,8 +79,7 @@ export async function sourceFor(source: SourcePicture, boardId: string | null, f
  * settings were restored from.
  */
 export async function settingsPictureFor(assetId: string, boardId: string | null, feature: string): Promise<string> {
-  if (!namesTeamBoard(boardId)) return assetId;
-  return storePicture(await readPictureFile(assetsOfBoard(boardId), assetId), { boardId, feature });
+  return namesTeamBoard(boardId) ? copyPictureFor({ assetId, boardId }, boardId, feature) : assetId;
 }
 
 const PREFIX = 'source_picture_';
