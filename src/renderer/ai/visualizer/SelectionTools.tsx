@@ -52,7 +52,7 @@ export function SelectionTools({ work, assets, source, surface: { id, type } }: 
       <Button
         size="sm"
         icon={WandSparkles}
-        disabled={running !== null}
+        disabled={running === 'exclude'}
         busy={running === 'find'}
         onClick={() =>
           void replace('find', () => autoSelect({ key: `asset:${assetId}`, assets, assetId, nodeId }, type))
@@ -63,7 +63,7 @@ export function SelectionTools({ work, assets, source, surface: { id, type } }: 
       <Button
         size="sm"
         icon={Armchair}
-        disabled={running !== null || isMaskEmpty(shapes)}
+        disabled={running === 'find' || isMaskEmpty(shapes)}
         busy={running === 'exclude'}
         onClick={() => void replace('exclude', () => withoutObjects(assets, assetId, { shapes, type }))}
       >

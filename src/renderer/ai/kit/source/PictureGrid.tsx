@@ -23,10 +23,13 @@ export function PictureGrid({ pictures, hasNames }: PictureGridProps) {
     <ul className={styles.grid}>
       {pictures.map(({ key, name, picture, pick }) => (
         <li key={key}>
-          <button type="button" aria-label={name} title={name} onClick={pick}>
-            {picture}
-          </button>
-          {hasNames && <small aria-hidden>{name}</small>}
+          {/* A press on the name also picks the picture. */}
+          <label>
+            <button type="button" aria-label={name} title={name} onClick={pick}>
+              {picture}
+            </button>
+            {hasNames && <small aria-hidden>{name}</small>}
+          </label>
         </li>
       ))}
     </ul>
