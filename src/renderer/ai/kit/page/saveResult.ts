@@ -73,7 +73,7 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
         saved: { assetId, mimeType: file.type },
         natural,
         place,
-        fileName: `${source.name || textOf(tool.label)}.${file.type === 'image/jpeg' ? 'jpg' : 'png'}`,
+        fileName: `${titleOf(source) || textOf(tool.label)}.${file.type === 'image/jpeg' ? 'jpg' : 'png'}`,
         ...(historyId && { historyId }),
       });
   } catch (error) {
@@ -98,4 +98,9 @@ export async function storeResult({ tool: id, source, settings, make, board, pla
   if (!saved.success && !board) throw codedError(saved.reason ?? 'history_not_saved');
   refreshHistoryLists();
   return assetId;
+}
+
+/** Most sources are named like their files. */
+function titleOf({ name }: SourcePicture): string {
+  return name.replace(/\.(png|jpe?g|webp|avif|heic|gif|bmp|tiff?)$/i, '');
 }
