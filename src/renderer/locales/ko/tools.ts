@@ -94,7 +94,7 @@ const tools = {
   ai: {
     sections: {
       change: '내용 바꾸기',
-      adjust: '이미지 보정',
+      adjust: '이미지 다듬기',
       layers: '레이어 작업',
       make: '이미지로 만들기',
       result: '만든 이미지',
