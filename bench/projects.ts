@@ -1,6 +1,8 @@
 /** Lists, opens and saves boards through the project store, beside the plain queries for the same rows. */
+import { readStoredNodes } from '../src/main/services/ai/jobs/storedNodes.ts';
 import { register } from '../src/main/services/project/projectService.ts';
 import { createFakeChannels } from '../src/main/services/window/fakeWindow.ts';
+import { authSessionProvider } from '../src/main/supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../src/main/supabase/userDataClient.ts';
 import type { BoardDataClient } from '../src/shared/board/saving/boardDataClient.ts';
 import { saveBoardRowWithCas } from '../src/shared/board/saving/boardSaveCas.ts';
@@ -10,6 +12,12 @@ import { type Measured, median, timed } from './table.ts';
 const BOARDS = 200;
 const NODES = 2_000;
 const ROUNDS = 9;
+const NAMES = {
+  list: `list of ${BOARDS} boards`,
+  open: `open a board of ${NODES} nodes`,
+  save: `save a board of ${NODES} nodes`,
+  prove: 'find one AI result on that board',
+} as const;
 
 export async function measureProjects(): Promise<Measured[]> {
   const { cloud, userId } = await openAccount();
@@ -51,6 +59,10 @@ export async function measureProjects(): Promise<Measured[]> {
       save,
       () => cloud.sql('update public.board_canvases set nodes_json = $1::jsonb where board_id = $2', [body, 'board_0']),
     ],
+    prove: [
+      () => readStoredNodes(authSessionProvider.captureAccountScope(), 'board_0', 'node_7'),
+      () => context.client.from('boards').select('id').eq('id', 'board_0'),
+    ],
   } as const;
   const rows: Measured[] = [];
   for (const [what, [ours, bare]] of Object.entries(work)) {
@@ -59,8 +71,12 @@ export async function measureProjects(): Promise<Measured[]> {
       times.bare.push(await timed(async () => void (await bare())));
       times.ours.push(await timed(async () => void (await ours())));
     }
-    const described = what === 'list' ? `list of ${BOARDS} boards` : `${what} a board of ${NODES} nodes`;
-    rows.push({ what: described, ours: median(times.ours), bare: median(times.bare), unit: 'ms' });
+    rows.push({
+      what: NAMES[what as keyof typeof NAMES],
+      ours: median(times.ours),
+      bare: median(times.bare),
+      unit: 'ms',
+    });
   }
   return rows;
 }

@@ -1,4 +1,5 @@
 /** `npm run bench` measures everything, `npm run bench -- start board` only what is named. */
+import { measureApart } from './apart.ts';
 import { measureAssets } from './assets.ts';
 import { measureBoardFrames } from './boardFrames.ts';
 import { measureBoardSizes } from './boardSizes.ts';
@@ -8,7 +9,6 @@ import { measureCsvImport } from './csvImport.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
 import { measurePainting } from './imageEditor/measurePainting.ts';
-import { measureLayers } from './layers/measureLayers.ts';
 import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
 import { measurePresentations } from './presentations.ts';
@@ -28,7 +28,14 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   memory: ['Memory on the first screen', measureMemory],
   bridge: ['Page to main process, beside a bare WebSocket', measureBridge],
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
-  layers: ['The layer engine with 24 megapixels, beside the longest pause that nobody notices', measureLayers],
+  layers: [
+    'The layer engine with 24 megapixels, beside the longest pause that nobody notices',
+    () => measureApart('layers/enginePauses.ts'),
+  ],
+  pauses: [
+    'The longest pause of the main process, beside one that nobody notices',
+    () => measureApart('mainProcessPauses.ts'),
+  ],
   transfers: ['A file of 1 GiB to the file library and back, beside hashing and streaming it', measureFileTransfers],
   tours: ['Tours, beside the bare image library', measureTours],
   tourExports: ['Leaving the program: a tour of 1 GiB, beside hashing and copying its files', measureTourExports],

@@ -53,6 +53,19 @@ test('carries 50 megabytes each way', async () => {
   expect(answer).toEqual([MEGABYTES_50, 1, 2, MEGABYTES_50]);
 });
 
+test('keeps the order of calls when a large one comes first', async () => {
+  const { channels } = desktop;
+  const taken: Data[] = [];
+  channels.handle('take', (_event, name) => taken.push(name as Data));
+  await window.page.evaluate(`Promise.all([
+    transport.invoke('take', 'large', new Uint8Array(${MEGABYTES_50 / 10})),
+    transport.invoke('take', 'small'),
+    transport.invoke('take', 'middle', new Uint8Array(1_000_000)),
+    transport.invoke('take', 'last'),
+  ])`);
+  expect(taken).toEqual(['large', 'small', 'middle', 'last']);
+});
+
 test.each([
   [`transport.invoke('refuse')`, { message: 'board_locked', code: 'locked' }],
   [`transport.invoke('nobody')`, { message: 'channel_unavailable', code: 'channel_unavailable' }],

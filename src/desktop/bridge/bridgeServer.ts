@@ -8,6 +8,7 @@ import type { ChannelEvent, Data, Frame, Page } from '../contract.ts';
 import type { RequestGuard } from '../pages/requestGuard.ts';
 import type { Channels } from './channels.ts';
 import { createCodec } from './codec.ts';
+import { inOrder } from './largeFrames.ts';
 import type { FromPage, ToPage } from './transport.ts';
 
 /** What the bridge needs of the window at its other end. */
@@ -115,10 +116,12 @@ export function createBridgeServer({
       (await sockets).handleUpgrade(request, raw, head, (socket) => {
         const event = eventOf(entry, request);
         entry.socket = socket;
-        socket.on('message', (frame: Buffer) => {
+        socket.binaryType = 'fragments';
+        const take = inOrder((frame) => {
           // What can't be read did not come from our script.
           receive(entry, socket, event, frame).catch(() => socket.terminate());
         });
+        socket.on('message', (fragments: Buffer[]) => take(fragments));
         socket.on('error', (error) => console.warn('[bridge] A page broke its connection:', error.message));
         socket.on('close', () => {
           if (entry.socket === socket) entry.socket = null;

@@ -1,11 +1,19 @@
 /** Work on large files in pieces of about a millisecond, so that the event loop goes on between them. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate } from 'node:timers/promises';
 
 export const SLICE_BYTES = 1024 * 1024;
 
+let lastTurn: Promise<void> = Promise.resolve();
+
+/** However many files are worked on at once, each turn of the event loop handles one piece. */
+function nextTurn(): Promise<void> {
+  lastTurn = lastTurn.then(() => setImmediate());
+  return lastTurn;
+}
+
 export async function* slicesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
   for (let start = 0; start < bytes.length; start += SLICE_BYTES) {
-    if (start > 0) await nextTurn();
+    if (bytes.length > SLICE_BYTES) await nextTurn();
     yield bytes.subarray(start, start + SLICE_BYTES);
   }
 }
