@@ -36,6 +36,15 @@ describe('the right to edit a page', () => {
     expect(task).not.toHaveBeenCalled();
   });
 
+  it('is not taken for another computer if its release was lost', async () => {
+    const leases = createPageEditLeases(client());
+    await leases.hold('p');
+    await leases.letGo('p');
+    expect(await leases.releaseLeftover('p')).toBe(true);
+    const elsewhere = createPageEditLeases(client({ success: true, granted: false, locked: true }));
+    expect(await elsewhere.releaseLeftover('p')).toBe(false);
+  });
+
   it('is named only where somebody else has it', async () => {
     const holders = await createPageEditLeases(client()).readLeaseHolders(['a', 'a', '', null, 'mine', 'free']);
     expect([...holders]).toEqual([['a', { displayName: 'Haneul', email: null, avatarDataUrl: null }]]);

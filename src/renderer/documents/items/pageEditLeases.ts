@@ -55,14 +55,17 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
     hold,
     letGo,
     /**
-     * Releases a lease that this window took before its page was loaded anew. Returns false if there is none: then the
-     * account edits on another computer.
+     * Releases a lease that this window took before its page was loaded anew, or whose release was lost. Returns false if
+     * there is none: then the account edits on another computer.
      */
     releaseLeftover: (pageId: string): Promise<boolean> =>
       turns.run(pageId, async () => {
         if (holds.has(pageId)) return false;
-        const answer = recordOf(await client.release(pageId).catch(() => null));
-        return answer.success === true;
+        // Only its holder is granted a lease that is taken. After a lost release, nothing else proves who it is.
+        const answer = recordOf(await client.acquire(pageId).catch(() => null));
+        if (answer.granted !== true) return false;
+        await client.release(pageId).catch(() => {});
+        return true;
       }),
     async withPageEditLease<Result>(pageId: string, operation: () => Promise<Result>): Promise<Result> {
       await hold(pageId);
