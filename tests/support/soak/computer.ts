@@ -1,0 +1,72 @@
+/** One of the computers of the soak run: the program of one account, which can die at any moment and starts again. */
+import { execFile } from 'node:child_process';
+import { setTimeout as wait } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import type { Locator, Page } from 'playwright-core';
+import { makeTestFolder } from '../../../src/desktop/testFolders.ts';
+import { type Program, startProgram } from '../program.ts';
+import type { SoakCloud } from './soakCloud.ts';
+
+const PASSWORD = 'correct horse 1';
+const WINDOW = { width: 1400, height: 900 };
+/** How long a page may take before a user would press "Try again". */
+const IMPATIENT_MS = 20_000;
+
+export type SoakComputer = Awaited<ReturnType<typeof startComputer>>;
+
+export async function startComputer(cloud: SoakCloud, account: string) {
+  const profile = makeTestFolder('tarvexbrd-home');
+  let program = await start();
+
+  async function start(): Promise<Program> {
+    const started = await startProgram({ cloud, profile });
+    const page = await started.page('main');
+    await page.setViewportSize(WINDOW);
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    return started;
+  }
+
+  return {
+    account,
+    get program() {
+      return program;
+    },
+    page: () => program.page('main'),
+    async signIn(): Promise<void> {
+      const answer = await program.invoke('auth:signin', { email: `${account}@example.com`, password: PASSWORD });
+      if (!answer.ok) throw new Error(`${account} could not sign in: ${answer.error}`);
+    },
+    kill: () => program.kill(),
+    quit: () => program.quit(),
+    killBrowser: () => killBrowserOf(program),
+    isDead: () => program.process.exitCode !== null || program.process.signalCode !== null,
+    async restart(): Promise<void> {
+      await program.kill();
+      program = await start();
+    },
+  };
+}
+
+async function killBrowserOf({ process: { pid } }: Program): Promise<void> {
+  const { stdout } = await promisify(execFile)('ps', ['-o', 'pid=,args=', '--ppid', String(pid)]);
+  const browser = stdout.split('\n').find((line) => line.includes('--remote-debugging-pipe'));
+  if (browser) process.kill(Number.parseInt(browser, 10), 'SIGKILL');
+}
+
+/** Goes to an address of the program, as often as a user would try. */
+export async function openAddress(page: Page, address: string, ready: Locator): Promise<void> {
+  for (;;) {
+    await page.evaluate((hash) => {
+      if (location.hash !== hash) location.hash = hash;
+    }, address);
+    const isReady = await ready.waitFor({ timeout: IMPATIENT_MS }).then(
+      () => true,
+      () => false,
+    );
+    if (isReady) return;
+    const retry = page.getByRole('button', { name: '다시 시도' }).first();
+    if (await retry.isVisible()) await retry.click();
+    else await page.reload();
+    await wait(500);
+  }
+}

@@ -1,0 +1,297 @@
+/**
+ * The kinds of work of the soak run. Each one adds a mark, such as "[mina-12]", by mouse and keyboard, waits until the
+ * window shows it as saved, and reads all marks back as a computer has them that never saw the work.
+ */
+import { randomBytes } from 'node:crypto';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { newWorkbook } from '../../../src/shared/office/newWorkbook.ts';
+import type { Program } from '../program.ts';
+import { openAddress, type SoakComputer } from './computer.ts';
+
+export interface Work {
+  add(computer: SoakComputer, mark: string): Promise<void>;
+  /** What somebody does after a crash, before going home. */
+  putAway?(computer: SoakComputer): Promise<void>;
+  /** Texts with marks, a text for each thing that can have one. */
+  read(program: Program): Promise<string[]>;
+}
+
+const byLabel = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const isText = (value: unknown): value is string => typeof value === 'string';
+
+/** All texts of a stored document. */
+function textsIn(value: unknown): string[] {
+  if (isText(value)) return [value];
+  if (typeof value !== 'object' || value === null) return [];
+  return Object.values(value).flatMap(textsIn);
+}
+
+export async function openBoard(page: Page, boardId: string): Promise<void> {
+  await openAddress(page, `#/board?id=${boardId}`, page.locator('[data-board-canvas]'));
+}
+
+async function waitUntilBoardIsSaved(page: Page): Promise<void> {
+  await page.getByText('저장됨', { exact: true }).first().waitFor();
+}
+
+/** Where a click hits nothing but the board. */
+async function freePlace(page: Page): Promise<{ x: number; y: number }> {
+  const find = () =>
+    page.evaluate(() => {
+      const isFree = (x: number, y: number) =>
+        [0, 60, 120].every((right) =>
+          [0, 24].every((down) => document.elementFromPoint(x + right, y + down)?.matches('.react-flow__pane')),
+        );
+      for (let y = 140; y < 720; y += 30) for (let x = 160; x < 1150; x += 130) if (isFree(x, y)) return { x, y };
+      return null;
+    });
+  for (;;) {
+    const place = await find();
+    if (place) return place;
+    await page.mouse.move(700, 450);
+    await page.mouse.wheel(0, 500);
+  }
+}
+
+export function boardWork(boardId: string): Work {
+  return {
+    async add(computer, mark) {
+      const page = await computer.page();
+      await openBoard(page, boardId);
+      const { x, y } = await freePlace(page);
+      await page.keyboard.press('t');
+      await page.mouse.click(x, y);
+      await page.keyboard.type(mark);
+      await page.keyboard.press('Escape');
+      await page.keyboard.press('Escape');
+      await page.locator('[data-board-canvas]').getByText(mark).waitFor();
+      await waitUntilBoardIsSaved(page);
+    },
+    read: async (program) => (await nodesOf(program, boardId)).map(({ data }) => textsIn(data).join(' ')),
+  };
+}
+
+interface StoredNode {
+  data: { assetId?: string; fileName?: string };
+}
+
+async function nodesOf(program: Program, boardId: string): Promise<StoredNode[]> {
+  const board = await program.invoke('project:get-board-detail', { boardId, forceRemote: true, allowShared: true });
+  if (!board || !('nodes' in board)) throw new Error(`The board can't be read: ${JSON.stringify(board)}`);
+  return board.nodes as StoredNode[];
+}
+
+/** Pictures that are dropped on a board. */
+export function uploadWork(boardId: string, folder: string): Work {
+  return {
+    async add(computer, mark) {
+      const page = await computer.page();
+      await openBoard(page, boardId);
+      const file = join(folder, `${mark}.png`);
+      const raw = { width: 90, height: 60, channels: 3 } as const;
+      await writeFile(
+        file,
+        await sharp(randomBytes(90 * 60 * 3), { raw })
+          .png()
+          .toBuffer(),
+      );
+      const place = await freePlace(page);
+      const nodes = page.locator('.react-flow__node');
+      const count = await nodes.count();
+      const session = await page.context().newCDPSession(page);
+      const data = { items: [], files: [file], dragOperationsMask: 1 };
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+        await session.send('Input.dispatchDragEvent', { type, ...place, data });
+      // The board was saved before, too.
+      while ((await nodes.count()) === count) await wait(100);
+      await waitUntilBoardIsSaved(page);
+    },
+    async read(program) {
+      const found = (await nodesOf(program, boardId)).map(async ({ data: { assetId = '', fileName = '' } }) => {
+        const loaded = await program.invoke('asset:load', { assetId });
+        if ('dataUrl' in loaded) return fileName;
+        throw new Error(`${fileName} has no picture: ${JSON.stringify(loaded)}`);
+      });
+      return Promise.all(found);
+    },
+  };
+}
+
+export function pageWork(boardId: string, pageId: string): Work {
+  return {
+    async add(computer, mark) {
+      const page = await computer.page();
+      const words = page.locator('.bn-editor[contenteditable=true]');
+      await openAddress(page, `#/pages?id=${boardId}&page=${pageId}`, words);
+      await words.click();
+      await page.keyboard.press('Control+End');
+      await page.keyboard.type(mark);
+      await page.keyboard.press('Enter');
+      await words.getByText(mark).waitFor();
+      await page.locator('[role=status][data-state=saved]').waitFor();
+    },
+    async read(program) {
+      const answer = await program.invoke('pages:get', { pageId });
+      if (!answer.success) throw new Error(`The page can't be read: ${answer.error}`);
+      return textsIn(answer.page?.content);
+    },
+  };
+}
+
+export function sheetWork(boardId: string, sheetId: string): Work {
+  return {
+    async add(computer, mark) {
+      const page = await computer.page();
+      const ready = page.locator('[data-sheet-editor] [id^="__editor_"]:focus');
+      await openAddress(
+        page,
+        `#/sheets?id=${boardId}&sheet=${sheetId}`,
+        page.locator('[data-sheet-editor] canvas').last(),
+      );
+      await ready.waitFor({ state: 'attached' });
+      const grid = await page.locator('[data-sheet-editor] canvas').last().boundingBox();
+      // The first two cells are filled from the start, so this goes to the last one that is.
+      await page.mouse.click((grid?.x ?? 0) + 90, (grid?.y ?? 0) + 32);
+      await page.keyboard.press('Control+ArrowDown');
+      await page.keyboard.press('ArrowDown');
+      await page.keyboard.type(mark);
+      await page.keyboard.press('Enter');
+      await page.locator('[role=status][data-state=saved]').waitFor();
+    },
+    async read(program) {
+      const answer = await program.invoke('sheets:get', { sheetId });
+      if (!answer.success) throw new Error(`The sheet can't be read: ${answer.error}`);
+      return textsIn(answer.sheet.snapshot?.sheets);
+    },
+  };
+}
+
+const COLUMNS = 6;
+
+export function slideWork(boardId: string, documentId: string): Work {
+  let count = 0;
+  return {
+    async add(computer, mark) {
+      const page = await computer.page();
+      const stage = page.locator('[data-slide-stage][aria-busy="false"]');
+      await openAddress(page, `#/slides?id=${boardId}&document=${documentId}`, stage);
+      const { x = 0, y = 0, width = 0, height = 0 } = (await stage.boundingBox()) ?? {};
+      const place = count++;
+      await page.keyboard.press('t');
+      await page.mouse.click(
+        x + width * (0.15 + (0.7 * (place % COLUMNS)) / COLUMNS),
+        y + height * (0.15 + 0.035 * Math.floor(place / COLUMNS)),
+      );
+      await page.keyboard.type(mark);
+      await page.keyboard.press('Escape');
+      await page.keyboard.press('Escape');
+      await page.locator('[data-drawing-status="saved"]').waitFor();
+      await page.locator('[data-server-state="synced"]').waitFor();
+    },
+    async read(program) {
+      const answer = await program.invoke('drawing-document:load', {
+        documentSpace: { kind: 'personal' },
+        id: documentId,
+      });
+      if (!answer.ok) throw new Error(`The slides can't be read: ${answer.error}`);
+      return (answer.document.overlayJson.objects as object[]).map((object) => textsIn(object).join(' '));
+    },
+  };
+}
+
+export function imageDocumentWork(boardId: string, documentId: string, expectedUserId: string): Work {
+  let count = 0;
+  return {
+    async add(computer, mark) {
+      const page = await computer.page();
+      const canvas = page.locator('[data-image-canvas] > div').first();
+      await openAddress(page, `#/imageEditor?id=${boardId}&document=${documentId}`, canvas);
+      const { x = 0, y = 0, width = 0, height = 0 } = (await canvas.boundingBox()) ?? {};
+      const place = count++;
+      await page.keyboard.press('t');
+      await page.mouse.click(
+        x + width * (0.05 + 0.15 * (place % COLUMNS)),
+        y + height * (0.05 + 0.06 * Math.floor(place / COLUMNS)),
+      );
+      await page.keyboard.type(mark);
+      await page.keyboard.press('Escape');
+      const state = page.locator('[data-save-state]');
+      for (
+        let shown: string | null = 'unsaved';
+        shown !== 'saved';
+        shown = await state.getAttribute('data-save-state')
+      ) {
+        if (shown === 'conflict') throw new Error('The document conflicts with itself.');
+        // The user saves by hand, and once more if it failed.
+        if (shown !== 'saving') await page.keyboard.press('Control+s');
+        await wait(500);
+      }
+    },
+    async read(program) {
+      const request = { operation: 'get', docId: documentId, expectedUserId } as const;
+      const answer = await program.invoke('image-doc:request', request);
+      if (!answer.ok) throw new Error(`The image document can't be read: ${answer.code}`);
+      const { layers } = (answer.result as { doc: { layers: { text?: string }[] } }).doc;
+      return layers.map(({ text = '' }) => text);
+    },
+  };
+}
+
+export function tourWork(title: string, tourId: string): Work {
+  async function open(computer: SoakComputer): Promise<Page> {
+    const main = await computer.page();
+    await openAddress(main, '#/home', byLabel(main, 'VR 투어'));
+    await byLabel(main, 'VR 투어').click();
+    const page = await computer.program.page('vrBuilder');
+    const panel = page.getByRole('complementary', { name: '설정' }).getByRole('button', { name: '메뉴', exact: true });
+    const entry = byLabel(page, title);
+    await entry.or(panel).first().waitFor();
+    if (await entry.isVisible()) await entry.click();
+    await panel.click();
+    // A tour that was opened without a connection can be edited when the user has looked again.
+    const addLink = byLabel(page, '링크 추가');
+    const check = byLabel(page, '다시 확인');
+    await addLink.waitFor();
+    while (
+      await check
+        .or(addLink.and(page.locator(':disabled')))
+        .first()
+        .isVisible()
+    ) {
+      if (await check.isVisible()) await check.click();
+      await wait(1_000);
+    }
+    return page;
+  }
+
+  return {
+    async add(computer, mark) {
+      const page = await open(computer);
+      await byLabel(page, '링크 추가').click();
+      await page.getByRole('textbox', { name: '링크 이름' }).last().fill(mark);
+      await page.getByRole('status').getByText('저장됨', { exact: true }).waitFor();
+    },
+    // Edits of tours are saved on the computer. They reach the cloud as long as their tour is open.
+    putAway: async (computer) => void (await open(computer)),
+    async read(program) {
+      const page = await openTours(program);
+      const answer = (await page.evaluate(async (projectId) => {
+        await globalThis.tarvexbrdBridge?.invoke('vr-builder:list-projects');
+        return globalThis.tarvexbrdBridge?.invoke('vr-builder:load-project', { projectId });
+      }, tourId)) as { success: boolean; project?: { menu: { links: { label: string }[] } } };
+      if (!answer.success) throw new Error(`The tour can't be read: ${JSON.stringify(answer)}`);
+      return (answer.project?.menu.links ?? []).map(({ label }) => label);
+    },
+  };
+}
+
+export async function openTours(program: Program): Promise<Page> {
+  await program.invoke('vr-builder:open-window');
+  return program.page('vrBuilder');
+}
+
+export const firstWorkbook = () => newWorkbook('Sheet1', [['first'], ['second']]);
