@@ -3,7 +3,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { layersOf } from '../src/shared/layers/layerStack.ts';
 import { signUp } from './support/program.ts';
-import { button, openCloud, openProgram } from './support/screens.ts';
+import { button, openCloud, openProgram, settledBox } from './support/screens.ts';
 import { seededRandom } from './support/seededRandom.ts';
 
 const SOON = { timeout: 120_000 };
@@ -42,8 +42,7 @@ test('two edits in turn change only their areas of a sideways photograph, and bo
   await page.getByRole('menuitem', { name: '영역 편집' }).click();
 
   const editAt = async (x: number, request: string) => {
-    const box = await page.getByLabel('선택 영역').boundingBox();
-    if (!box) throw new Error('There is no picture to paint on.');
+    const box = await settledBox(page.getByLabel('선택 영역'));
     const top = box.y + box.height * 0.4;
     await page.mouse.move(box.x + box.width * x, top);
     await page.mouse.down();

@@ -65,3 +65,18 @@ export async function dropFiles(page: Page, files: string[], at: { x: number; y:
     await session.send('Input.dispatchDragEvent', { type, ...at, data });
   }
 }
+
+/** Where something is once it has stopped moving: a picture, for example, is fitted into its window a moment after it is there. */
+export async function settledBox(target: Locator): Promise<{ x: number; y: number; width: number; height: number }> {
+  return target.evaluate(async (element) => {
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    for (let before = ''; ; ) {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      const place = [x, y, width, height].join();
+      if (place === before && width > 0) return { x, y, width, height };
+      before = place;
+      await nextFrame();
+      await nextFrame();
+    }
+  });
+}
