@@ -79,6 +79,9 @@ test('a node that moves to another board remembers where it came from, and names
     historyNodeBoardId: 'a',
     historySourceBoardId: 'c',
   });
+  // Its page or AI history is still in the first project.
+  expect(rehomeNodeToBoard(moved, 'u').data).toMatchObject({ boardId: 'u', historyBoardId: 'b' });
+  expect(rehomeNodeToBoard(moved, 'b').data).toMatchObject({ boardId: 'b', historyBoardId: 't' });
 });
 
 test.each([

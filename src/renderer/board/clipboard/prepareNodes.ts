@@ -63,20 +63,24 @@ export function detachImageDocument(node: BoardNode, userId: string | null): Boa
   return { ...node, data: { ...node.data, imageDocRef, imageDocSource: { docId, userId } } };
 }
 
-/** Where the node came from stays readable, but it no longer names another board as its own. */
+/**
+ * The node no longer names another board as its own. `historyBoardId` goes on naming the first one, which holds its page or
+ * its AI history, also after a second copy.
+ */
 export function rehomeNodeToBoard(node: BoardNode, targetBoardId: string): BoardNode {
-  const { sourceBoardId, ...data } = node.data;
+  const { sourceBoardId, historyBoardId, ...data } = node.data;
   const own = textOf(node.boardId);
   const from = textOf(data.boardId) || own;
   const source = textOf(sourceBoardId);
   const foreign = (boardId: string) => boardId !== '' && boardId !== targetBoardId;
+  const first = [textOf(historyBoardId), from].find(foreign);
   return {
     ...node,
     boardId: targetBoardId,
     data: {
       ...data,
       boardId: targetBoardId,
-      ...(foreign(from) && { historyBoardId: from }),
+      ...(first && { historyBoardId: first }),
       ...(foreign(own) && own !== from && { historyNodeBoardId: own }),
       ...(foreign(source) && { historySourceBoardId: source }),
     },

@@ -149,6 +149,7 @@ const pages: English<typeof korean> = {
   card: {
     empty: 'Empty page',
     gone: 'This page was deleted',
+    hidden: 'This page is in a project that you can’t open',
     picture: 'Image',
     estimate: 'Estimate',
   },

@@ -39,6 +39,7 @@ const sheets: English<typeof korean> = {
   copyName: '{{name}} copy',
   copyUnsent: 'Your latest changes are still being saved. Copy the sheet once they’re saved.',
   cardGone: 'This sheet was deleted',
+  cardHidden: 'This sheet is in a project that you can’t open',
   cardEmpty: 'Empty sheet',
   trash: {
     title: 'Deleted sheets',

@@ -4,6 +4,7 @@ import type korean from '../ko/slideCards.ts';
 const slideCards: English<typeof korean> = {
   tool: 'Slides',
   gone: 'These slides were deleted.',
+  hidden: 'These slides are in a project that you can’t open.',
   notHere: 'Downloads when opened',
   draw: 'Mark up in slides',
   drawFailed: 'Couldn’t open the image in slides.',

@@ -137,6 +137,7 @@ const pages = {
   card: {
     empty: '빈 페이지',
     gone: '삭제한 페이지예요',
+    hidden: '볼 수 없는 프로젝트의 페이지예요',
     picture: '이미지',
     estimate: '견적서',
   },

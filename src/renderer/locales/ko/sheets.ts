@@ -36,6 +36,7 @@ const sheets = {
   copyName: '{{name}} 사본',
   copyUnsent: '최근 변경 내용을 아직 저장하고 있어요. 저장된 뒤에 복사해 주세요.',
   cardGone: '삭제한 시트예요',
+  cardHidden: '볼 수 없는 프로젝트의 시트예요',
   cardEmpty: '빈 시트',
   trash: {
     title: '삭제한 시트',

@@ -1,6 +1,7 @@
 const slideCards = {
   tool: '슬라이드',
   gone: '삭제한 슬라이드예요.',
+  hidden: '볼 수 없는 프로젝트의 슬라이드예요.',
   notHere: '열면 내려받아요',
   draw: '슬라이드에서 그리기',
   drawFailed: '이미지를 슬라이드로 열지 못했어요.',

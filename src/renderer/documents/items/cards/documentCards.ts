@@ -7,6 +7,8 @@ import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFreePlace } from '../../../board/gestures/freePlace.ts';
 import { addNode } from '../../../board/gestures/placeGesture.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
+import { projects } from '../../../project/index.ts';
+import { findBoard } from '../../../project/state/projectsState.ts';
 
 export interface CardDocument {
   id: string;
@@ -16,8 +18,15 @@ export interface CardDocument {
 
 /** Where the document behind a card may be: in the board's own project, or in the one that the card was copied from. */
 export function projectsOfCard({ data }: BoardNode, boardId: string): readonly string[] {
-  const named = textOf(data.boardId);
-  return named && named !== boardId ? [boardId, named] : [boardId];
+  const named = [textOf(data.boardId), textOf(data.historyBoardId)].filter(Boolean);
+  return [...new Set([boardId, ...named])];
+}
+
+/** Returns whether the document may be in a project that this account can't open, where it looks deleted. */
+export function isCardOfHiddenProject(node: BoardNode, boardId: string): boolean {
+  const [, ...others] = projectsOfCard(node, boardId);
+  const { projects: folders } = projects.store.getState();
+  return others.some((id) => !findBoard(folders, id));
 }
 
 export function createDocumentCards(kind: { type: 'noteNode' | 'sheetNode'; idField: string; idPrefix: string }) {

@@ -8,7 +8,7 @@ import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.t
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
-import { projectsOfCard } from '../../items/cards/documentCards.ts';
+import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './NoteNode.module.css';
@@ -24,6 +24,7 @@ function NoteNode({ node }: NodeViewProps) {
   useEffect(() => projects.split(',').forEach(pages.lists.freshen), [projects]);
   const isNaming = useCanvasState(({ editing }) => editing === node.id);
   const isGone = useIsDeleted(page === undefined ? pageIdOf(node) : null, projects);
+  const isHidden = isGone && isCardOfHiddenProject(node, boardId);
   const lines = useExcerpt(page);
   // A press on the new card must not leave the title field: without a title, the card would go before it can be opened.
   const naming = {
@@ -34,7 +35,7 @@ function NoteNode({ node }: NodeViewProps) {
   return (
     <div
       className={styles.card}
-      data-gone={isGone || undefined}
+      data-gone={(isGone && !isHidden) || undefined}
       aria-busy={!isGone && !lines}
       {...(isNaming && naming)}
     >
@@ -43,7 +44,7 @@ function NoteNode({ node }: NodeViewProps) {
         {isNaming ? <TitleField node={node} /> : <h3>{titleOf(page ?? { title: noteOf(node).title })}</h3>}
       </header>
       {isGone ? (
-        <p className={styles.empty}>{t('card.gone')}</p>
+        <p className={styles.empty}>{t(isHidden ? 'card.hidden' : 'card.gone')}</p>
       ) : (
         <div className={styles.lines}>
           {lines?.length === 0 && <p className={styles.empty}>{t('card.empty')}</p>}

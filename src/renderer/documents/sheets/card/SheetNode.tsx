@@ -8,7 +8,7 @@ import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
-import { projectsOfCard } from '../../items/cards/documentCards.ts';
+import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { titleOf } from '../sheetCommands.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetNode.module.css';
@@ -24,14 +24,16 @@ function SheetNode({ node }: NodeViewProps) {
   const projects = projectsOfCard(node, boardId).join();
   useEffect(() => projects.split(',').forEach(sheets.lists.freshen), [projects]);
   const isGone = useIsDeleted(sheet === undefined ? sheetIdOf(node) : null);
+  const isHidden = isGone && isCardOfHiddenProject(node, boardId);
   const rows = useExcerpt(sheet);
   return (
-    <div className={styles.card} data-gone={isGone || undefined} aria-busy={!isGone && !rows}>
+    <div className={styles.card} data-gone={(isGone && !isHidden) || undefined} aria-busy={!isGone && !rows}>
       <header className={styles.header}>
         <Table2 size={16} strokeWidth={1.6} aria-hidden />
         <h3>{titleOf(sheet ?? { title: textOf(node.data.title) })}</h3>
       </header>
-      {isGone ? <p>{t('cardGone')}</p> : rows?.length === 0 ? <p>{t('cardEmpty')}</p> : rows && <Grid rows={rows} />}
+      {isGone && <p>{t(isHidden ? 'cardHidden' : 'cardGone')}</p>}
+      {!isGone && (rows?.length === 0 ? <p>{t('cardEmpty')}</p> : rows && <Grid rows={rows} />)}
     </div>
   );
 }

@@ -6,9 +6,10 @@ import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawCovering, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { useSlidePreview } from '../list/slidePreviews.ts';
 import styles from './SlideNode.module.css';
-import { openSlideCard, slideCardOf, slideProjectsOf, slidesOfCard } from './slideCards.ts';
+import { openSlideCard, slideCardOf, slidesOfCard } from './slideCards.ts';
 import { areSlidesDeleted, refreshSlideRows, slideRows } from './slideRows.ts';
 
 const CAPTION_HEIGHT = 40;
@@ -17,16 +18,21 @@ function SlideNode({ node }: NodeViewProps) {
   const { t } = useTranslation(['slideCards', 'markup']);
   const { boardId } = useCanvas().board;
   const row = useStore(slideRows, (state) => slidesOfCard(node, boardId, state));
-  const projects = slideProjectsOf(node, boardId).join();
+  const projects = projectsOfCard(node, boardId).join();
   useEffect(() => projects.split(',').forEach(refreshSlideRows), [projects]);
   const isGone = useIsDeleted(row === undefined ? slideCardOf(node).documentId : null, projects);
   const place = useRef<HTMLDivElement>(null);
   const preview = useSlidePreview(row, row?.boardId ?? boardId, place);
   const title = row?.title || slideCardOf(node).title || t('markup:untitled');
   const pages = row && t('markup:documents.pages', { count: row.pageCount });
-  const detail = isGone ? t('gone') : row?.serverOnly ? t('notHere') : pages;
+  const isHidden = row === undefined && isCardOfHiddenProject(node, boardId);
+  const detail = isHidden ? t('hidden') : isGone ? t('gone') : row?.serverOnly ? t('notHere') : pages;
   return (
-    <div className={styles.card} data-gone={isGone || undefined} aria-busy={!isGone && preview === undefined}>
+    <div
+      className={styles.card}
+      data-gone={(isGone && !isHidden) || undefined}
+      aria-busy={!isGone && !isHidden && preview === undefined}
+    >
       <div ref={place} className={styles.preview}>
         {preview ? (
           <img src={preview} alt="" draggable={false} />

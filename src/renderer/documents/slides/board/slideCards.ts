@@ -8,12 +8,13 @@ import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFreePlace } from '../../../board/gestures/freePlace.ts';
 import { addNode } from '../../../board/gestures/placeGesture.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
+import { projectsOfCard } from '../../items/cards/documentCards.ts';
 import { openSlides } from '../list/slideCommands.ts';
 import { slideRows } from './slideRows.ts';
 
 export type SlideCardData = {
   documentId: string;
-  /** The project that the slides are in. A copied card still names the one it was copied from. */
+  /** The project that the slides are in, or a copy of it. */
   boardId: string;
   title: string;
   label: string;
@@ -28,12 +29,6 @@ export function slideCardOf({ data }: BoardNode): SlideCardData {
   };
 }
 
-/** Where the slides may be: in the card's own project, or in the one that the card was copied from. */
-export function slideProjectsOf(node: BoardNode, boardId: string): readonly string[] {
-  const named = slideCardOf(node).boardId;
-  return named && named !== boardId ? [named, boardId] : [boardId];
-}
-
 /** Returns null if they are not known yet, and undefined if they were deleted. */
 export function slidesOfCard(
   node: BoardNode,
@@ -41,7 +36,7 @@ export function slidesOfCard(
   { rowsByBoard } = slideRows.getState(),
 ): DrawingDocumentSummaryRow | null | undefined {
   const { documentId } = slideCardOf(node);
-  const lists = slideProjectsOf(node, boardId).map((id) => rowsByBoard[id]);
+  const lists = projectsOfCard(node, boardId).map((id) => rowsByBoard[id]);
   const row = lists.flatMap((list) => list ?? []).find(({ id }) => id === documentId);
   return row ?? (lists.every(Boolean) ? undefined : null);
 }
