@@ -1,8 +1,8 @@
 const layers = {
   title: '레이어',
   action: '레이어',
-  empty: '레이어가 없습니다',
-  emptyDetail: 'AI로 편집한 결과가 원본 위에 레이어로 쌓입니다.',
+  empty: '레이어가 없어요',
+  emptyDetail: 'AI로 편집한 결과가 원본 위에 레이어로 쌓여요.',
   choose: '사진을 하나 선택하세요',
   layer: '레이어 {{number}}',
   original: '원본',
@@ -21,11 +21,11 @@ const layers = {
   newPicture: '새 사진으로 추가',
   keepAsLayer: '사진 위에 레이어로 추가',
   running: '레이어를 만드는 중',
-  notSaved: '레이어 변경 사항을 저장하지 못했습니다.',
-  unreachable: '레이어의 이미지를 불러올 수 없습니다. 인터넷 연결을 확인하고 다시 시도해 주세요.',
-  notPlaced: '결과를 레이어로 추가하지 못했습니다. 결과는 기록에 있습니다.',
-  nothingChanged: '결과에 바뀐 부분이 없어 레이어를 추가하지 않았습니다. 결과는 기록에 있습니다.',
-  failed: '레이어를 만들지 못했습니다',
+  notSaved: '레이어 변경 사항을 저장하지 못했어요.',
+  unreachable: '레이어의 이미지를 불러올 수 없어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+  notPlaced: '결과를 레이어로 추가하지 못했어요. 결과는 기록에 있어요.',
+  nothingChanged: '결과에 바뀐 부분이 없어 레이어를 추가하지 않았어요. 결과는 기록에 있어요.',
+  failed: '레이어를 만들지 못했어요',
 };
 
 export default layers;
