@@ -30,11 +30,11 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],
   layers: [
     'The layer engine with 24 megapixels, beside the longest pause that nobody notices',
-    () => measureApart('layers/enginePauses.ts'),
+    () => measureApart(new URL('./layers/enginePauses.ts', import.meta.url)),
   ],
   pauses: [
     'The longest pause of the main process, beside one that nobody notices',
-    () => measureApart('mainProcessPauses.ts'),
+    () => measureApart(new URL('./mainProcessPauses.ts', import.meta.url)),
   ],
   transfers: ['A file of 1 GiB to the file library and back, beside hashing and streaming it', measureFileTransfers],
   tours: ['Tours, beside the bare image library', measureTours],

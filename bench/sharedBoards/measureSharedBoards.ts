@@ -1,6 +1,5 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { join } from 'node:path';
 import { startLocalCloud } from '../../tests/support/program.ts';
 import { type Measured, median } from '../table.ts';
 
@@ -12,7 +11,7 @@ const ROUNDS = 2;
 export async function measureSharedBoards(): Promise<Measured[]> {
   const cloud = await startLocalCloud();
   const folder = cloud.environment.TARVEXBRD_LOCAL_CLOUD;
-  const editors = fork(join(import.meta.dirname, 'editors.ts'), [folder, ...Object.values(SIZES).map(String)]);
+  const editors = fork(new URL('./editors.ts', import.meta.url), [folder, ...Object.values(SIZES).map(String)]);
   await once(editors, 'message');
   const arrivals = { small: [] as number[], large: [] as number[] };
   const cloudWork = { small: [] as number[], large: [] as number[] };
