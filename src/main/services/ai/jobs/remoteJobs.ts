@@ -3,6 +3,7 @@
  * written from here: the server owns it.
  */
 import { z } from 'zod';
+import { ACTIVE_SERVER_STATUSES } from '../../../../shared/ai/serverJobStatus.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -14,9 +15,8 @@ import { type AccountRequestOptions, createAccountRequest } from '../server/acco
 const JOB_ACK_ROUTE = '/api/jobs/ack';
 const JOB_RESULT_MIME_ROUTE = '/api/jobs/result-mimes';
 
-const ACTIVE = ['pending', 'running', 'downloading', 'queued', 'charged', 'provider_waiting', 'result_ingesting'];
 const TERMINAL = ['failed', 'cancelled', 'reconcile_required', 'success', 'completed'];
-export const RECOVERABLE_STATUSES = { active: ACTIVE, terminal: TERMINAL } as const;
+export const RECOVERABLE_STATUSES = { active: ACTIVE_SERVER_STATUSES, terminal: TERMINAL } as const;
 /** Nothing of these jobs has a place on a board. */
 const SETTINGS_TYPE = 'adjust_ai_presets';
 export const MOST_RECOVERED = { active: 50, terminal: 200 } as const;
@@ -61,7 +61,7 @@ export function createRemoteJobs({ openClient = accountClient, ...options }: Rem
     const [active, terminal] = await Promise.all([
       rowsOf(
         jobs()
-          .in('status', ACTIVE)
+          .in('status', [...ACTIVE_SERVER_STATUSES])
           .gt('created_at', activeSince)
           .order('created_at', { ascending: false })
           .order('id')
