@@ -1,16 +1,13 @@
 /** Changes of entries: on the server first, then here. An entry that only this computer has is sent along as new. */
 
 import type { HistoryUpdateAnswer, HistoryUpdateById } from '../../../shared/channels/history.ts';
-import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { withImpliedMetadata } from '../../../shared/history/canonicalHistoryMetadata.ts';
 import { updatesToHistoryRow } from '../../../shared/history/historyFields.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type HistoryParts, isReadDenied } from './historyParts.ts';
-import type { HistoryMutationOutcome, HistoryMutationReference } from './remote/historyMutations.ts';
+import type { HistoryMutationOutcome } from './remote/historyMutations.ts';
 import { entryToHistoryMutationReferences } from './remote/remoteHistoryWrites.ts';
-
-/** Whoever changes one of these changes which assets the entry names. */
-const HISTORY_REFERENCE_UPDATE_KEYS = ['connectedNodes', 'options', 'previewAssetId', 'resultAssetId', 'sourceAssetId'];
 
 export function createHistoryUpdates(parts: HistoryParts) {
   const { local, reads, writes, runWrite, currentUserId, isDurableRemoteRequired } = parts;
@@ -113,21 +110,13 @@ export function createHistoryUpdates(parts: HistoryParts) {
     userId: string,
     updates: LooseRecord,
   ): Promise<HistoryMutationOutcome | null> {
-    const stored = local.getLocalHistoryEntryById(historyId);
-    const changes = updatesToHistoryRow(withImpliedMetadata(updates, stored?.type));
-    const references = buildHistoryMutationReferences(historyId, updates);
+    // Lists are kept here without options and connected nodes. The server deletes assets that the references leave out.
+    const stored = await reads.fetchHistoryEntryByKey(await parts.requireUser(), historyId);
+    if (stored?.id !== historyId) return null;
+    const changes = updatesToHistoryRow(withImpliedMetadata(updates, stored.type));
+    const references = entryToHistoryMutationReferences({ ...stored, ...updates, id: historyId });
     const outcome = await writes.updateHistoryById(historyId, userId, changes, references);
     return outcome && outcome.historyIds.length > 0 ? outcome : null;
-  }
-
-  /** All that the entry names after the update; null leaves the server's list as it is. */
-  function buildHistoryMutationReferences(historyId: string, updates: LooseRecord): HistoryMutationReference[] | null {
-    const stored = local.getLocalHistoryEntryById(historyId);
-    if (stored) return entryToHistoryMutationReferences({ ...stored, ...updates, id: historyId });
-    if (HISTORY_REFERENCE_UPDATE_KEYS.some((field) => field in updates)) {
-      throw codedError('history_reference_snapshot_unavailable');
-    }
-    return null;
   }
 
   /** The server has no such entry. Null when this computer has none either. */

@@ -108,6 +108,8 @@ describe('updates', () => {
 
   it('of a thumbnail queue: the second finds the first one set', async () => {
     test.local.insertLocalHistoryEntry(entry(1));
+    // The copy of this computer can lack fields that name assets.
+    test.state.rows = () => [{ id: desktopId(1), type: 'IMG2IMG', source_asset_id: 'room' }];
     const set = (asset: string) =>
       test.history.updateById({
         historyId: desktopId(1),
@@ -117,7 +119,8 @@ describe('updates', () => {
     const [first, second] = await Promise.all([set('a'), set('b')]);
     expect(first).toMatchObject({ success: true, source: 'remote', thumbnailReference: { ok: true, assetId: 'a' } });
     expect(second).toMatchObject({ reason: 'history_thumbnail_already_set', thumbnailReference: { assetId: 'a' } });
-    expect(test.mutations).toHaveLength(1);
+    const references = [{ assetId: 'room' }, { assetId: 'a' }, { assetId: 'a' }];
+    expect(test.mutations).toMatchObject([{ body: { references } }]);
 
     test.state.failure = unreachable;
     expect(await set('a')).toMatchObject({
@@ -129,6 +132,7 @@ describe('updates', () => {
 
   it('change only picture and place of an entry that the server made', async () => {
     test.local.insertLocalHistoryEntry(entry(1, { id: serverId(1), options: { prompt: 'kept' } }));
+    test.state.rows = () => [{ id: serverId(1) }];
     await test.history.updateById({ historyId: serverId(1), nodeId: 'n2', metadataUpdates: { previewAssetId: 'p' } });
     const updates = { node_id: 'n2', preview_asset_id: 'p', options: { thumbnailAssetId: 'p' } };
     expect(test.mutations[0]?.body.updates).toEqual(updates);
