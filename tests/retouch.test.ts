@@ -99,8 +99,8 @@ test('a phone photo is saved upright in full size as the preview showed it, and 
   await button(page, '다운로드').click();
   await expect.poll(() => readFile(target, 'base64').catch(() => null), SOON).toBe(shown);
 
+  // The result is selected, so its tools are there.
   await button(page, '보드에서 보기').click();
-  await page.locator('.react-flow__node img').last().click({ force: true });
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '설정 편집' }).click();
   await expect
