@@ -37,7 +37,7 @@ export async function saveModel(model: SavedModel, format: ModelFormat | null = 
     const localPath = await modelPath(model.assetId, model.boardId);
     const current = /\.\w+$/.exec(localPath)?.[0] ?? '.glb';
     const file =
-      !format || current === `.${format}` ? { source: { localPath }, ext: current } : await convert(model, format);
+      !format || current === `.${format}` ? { source: { localPath }, ext: current } : await convertModel(model, format);
     const defaultName = model.name.toLowerCase().endsWith(file.ext) ? model.name : model.name + file.ext;
     const saved = await saveDownload({ source: file.source, defaultName });
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
@@ -61,7 +61,11 @@ function conversionMessage(code: string | null): TextKey {
 
 const TEAM_STATUS_DELAYS_MS = [1_000, 2_000, 4_000, 8_000, 15_000, 30_000, 60_000];
 
-async function convert({ jobId, boardId }: SavedModel, format: ModelFormat, invoke: InvokeMain = invokeMain) {
+export async function convertModel(
+  { jobId, boardId }: SavedModel,
+  format: ModelFormat,
+  invoke: InvokeMain = invokeMain,
+) {
   const teamScope = boardId ? teamScopeOf(boardId) : null;
   const request = { expectedUserId: currentExpectedUserId() ?? '', serverJobId: jobId, format, teamScope };
   // A repeated request with the same id starts no second conversion.
@@ -77,7 +81,11 @@ async function convert({ jobId, boardId }: SavedModel, format: ModelFormat, invo
     let found: TeamConversion | null = 'assetId' in answer ? answer : null;
     for (const delay of TEAM_STATUS_DELAYS_MS) {
       if (found?.failureCode) throw codedError(found.failureCode);
-      if (found?.assetId) return { source: { assetId: found.assetId, sharedBoardId: boardId }, ext };
+      if (found?.assetId) {
+        const source = { assetId: found.assetId, sharedBoardId: boardId };
+        // A model with its materials is an archive, which only shows once it is made.
+        return { source, ext: found.fileExt ? `.${found.fileExt}` : ext };
+      }
       await pause(delay);
       const status = requireSuccess(await invoke('convert-and-save', { ...request, statusOnly: true }));
       const all = 'convertedFormats' in status ? status.convertedFormats : [];

@@ -1,0 +1,17 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { convertModel } from './modelExport.ts';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+it('names a converted model of a team by the file that was made', async () => {
+  const scope = { success: true, serverBacked: true, jobId: 'job' };
+  const pending = { conversionId: 'c', format: 'obj', status: 'running', assetId: null, fileExt: null };
+  const made = { ...pending, status: 'succeeded', assetId: 'archive', fileExt: 'zip' };
+  const invoke = async (_channel: string, { statusOnly }: { statusOnly?: boolean }) =>
+    statusOnly ? { ...scope, convertedFormats: [made] } : { ...scope, ...pending, ext: '.obj' };
+  const model = { assetId: 'chair', boardId: 'teamboard_a', name: 'Chair', jobId: 'job' };
+  const converted = convertModel(model, 'obj', invoke as never);
+  await vi.runAllTimersAsync();
+  expect(await converted).toEqual({ source: { assetId: 'archive', sharedBoardId: 'teamboard_a' }, ext: '.zip' });
+});
