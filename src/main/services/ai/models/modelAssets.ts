@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { USER_ASSET_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
 import type { ModelAssetRequest, ModelAssetResolution } from '../../../../shared/channels/threed.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { type AccountScope, authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
@@ -26,6 +27,8 @@ export interface ModelAssetsOptions {
 }
 
 const MODEL_ASSET_EXTENSIONS = ['glb', 'fbx', 'obj'];
+/** In which a team's store keeps a model together with its materials. */
+const ARCHIVE = { extension: 'zip', type: 'application/zip' };
 const ACCEPTED_ID = /^[\w-]{6,128}$/;
 const CONTENT_HASH = /^[0-9a-f]{64}$/;
 const ACCOUNT_CHANGED = failed('account_scope_changed', 'auth_account_changed');
@@ -97,7 +100,7 @@ export function createModelAssets({
       const isMissing = 'notFound' in answer && answer.notFound;
       return failed(isMissing ? 'remote_missing' : 'remote_unavailable', answer.error);
     }
-    const extension = extensionOf(answer);
+    const extension = extensionOf(answer, boardId);
     if (!extension) return failed('remote_missing', 'model_asset_presign_non_model');
     // What is kept is never asked for again, so it has to be the right one.
     if (answer.contentAddressed && (await sha256Of(answer.buffer)) !== assetId) {
@@ -135,10 +138,12 @@ export function createModelAssets({
   return { resolveModelAssetLocalPath };
 }
 
-function extensionOf({ fileExt, contentType }: AssetBytes): string | null {
+function extensionOf({ fileExt, contentType }: AssetBytes, boardId: string | null): string | null {
   const named = fileExt.trim().replace(/^\./, '').toLowerCase();
   if (MODEL_ASSET_EXTENSIONS.includes(named)) return named;
-  return contentType === 'model/gltf-binary' ? 'glb' : null;
+  if (contentType === 'model/gltf-binary') return 'glb';
+  const isArchive = named === ARCHIVE.extension && contentType === ARCHIVE.type;
+  return isArchive && namesTeamBoard(boardId) ? named : null;
 }
 
 function found(status: ModelAssetResolution['status'], localPath: string): ModelAssetResolution {

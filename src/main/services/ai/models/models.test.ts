@@ -121,6 +121,18 @@ describe('a model of a board', () => {
   });
 
   it.each([
+    ['teamboard_a', 'application/zip', { ok: true }],
+    ['teamboard_a', 'text/plain', { ok: false, error: 'model_asset_presign_non_model' }],
+    ['board_a', 'application/zip', { ok: false, error: 'model_asset_presign_non_model' }],
+  ])('may be an archive in a team: %s, %s', async (sharedBoardId, contentType, answer) => {
+    const { resolve } = assets({
+      authorize: async () => ({ ok: true, assetId: ASSET, status: 'shared_remote_authorized' }) as never,
+      read: async () => ({ ...OWN, fileExt: 'zip', contentType }),
+    });
+    expect(await resolve({ assetId: ASSET, sharedBoardId })).toMatchObject(answer);
+  });
+
+  it.each([
     [{ assetId: 'ab.cd' }, 'missing_asset_id'],
     [{ assetId: ASSET, sharedBoardId: 'board ' }, 'board_scope_invalid'],
     [{ assetId: ASSET, sharedBoardId: 'board', ownedBoardId: 'other' }, 'board_scope_invalid'],
