@@ -23,6 +23,7 @@ import { ActionMenuButton } from './ActionMenuButton.tsx';
 import { OpacityButton } from './controls.tsx';
 import { EdgeSettings } from './EdgeSettings.tsx';
 import styles from './NodeToolbar.module.css';
+import { OpenButton } from './nodeButtons.tsx';
 import { StrokeSettings } from './StrokeSettings.tsx';
 import { TableToolbar } from './TableToolbar.tsx';
 
@@ -80,6 +81,7 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
       ) : (
         <>
           {docked ? <ActionButtons groups={['edit']} /> : <ActionMenuButton group="ai" />}
+          {!docked && items.length === 1 && first && <OpenButton item={first} />}
           {settings.map((Settings) => (
             <ErrorBoundary key={Settings.name} screen="board-toolbar" fallback={null}>
               <Settings items={items} />

@@ -1,5 +1,10 @@
 /** The buttons of the bar above a selection. Their tips stand above it, where they hide nothing of what is chosen. */
-import { IconButton, type IconButtonProps } from '../../ui/index.ts';
+import { useTranslation } from 'react-i18next';
+import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
+import { Button, IconButton, type IconButtonProps } from '../../ui/index.ts';
+import { useCanvas } from '../canvas/CanvasContext.ts';
+import type { SceneItem } from '../canvas/scene.ts';
+import { openNode } from '../nodes/openNode.ts';
 import styles from './ActionButtons.module.css';
 
 export function NodeIconButton(props: IconButtonProps) {
@@ -8,4 +13,17 @@ export function NodeIconButton(props: IconButtonProps) {
 
 export function NodeDangerButton(props: Omit<IconButtonProps, 'className'>) {
   return <NodeIconButton {...props} className={styles.danger} />;
+}
+
+/** For cards that represent a document, such as a page or a sheet. Nothing on a card says that a double click opens it. */
+export function OpenButton({ item }: { item: SceneItem }) {
+  const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
+  const { open, canOpen } = canvas.features.viewOf(item.node);
+  if (!nodeKindOf(item.node.type)?.documentIdField || !open || canOpen?.(item.node) === false) return null;
+  return (
+    <Button variant="quiet" onClick={() => openNode(canvas, item)}>
+      {t('actions.open')}
+    </Button>
+  );
 }
