@@ -26,9 +26,11 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
   return (
     <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={!insistent} returnFocus={false}>
       <Modal.Overlay />
-      <Modal.Content classNames={{ content: styles.content }}>
+      <Modal.Content ref={focusTitle} classNames={{ content: styles.content }}>
         <header className={styles.header}>
-          <Modal.Title className={styles.title}>{title}</Modal.Title>
+          <Modal.Title className={styles.title} tabIndex={-1}>
+            {title}
+          </Modal.Title>
           {!insistent && <IconButton icon={X} size="sm" label={t('actions.close')} onClick={onClose} />}
         </header>
         {children && <Modal.Body className={styles.body}>{children}</Modal.Body>}
@@ -36,4 +38,10 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
       </Modal.Content>
     </Modal.Root>
   );
+}
+
+/** Without this, a dialog opens with the focus on its close button, whose tip then covers the content. */
+function focusTitle(content: HTMLElement | null): void {
+  if (content?.querySelector('[data-autofocus]')) return;
+  content?.querySelector('h2')?.setAttribute('data-autofocus', '');
 }
