@@ -98,10 +98,10 @@ const markup = {
   tools: {
     label: '도구',
     select: '선택',
-    hand: '이동',
+    hand: '손',
     pen: '펜',
     eraser: '지우개',
-    text: '글자',
+    text: '텍스트',
     shapes: '도형',
     rect: '사각형',
     roundRect: '둥근 사각형',
@@ -189,7 +189,7 @@ const markup = {
   },
   object: {
     several: '{{count}}개 선택',
-    text: '글자',
+    text: '텍스트',
     shape: '도형',
     line: '선',
     picture: '이미지',
