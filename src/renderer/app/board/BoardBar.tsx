@@ -106,7 +106,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
       </div>
       {!isInConflict && !isPhone && <HelpTip surface="board" />}
       <SaveConflict session={session} />
-      {session.people && kind !== 'own' && <SharingOver people={session.people} />}
+      {session.people && kind !== 'own' && !isInConflict && <SharingOver people={session.people} />}
       <div className={styles.together}>
         {session.people && <PeopleHere people={session.people} />}
         {review && <ReviewsButton review={review} />}

@@ -1,4 +1,5 @@
 /** What this computer keeps of projects that the server may not have any more. */
+import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
@@ -28,19 +29,20 @@ export function createLocalCopies({ projects, openBoards, kept, invoke }: Action
       canvasId: string | null = null,
     ): Promise<{ removed: boolean; reason?: string }> {
       const scope = captureAccountScope();
-      const answer = await readServerBoard(invoke, boardId, { scope, canvasId });
+      const place = findBoard(projects.store.getState().projects, boardId);
+      const { ownership } = resolveBoardAuthority(place ?? {});
+      const answer = await readServerBoard(invoke, boardId, { scope, canvasId, ownership });
       if (answer.kind === 'unreachable') return { removed: false, reason: 'server_unreachable' };
       // Where only this board is deleted, the server answers with another one of the project.
       const isLive = answer.kind === 'board' && (!canvasId || openBoardCanvasId(answer.board) === canvasId);
       if (isLive) return { removed: false, reason: 'board_live_on_server' };
-      const isListed = findBoard(projects.store.getState().projects, boardId) !== null;
       openBoards.drop(boardId);
       const copies = (await kept.list(scope.userId ?? '')).filter((copy) => copy.boardId === boardId);
       const isMeant = (copy: LocalBodyInfo) => !canvasId || copy.canvasId === canvasId;
       await Promise.all(copies.filter(isMeant).map(kept.remove));
       const isUnsynced = copies.some((copy) => copy.unsaved && !isMeant(copy));
       if (answer.kind === 'gone' && !isUnsynced) projects.removeBoard(boardId);
-      return isListed || copies.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };
+      return place || copies.some(isMeant) ? { removed: true } : { removed: false, reason: 'board_already_absent' };
     },
   };
 }

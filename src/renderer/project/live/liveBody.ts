@@ -37,6 +37,10 @@ function savingOf(
   { status, reason, refusal, scope, isUnsaved, isUnsafe }: BoardCollaborationState,
   isOwn: boolean,
 ): SavingState {
+  // The edits can't be saved any more, so the user chooses what happens to the board, as for a private one.
+  if (status === 'closed' && reason === 'collaboration-canvas-deleted') {
+    return { status: 'deleted-elsewhere', ...(isUnsafe && { hasNoRoom: true }) };
+  }
   if (isUnsafe) return { status: 'waiting', reason: 'no-room' };
   if (status === 'closed' && isFinal(reason)) {
     if (!isUnsaved) return { status: 'saved' };
