@@ -1,4 +1,5 @@
 /** Open boards as tabs of the top bar. Closing one saves its board first. */
+import { isBoardReadOnly } from '../../shared/board/access/boardAccessMode.ts';
 import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
 import type { BoardRecord } from '../../shared/board/records.ts';
 import { codeOf } from '../../shared/errors/codedError.ts';
@@ -69,7 +70,10 @@ export function followTabs(): () => void {
   refresh();
   const release = projects.store.subscribe((state, before) => {
     if (state.openTabs !== before.openTabs || state.projects !== before.projects) show(state);
-    if (state.projects !== before.projects) for (const board of lostTeamBoards(before, state)) void leaveLost(board);
+    if (state.projects === before.projects) return;
+    const lost = lostTeamBoards(before, state);
+    for (const board of lost) void leaveLost(board);
+    if (!lost.some(({ id }) => id === placeOf(location.hash).params.id)) leaveLostDocuments(before, state);
   });
   addEventListener('hashchange', refresh);
   return () => {
@@ -81,9 +85,22 @@ export function followTabs(): () => void {
 
 /** Closes a board that the user can't access any more, together with its pages and slides. */
 async function leaveLost({ id, name }: BoardRecord): Promise<void> {
-  addToast({ type: 'warning', title: name, message: i18n.t('common:board.accessEnded'), duration: 0 });
+  tellOfLostAccess(name);
   await closeBoardTab(id);
   if (placeOf(location.hash).params.id === id) openPage('home');
+}
+
+/** A shared board stays visible in its last version, and says so. Its pages and slides would look as if nothing had happened. */
+function leaveLostDocuments(before: Pick<ProjectsState, 'projects'>, now: Pick<ProjectsState, 'projects'>): void {
+  const { route, params } = placeOf(location.hash);
+  const place = route === 'board' ? null : findBoard(before.projects, params.id);
+  if (!place || !isBoardReadOnly(place.board) || findBoard(now.projects, params.id)) return;
+  tellOfLostAccess(place.board.name);
+  openPage('home');
+}
+
+function tellOfLostAccess(name: string): void {
+  addToast({ type: 'warning', title: name, message: i18n.t('common:board.accessEnded'), duration: 0 });
 }
 
 function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBarTab[] {

@@ -7,13 +7,18 @@ import { windowClose } from '../../platform/closing/index.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
 import { useSession } from '../../platform/session/session.ts';
+import { followLostAccess } from '../../project/access/lostAccess.ts';
 import { projects } from '../../project/index.ts';
 import { readProjectsOnce } from '../../project/readProjects.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { confirm } from '../../ui/index.ts';
+import { LoneMessage } from '../LoneMessage.tsx';
 import styles from './DocumentWindow.module.css';
 
-/** A window with one document, and without the frame of the main window. It closes with its account. */
+/**
+ * A window with one document, and without the frame of the main window. It closes with its account, and hides the document when
+ * the account loses access to it.
+ */
 export function DocumentWindow({
   route,
   boardId,
@@ -25,12 +30,16 @@ export function DocumentWindow({
 }) {
   const session = useSession();
   const userId = session.status === 'signed-in' ? session.user.id : null;
+  const { t } = useTranslation();
   const [hasRights, setRights] = useState(false);
+  const [isLost, setLost] = useState(false);
   useSavingBeforeClose();
   useOtherPages(route, boardId);
   useEffect(() => {
     if (userId) void readProjectsOnce().then(() => setRights(true));
   }, [userId]);
+  useEffect(() => (hasRights ? followLostAccess(boardId, setLost) : undefined), [hasRights, boardId]);
+  if (isLost) return <LoneMessage role="alert" title={document.title} detail={t('board.accessEnded')} />;
   return (
     <div className={styles.window}>
       {userId && hasRights && children}

@@ -1,0 +1,47 @@
+/** For windows that show a single document: the main window follows the list of projects, they follow only their own. */
+import { createThrottle } from '../../../shared/async/throttle.ts';
+import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
+import type { ReadProjectsOptions } from '../../../shared/channels/project.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent, onMainEvent } from '../../bridge/index.ts';
+import { projects } from '../index.ts';
+import { findBoard, normalizeProjects } from '../state/projectsState.ts';
+import { followInvites } from './inviteNotices.ts';
+
+/** The server sends a notice for every saved board of a team. */
+const CHECK_INTERVAL_MS = 2_000;
+
+/** The list that names the project. A failed read of it is an error, and not a shorter list. */
+const LISTS = {
+  owned: {},
+  shared: { sharedOnly: true },
+  team: { allowTeam: true },
+} as const satisfies Record<string, ReadProjectsOptions>;
+
+/**
+ * Calls `tell` with true when the project is deleted or the account loses access to it, and with false when it is back.
+ * Returns the function that ends it.
+ */
+export function followLostAccess(boardId: string, tell: (isLost: boolean) => void): () => void {
+  const checks = createThrottle(() => {
+    void readIsLost(boardId).then((isLost) => isLost !== null && tell(isLost));
+  }, CHECK_INTERVAL_MS);
+  const release = onMainEvent('board-share:invites-changed', checks.run);
+  const unfollow = followInvites({ onMissed: checks.run });
+  return () => {
+    release();
+    unfollow();
+    checks.cancel();
+  };
+}
+
+/** Null if nobody knows, for example offline. */
+async function readIsLost(boardId: string): Promise<boolean | null> {
+  const place = findBoard(projects.store.getState().projects, boardId);
+  // No list names the hidden home project.
+  if (!place) return null;
+  const scope = captureAccountScope();
+  const wish = { expectedUserId: scope.userId, forceRemote: true, ...LISTS[resolveBoardAuthority(place).ownership] };
+  const answer = await invokeMain('project:get-all', wish).catch(() => null);
+  if (!isAccountScopeCurrent(scope) || !Array.isArray(answer)) return null;
+  return findBoard(normalizeProjects(answer), boardId) === null;
+}
