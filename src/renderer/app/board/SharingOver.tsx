@@ -5,11 +5,19 @@ import { openPage } from '../../platform/pages/navigation.ts';
 import { Button } from '../../ui/index.ts';
 import styles from './SaveConflict.module.css';
 
-/** For somebody who may no longer open the board that is still on the screen. */
+/** For somebody who may no longer open the board that is still on the screen, or has to update the program first. */
 export function SharingOver({ people }: { people: BoardPeople }) {
   const { t } = useTranslation(['project', 'common']);
   const isOver = useStore(people.here, ({ status }) => status === 'closed');
+  const needsUpdate = useStore(people.here, ({ reason }) => reason === 'collaboration-update-required');
   if (!isOver) return null;
+  if (needsUpdate) {
+    return (
+      <section className={styles.conflict} role="alert">
+        <h2>{t('common:changeFailures.updateNeeded')}</h2>
+      </section>
+    );
+  }
   return (
     <section className={styles.conflict} role="alert">
       <h2>{t('board.over')}</h2>

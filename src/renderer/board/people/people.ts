@@ -10,8 +10,12 @@ export interface PersonProfile {
 }
 
 export interface BoardPeople {
-  /** "closed": the account may not be here any more. */
-  readonly here: StoreApi<{ participants: readonly CollaborationParticipant[]; status: string }>;
+  /** "closed": the account may not be here any more, or the server no longer supports this version of the program. */
+  readonly here: StoreApi<{
+    participants: readonly CollaborationParticipant[];
+    status: string;
+    reason?: string | null;
+  }>;
   /** By user id. Whoever is missing is still being asked for. */
   readonly profiles: StoreApi<ReadonlyMap<string, PersonProfile>>;
   /** Sessions whose pointers the review shows. */
