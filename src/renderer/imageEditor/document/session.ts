@@ -9,7 +9,6 @@ import type { DevTimingRecord } from '../../../shared/channels/devTiming.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ImageEditorDraft } from '../../../shared/imageEditor/draft.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
-import { isImageDocument } from '../../../shared/imageEditor/imageDocumentShape.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
@@ -19,10 +18,10 @@ import { tidyUp } from './saving/maintenance.ts';
 import { readSurfaces } from './saving/readSurfaces.ts';
 import { type DocumentSave, loadImageDoc, saveDocument, type UploadPicture } from './saving/saveDocument.ts';
 import { createSurfaceTiles, type DocumentTiles, type SavedSurfaces } from './saving/surfaceTiles.ts';
+import type { TilePack } from './saving/tilePacks.ts';
 import {
   createWorkingCopyWriter,
-  filesOfWorkingCopy,
-  MAX_LOOSE_TILES,
+  openWorkingCopy,
   readWorkingCopy,
   type WorkingCopyPlace,
 } from './saving/workingCopy.ts';
@@ -62,8 +61,11 @@ export interface ImageDocSession {
    * it failed.
    */
   saveAsCopy(): Promise<string | null>;
-  /** Drops the changes since the last save. Open the document again afterwards. */
-  discardChanges(): Promise<void>;
+  /**
+   * After a conflict. Moves this version to a working copy of its own, which the start screen of the editor offers. Open the
+   * document again afterwards to see the other one. False if it failed.
+   */
+  setAside(): Promise<boolean>;
   /** Keeps the working copy, if there is something unsaved. */
   close(): Promise<void>;
 }
@@ -110,17 +112,13 @@ async function openLatest(docId: string, options: SessionOptions): Promise<Image
 
 async function openDraft(draft: ImageEditorDraft, options: SessionOptions): Promise<ImageDocSession> {
   const { readPicture, onProgress } = options;
-  const { doc, draftSeq, base } = draft;
-  if (!isImageDocument(doc)) throw codedError('image_editor_draft_invalid');
-  const files = filesOfWorkingCopy(draft);
-  const unsaved = new Map<string, Uint8Array>();
+  const { draftSeq, base } = draft;
+  const { doc, packs, tiles } = await openWorkingCopy(draft);
   const pixels = await readSurfaces(doc, {
     async readTile(assetId) {
-      const tile = await files.tile(assetId);
-      if (tile) unsaved.set(assetId, new Uint8Array(await tile.arrayBuffer()));
-      return tile ?? readPicture(assetId);
+      const tile = tiles.get(assetId);
+      return tile ? new Blob([new Uint8Array(tile)]) : readPicture(assetId);
     },
-    readWhole: files.whole,
     ...(onProgress && { onProgress }),
   });
   const baseSaveId = typeof base?.saveId === 'string' ? base.saveId : null;
@@ -131,7 +129,7 @@ async function openDraft(draft: ImageEditorDraft, options: SessionOptions): Prom
     fileName: options.fileName || draft.fileName,
   };
   return startSession(
-    { doc, ...pixels, unsaved, baseSaveId, attempts, isChanged: true, lastSeq: draftSeq },
+    { doc, ...pixels, unsaved: tiles, baseSaveId, attempts, isChanged: true, earlier: { draftSeq, packs } },
     { ...options, ...place },
   );
 }
@@ -144,22 +142,22 @@ interface Opened {
   baseSaveId: string | null;
   attempts?: readonly string[];
   isChanged: boolean;
-  lastSeq?: number;
+  earlier?: { draftSeq: number; packs: readonly TilePack[] };
 }
 
 function startSession(opened: Opened, options: SessionOptions): ImageDocSession {
-  const { doc, canvases, saved, unsaved, baseSaveId, isChanged, lastSeq } = opened;
+  const { doc, canvases, saved, unsaved, baseSaveId, isChanged, earlier } = opened;
   const { boardId, nodeId, fileName, upload, showOnBoard } = options;
   const { docId } = doc;
   const editor = createEditorDocument(doc, canvases);
   const tiles = createSurfaceTiles(editor, saved, unsaved);
-  const copy = createWorkingCopyWriter(docId, tiles, { boardId, nodeId, fileName }, lastSeq);
+  const copy = createWorkingCopyWriter(docId, tiles, { boardId, nodeId, fileName }, earlier);
   const queue = createKeyedQueue();
   const state = createStore<SessionState>(() => ({
     status: isChanged ? 'unsaved' : 'saved',
     progress: null,
     errorCode: null,
-    isKept: !isChanged || lastSeq !== undefined,
+    isKept: !isChanged || earlier !== undefined,
   }));
   let base = baseSaveId;
   let attempts = opened.attempts ?? [];
@@ -176,8 +174,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   });
   if (!state.getState().isKept) autosave.schedule();
 
-  const writeCopy = (collected: DocumentTiles) =>
-    copy.write(collected, { saveId: base, attempts }, () => pictureOf(editor, SMALL_PREVIEW_SIDE, 'image/png'));
+  const drawSmallPreview = () => pictureOf(editor, SMALL_PREVIEW_SIDE, 'image/png');
+  const writeCopy = ({ doc }: DocumentTiles) => copy.write(doc, { saveId: base, attempts }, drawSmallPreview);
 
   function keep(): Promise<boolean> {
     return queue.run('document', async () => {
@@ -185,7 +183,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       const revision = revisionNow();
       if (revision === keptRevision || revision === savedRevision) return true;
       try {
-        await writeCopy(await tiles.collect(MAX_LOOSE_TILES));
+        await writeCopy(await tiles.collect());
         keptRevision = revision;
         state.setState({ isKept: revisionNow() === revision });
         return true;
@@ -265,10 +263,23 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     keep,
     save: async () => (await send(false)) !== null,
     saveAsCopy: async () => (await send(true))?.docId ?? null,
-    async discardChanges() {
-      autosave.cancel();
-      await queue.run('document', () => copy.discard());
-      savedRevision = revisionNow();
+    setAside() {
+      return queue.run('document', async () => {
+        autosave.cancel();
+        try {
+          const { doc } = await tiles.collect();
+          const revision = revisionNow();
+          const own = { ...doc, docId: crypto.randomUUID() };
+          const aside = createWorkingCopyWriter(own.docId, tiles, { boardId, nodeId: null, fileName });
+          await aside.write(own, { saveId: null, attempts: [] }, drawSmallPreview);
+          await copy.discard();
+          savedRevision = revision;
+          return true;
+        } catch (error) {
+          console.warn('[image editor] a version could not be set aside:', messageOf(error));
+          return false;
+        }
+      });
     },
     async close() {
       await keep();

@@ -83,15 +83,6 @@ export const createCanvas: CanvasFactory = (width, height) =>
 /** Copied at once, a large picture would hold up the window. */
 const COPIED_PIXELS = 2_000_000;
 
-/** Also frees the bitmap. */
-export async function canvasOfBitmap(bitmap: ImageBitmap): Promise<Canvas> {
-  const canvas = createCanvas(bitmap.width, bitmap.height);
-  const { width } = bitmap;
-  await inBands(bitmap, (top, rows) => penOf(canvas).drawImage(bitmap, 0, top, width, rows, 0, top, width, rows));
-  bitmap.close();
-  return canvas;
-}
-
 export async function canvasOfPixels(image: ImageData): Promise<Canvas> {
   const canvas = createCanvas(image.width, image.height);
   await inBands(image, (top, rows) => penOf(canvas).putImageData(image, 0, 0, 0, top, image.width, rows));

@@ -8,6 +8,7 @@ import { Button, Dialog, Tip } from '../../ui/index.ts';
 import '../ai/resultDestination.ts';
 import { followDocumentRuns } from '../ai/documentRuns.ts';
 import type { ImageDocSession } from '../document/session.ts';
+import { notifyEditor } from '../editor/notices.ts';
 import { NewDocumentDialog } from '../start/NewDocumentDialog.tsx';
 import { EDITABLE_FILES } from '../start/StartScreen.tsx';
 import { EditorWorkspace } from './EditorWorkspace.tsx';
@@ -197,6 +198,7 @@ function Notices({ session, left, place }: NoticesProps) {
     setBusy(false);
     if (docId === session.docId) location.reload();
     else if (docId) openDocument(docId, place);
+    else notifyEditor('imageEditor:conflict.failed', { type: 'error' });
   }
 
   const lost = left && [
@@ -211,7 +213,7 @@ function Notices({ session, left, place }: NoticesProps) {
           <Button
             size="sm"
             busy={isBusy}
-            onClick={() => void settle(() => session.discardChanges().then(() => session.docId))}
+            onClick={() => void settle(async () => ((await session.setAside()) ? session.docId : null))}
           >
             {t('conflict.theirs')}
           </Button>

@@ -135,9 +135,9 @@ function Preview({ copy: { docId, preview } }: { copy: ImageEditorDraftSummary }
     let made: string | null = null;
     let isCurrent = true;
     readWorkingFile(docId, preview).then(
-      (file) => {
+      (bytes) => {
         if (!isCurrent) return;
-        made = URL.createObjectURL(file);
+        made = URL.createObjectURL(new Blob([bytes], { type: 'image/png' }));
         setAddress(made);
       },
       // The name and the size still tell which document it is.

@@ -66,9 +66,11 @@ const imageEditor: English<typeof korean> = {
     later: 'Save later',
   },
   conflict: {
-    title: 'This document was saved on another computer in the meantime.',
+    title:
+      'This document was saved on another computer in the meantime. If you open that version, yours stays in “Recovered work”.',
     theirs: 'Open saved version',
     copy: 'Save mine as a copy',
+    failed: 'Your version could not be stored. Please try again.',
   },
   left: {
     title: 'Different from the PSD:',

@@ -2,14 +2,12 @@
 import { createPermits } from '../../../../shared/async/permits.ts';
 import { type ImageDocument, type StoredSurface, walkLayers } from '../../../../shared/imageEditor/imageDocument.ts';
 import type { SurfaceTriple } from '../editorDocument.ts';
-import { canvasOfBitmap, createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
+import { createCanvas, penOf, type SurfaceField } from '../surfaces.ts';
 import type { SavedSurfaces } from './surfaceTiles.ts';
 
 export interface PixelSource {
   /** A stored tile. */
   readTile(assetId: string): Promise<Blob>;
-  /** The whole surface of a working copy; null if it is stored in tiles. */
-  readWhole?(layerId: string, field: SurfaceField): Promise<Blob> | null;
   onProgress?(done: number, total: number): void;
 }
 
@@ -23,13 +21,6 @@ export async function readSurfaces(doc: ImageDocument, source: PixelSource) {
   let done = 0;
 
   function add(layerId: string, field: SurfaceField, stored: StoredSurface | null | undefined): void {
-    const whole = source.readWhole?.(layerId, field);
-    if (whole) {
-      tasks.push(
-        async () => void canvases.push([layerId, field, await canvasOfBitmap(await createImageBitmap(await whole))]),
-      );
-      return;
-    }
     if (!stored) return;
     const canvas = createCanvas(stored.width, stored.height);
     canvases.push([layerId, field, canvas]);

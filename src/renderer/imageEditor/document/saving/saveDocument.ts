@@ -94,6 +94,7 @@ export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
       await send.tiles();
     }
   }
+  tiles.forgetUploaded();
   await settleUnattached(saveId);
   const { width, height } = doc;
   return { docId: doc.docId, saveId, preview: shown, width, height };
@@ -120,14 +121,14 @@ function createUpload({ saveId, tiles, collected, upload, onProgress }: SavePart
   return {
     picture,
     async tiles(): Promise<void> {
-      const fresh = [...tiles.unsaved].filter(([assetId]) => used.has(assetId));
+      const fresh = [...tiles.unsaved].filter(([assetId]) => used.has(assetId) && !tiles.isUploaded(assetId));
       total += fresh.length;
       onProgress?.(done, total);
       await Promise.all(
         fresh.map(async ([assetId, bytes]) => {
           const stored = await picture(new Blob([Uint8Array.from(bytes)], { type: 'image/png' }));
           if (stored !== assetId) throw codedError('image_editor_save_upload_failed');
-          tiles.markSaved(assetId);
+          tiles.markUploaded(assetId);
         }),
       );
     },

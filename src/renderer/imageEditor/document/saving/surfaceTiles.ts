@@ -12,6 +12,7 @@ import {
   type StoredTile,
   walkLayers,
 } from '../../../../shared/imageEditor/imageDocument.ts';
+import { assetIdsOf } from '../../../../shared/imageEditor/imageDocumentShape.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import type { EditorDocument, PixelChange } from '../editorDocument.ts';
@@ -33,8 +34,6 @@ export interface DocumentTiles {
   /** The document with references to its pixels. */
   doc: ImageDocument;
   surfaces: SavedSurfaces;
-  /** Surfaces with so many new tiles that they were not cut. */
-  uncut: readonly string[];
 }
 
 export type SurfaceTiles = ReturnType<typeof createSurfaceTiles>;
@@ -66,6 +65,8 @@ export function createSurfaceTiles(
   const known = new Map<string, KnownSurface>();
   /** Asset ids by the SHA-256 of their pixels. */
   const assets = new Map<string, string>();
+  /** Those of `unsaved` that the server has. */
+  const uploaded = new Set<string>();
 
   for (const [key, stored] of saved) {
     const { canvas, version } = surfaceOf(key);
@@ -122,11 +123,6 @@ export function createSurfaceTiles(
     return { canvas, version, earlier, side, places };
   }
 
-  function countNewTiles(key: string, tile: number): number {
-    const { earlier, places = [] } = staleTilesOf(key, tile) ?? {};
-    return places.length + (earlier?.tiles.filter(({ assetId }) => unsaved.has(assetId)).length ?? 0);
-  }
-
   async function cut(key: string, tile: number): Promise<StoredSurface | null> {
     const found = staleTilesOf(key, tile);
     if (!found) {
@@ -175,9 +171,20 @@ export function createSurfaceTiles(
     });
   }
 
+  /** Otherwise each stroke would fill some more memory until the next save. */
+  function forgetUnused(): void {
+    // Also layers that undo can bring back.
+    const used = new Set([...known.values()].flatMap(({ stored }) => stored.tiles.map(({ assetId }) => assetId)));
+    for (const [sha256, assetId] of assets) {
+      if (used.has(assetId) || !unsaved.delete(assetId)) continue;
+      assets.delete(sha256);
+      uploaded.delete(assetId);
+    }
+  }
+
   return {
-    /** The document as it is between two strokes. With more new tiles than `maxNewTiles`, the largest surfaces stay uncut. */
-    async collect(maxNewTiles = Number.POSITIVE_INFINITY): Promise<DocumentTiles> {
+    /** The document as it is between two strokes. */
+    async collect(): Promise<DocumentTiles> {
       for (;;) {
         await editor.idle();
         const { doc, revision } = state.getState();
@@ -186,48 +193,44 @@ export function createSurfaceTiles(
           ...(layer.type === 'raster' ? [`${layer.id}:pixels`] : []),
           ...(layer.mask ? [`${layer.id}:mask`] : []),
         ]);
-        const counted = keys.map((key) => ({ key, newTiles: countNewTiles(key, tile) }));
-        const uncut = new Set(surfacesBeyond(maxNewTiles, counted));
         const saved = new Map<string, StoredSurface | null>();
-        for (const key of keys) if (!uncut.has(key)) saved.set(key, await cut(key, tile));
-        if (state.getState().revision === revision && !editor.isPainting())
-          return { doc: applySavedLayerPixels(doc, saved), surfaces: saved, uncut: [...uncut] };
+        for (const key of keys) saved.set(key, await cut(key, tile));
+        if (state.getState().revision !== revision || editor.isPainting()) continue;
+        forgetUnused();
+        return { doc: applySavedLayerPixels(doc, saved), surfaces: saved };
       }
     },
     unsaved: unsaved as ReadonlyMap<string, Uint8Array>,
-    /** The server has the tile now. */
-    markSaved: (assetId: string) => void unsaved.delete(assetId),
+    /** The sizes of those tiles of a document that are not saved. */
+    unsavedSizes(doc: ImageDocument): Map<string, number> {
+      const used = [...assetIdsOf(doc)].flatMap((assetId) => {
+        const bytes = unsaved.get(assetId);
+        return bytes ? [[assetId, bytes.length] as const] : [];
+      });
+      return new Map(used);
+    },
+    /** The server has the tile. Until a saved document names it, the working copy keeps it too: the server may delete it. */
+    markUploaded: (assetId: string) => void uploaded.add(assetId),
+    isUploaded: (assetId: string): boolean => uploaded.has(assetId),
+    /** After a document was saved. */
+    forgetUploaded(): void {
+      for (const assetId of uploaded) unsaved.delete(assetId);
+      uploaded.clear();
+    },
     /** For tiles that the server had and has lost. They become new ones. */
     async encodeAgain(lost: ReadonlySet<string>): Promise<void> {
       for (const [sha256, assetId] of assets) if (lost.has(assetId)) assets.delete(sha256);
+      for (const assetId of lost) uploaded.delete(assetId);
       for (const { canvas, stored } of known.values()) {
         const places = stored.tiles.filter(({ assetId }) => lost.has(assetId) && !unsaved.has(assetId));
         if (places.length > 0) await encode(canvas, stored.tile, places);
       }
     },
-    /** A whole surface as PNG, for documents with too many new tiles. */
-    async png(key: string): Promise<Uint8Array | null> {
-      const { canvas } = surfaceOf(key);
-      const bitmap = canvas && (await createImageBitmap(canvas));
-      return bitmap ? nextWorker().run('png', bitmap, { transfer: [bitmap] }) : null;
-    },
-    versionOf: (key: string): number => surfaceOf(key).version,
     close(): void {
       stop();
       for (const worker of workers) worker.stop();
     },
   };
-}
-
-/** The surfaces that must be stored whole, so that there are no more than `maxFiles` tiles and whole surfaces together. */
-export function surfacesBeyond(maxFiles: number, surfaces: readonly { key: string; newTiles: number }[]): string[] {
-  const whole: string[] = [];
-  let tiles = 0;
-  for (const { key, newTiles } of surfaces.toSorted((one, other) => one.newTiles - other.newTiles)) {
-    if (newTiles > 0 && tiles + newTiles > maxFiles - whole.length) whole.push(key);
-    else tiles += newTiles;
-  }
-  return whole;
 }
 
 function keyOf(layerId: string, field: SurfaceField): string {

@@ -18,5 +18,4 @@ export type TileTasks = {
     argument: { tiles: readonly CutTile[]; known: ReadonlyMap<string, string> };
     answer: readonly EncodedTile[];
   };
-  png: { argument: ImageBitmap; answer: Uint8Array };
 };

@@ -28,20 +28,7 @@ serveTasks<TileTasks>({
     }
     return encoded;
   },
-
-  async png(bitmap, { transfer }) {
-    const bytes = await pngOf(canvasOf(bitmap));
-    transfer(bytes.buffer);
-    return bytes;
-  },
 });
-
-function canvasOf(bitmap: ImageBitmap): Canvas {
-  const canvas = createCanvas(bitmap.width, bitmap.height);
-  penOf(canvas).drawImage(bitmap, 0, 0);
-  bitmap.close();
-  return canvas;
-}
 
 async function pngOf(canvas: Canvas): Promise<Uint8Array<ArrayBuffer>> {
   return new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer());

@@ -1,15 +1,13 @@
 /** The copy of an open document on this computer. It has what the server doesn't have yet, and survives a crash. */
 import type { Calls } from '../../../../shared/channels/index.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import {
-  type ImageEditorDraft,
-  type ImageEditorDraftSummary,
-  MAX_JSON_BYTES,
-} from '../../../../shared/imageEditor/draft.ts';
-import { type ImageDocument, mapLayers } from '../../../../shared/imageEditor/imageDocument.ts';
+import type { ImageEditorDraft, ImageEditorDraftSummary } from '../../../../shared/imageEditor/draft.ts';
+import type { ImageDocument } from '../../../../shared/imageEditor/imageDocument.ts';
+import { isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
+import { listOf, parsedJson, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
-import type { SurfaceField } from '../surfaces.ts';
-import { type DocumentTiles, type SurfaceTiles, surfacesBeyond } from './surfaceTiles.ts';
+import type { SurfaceTiles } from './surfaceTiles.ts';
+import { arrangeTiles, digestOf, joinTiles, packOf, splitTiles, type TilePack } from './tilePacks.ts';
 
 export interface WorkingCopyPlace {
   boardId: string | null;
@@ -24,12 +22,10 @@ export interface WorkingCopyBase {
   attempts: readonly string[];
 }
 
-/** A copy may name 260 files. */
-export const MAX_LOOSE_TILES = 200;
 /** Drawing it takes a moment in large documents. */
 const PREVIEW_EVERY_MS = 60_000;
 
-/** The layers of a large document together would not fit in the memory of the window. */
+/** A large document would not fit into one message. */
 const MAX_MESSAGE_BYTES = 48_000_000;
 
 /** Answers of these channels are records with a code. */
@@ -62,69 +58,87 @@ export async function readWorkingCopy(docId: string): Promise<ImageEditorDraft |
   throw codedError(answer.error);
 }
 
-export async function readWorkingFile(docId: string, name: string): Promise<Blob> {
+export async function readWorkingFile(docId: string, name: string): Promise<Uint8Array<ArrayBuffer>> {
   const { bytes } = await unwrap(invokeMain('image-editor-draft:read-file', { ...account(), docId, name }));
-  return new Blob([Uint8Array.from(bytes)], { type: 'image/png' });
+  return new Uint8Array(bytes);
 }
 
 export async function discardWorkingCopy(docId: string, upToSeq?: number): Promise<void> {
   await unwrap(invokeMain('image-editor-draft:discard', { ...account(), docId, ...(upToSeq && { upToSeq }) }));
 }
 
-/** Where a copy has its pixels: whole layers, and single tiles that are not on the server. */
-export function filesOfWorkingCopy({ docId, surfaces, originals }: ImageEditorDraft) {
-  return {
-    whole(layerId: string, field: SurfaceField): Promise<Blob> | null {
-      const name = surfaces[`${layerId}:${field === 'canvas' ? 'canvas' : 'mask'}`];
-      return name ? readWorkingFile(docId, name) : null;
-    },
-    tile(assetId: string): Promise<Blob> | null {
-      const name = originals[assetId];
-      return name ? readWorkingFile(docId, name) : null;
-    },
-  };
+/**
+ * The layers are in a file of their own, as the record of a copy has room for about 1,400 tiles only. Beside them are the packs
+ * with the tiles that are not on the server.
+ */
+interface Contents {
+  layers: ImageDocument['layers'];
+  packs: readonly TilePack[];
 }
 
-/** `lastSeq` is that of the copy that the document was opened from. */
-export function createWorkingCopyWriter(docId: string, tiles: SurfaceTiles, place: WorkingCopyPlace, lastSeq = 0) {
+export interface OpenedCopy {
+  doc: ImageDocument;
+  packs: readonly TilePack[];
+  /** By asset id. */
+  tiles: Map<string, Uint8Array>;
+}
+
+export async function openWorkingCopy({ docId, doc, base }: ImageEditorDraft): Promise<OpenedCopy> {
+  const file = await readWorkingFile(docId, nameOf(textOf(base?.contents)));
+  const contents = recordOf(parsedJson(new TextDecoder().decode(file)));
+  const whole = { ...doc, layers: contents.layers };
+  if (!isImageDocument(whole)) throw codedError('image_editor_draft_invalid');
+  const packs = listOf(contents.packs) as readonly TilePack[];
+  const tiles = new Map<string, Uint8Array>();
+  for (const pack of packs) {
+    for (const [assetId, bytes] of splitTiles(pack, await readWorkingFile(docId, nameOf(pack.id))))
+      tiles.set(assetId, bytes);
+  }
+  return { doc: whole, packs, tiles };
+}
+
+const nameOf = (id: string) => `${id}.bin`;
+
+/** What is stored already when a document is opened from its copy. */
+interface EarlierCopy {
+  draftSeq: number;
+  packs: readonly TilePack[];
+}
+
+export function createWorkingCopyWriter(
+  docId: string,
+  tiles: SurfaceTiles,
+  place: WorkingCopyPlace,
+  earlier: EarlierCopy = { draftSeq: 0, packs: [] },
+) {
   // Later than all copies of earlier starts, also of discarded ones.
-  let draftSeq = Math.max(lastSeq, Date.now());
+  let draftSeq = Math.max(earlier.draftSeq, Date.now());
+  let { packs } = earlier;
   /** Names of files that the last copy has. */
-  let stored = new Set<string>();
-  /** New pixels need a new name: a crash could otherwise mix two copies. */
-  const wholeFiles = new Map<string, { version: number; name: string }>();
+  let stored = new Set(packs.map(({ id }) => nameOf(id)));
   let preview: { name: string; at: number } | null = null;
 
-  async function write(collected: DocumentTiles, base: WorkingCopyBase, drawPreview: () => Promise<Blob>) {
+  async function write(doc: ImageDocument, base: WorkingCopyBase, drawPreview: () => Promise<Blob>) {
     draftSeq += 1;
-    /** What is not stored yet is encoded when it is sent. */
-    const files = new Map<string, () => Promise<Uint8Array | null>>();
-    const add = (name: string, read: () => Promise<Uint8Array | null>) => {
-      files.set(name, read);
-      return name;
-    };
-
-    const { loose, whole } = divideSurfaces(collected, tiles.unsaved);
-    const originals: Record<string, string> = {};
-    for (const assetId of loose)
-      originals[assetId] = add(`${assetId}.bin`, async () => tiles.unsaved.get(assetId) ?? null);
-    const drawn: Record<string, string> = {};
-    for (const key of whole) {
-      const version = tiles.versionOf(key);
-      const known = wholeFiles.get(key);
-      const name = known?.version === version ? known.name : `${key.replace(':', '-')}-${draftSeq}.png`;
-      wholeFiles.set(key, { version, name });
-      drawn[key.replace(':pixels', ':canvas')] = add(name, () => tiles.png(key));
-    }
+    const { kept, added } = arrangeTiles(packs, tiles.unsavedSizes(doc));
+    packs = [...kept, ...(await Promise.all(added.map(packOf)))];
+    const { layers, ...frame } = doc;
+    const contents = new TextEncoder().encode(JSON.stringify({ layers, packs } satisfies Contents));
+    const contentsId = await digestOf(contents);
     if (!preview || !stored.has(preview.name) || Date.now() - preview.at > PREVIEW_EVERY_MS)
       preview = { name: `preview-${draftSeq}.png`, at: Date.now() };
-    const bytesOfPreview = async () => new Uint8Array(await (await drawPreview()).arrayBuffer());
-    add(preview.name, bytesOfPreview);
 
+    /** What is not stored yet is put together when it is sent. */
+    const files = new Map<string, () => Uint8Array | null | Promise<Uint8Array>>([
+      ...packs.map((pack) => [nameOf(pack.id), () => joinTiles(pack, tiles.unsaved)] as const),
+      [nameOf(contentsId), () => contents],
+      [preview.name, async () => new Uint8Array(await (await drawPreview()).arrayBuffer())],
+    ]);
     const copy = {
       ...account(),
-      ...{ docId, draftSeq, ...place, base: { ...base }, doc: withoutPixels(collected.doc, new Set(whole)) },
-      ...{ surfaces: drawn, originals, preview: preview.name },
+      ...{ docId, draftSeq, ...place, base: { ...base, contents: contentsId }, doc: { ...frame, layers: [] } },
+      originals: Object.fromEntries([...packs.map(({ id }) => id), contentsId].map((id) => [id, nameOf(id)])),
+      preview: preview.name,
     };
     await send(copy, files);
     stored = new Set(files.keys());
@@ -133,7 +147,7 @@ export function createWorkingCopyWriter(docId: string, tiles: SurfaceTiles, plac
   /** A copy only counts when all its files are there, so that they can be sent in several messages. */
   async function send(
     copy: Omit<Parameters<typeof writeCopy>[0], 'files'>,
-    files: ReadonlyMap<string, () => Promise<Uint8Array | null>>,
+    files: ReadonlyMap<string, () => Uint8Array | null | Promise<Uint8Array>>,
   ): Promise<void> {
     let part: { name: string; bytes: Uint8Array }[] = [];
     for (const [name, read] of files) {
@@ -157,41 +171,13 @@ export function createWorkingCopyWriter(docId: string, tiles: SurfaceTiles, plac
         await write(...copy);
       } catch (error) {
         // Files of the last copy may be gone: the next time sends all of them.
-        stored = new Set();
+        [packs, stored] = [[], new Set()];
         throw error;
       }
     },
     async discard(): Promise<void> {
-      stored = new Set();
+      [packs, stored] = [[], new Set()];
       await discardWorkingCopy(docId, draftSeq);
     },
   };
-}
-
-/** Few new tiles are stored one by one. Layers with many of them are stored whole. */
-function divideSurfaces(
-  { doc, surfaces, uncut }: DocumentTiles,
-  unsaved: ReadonlyMap<string, Uint8Array>,
-): { loose: Set<string>; whole: string[] } {
-  const isLong = new Blob([JSON.stringify(doc)]).size > MAX_JSON_BYTES * 0.9;
-  const stored = [...surfaces].flatMap(([key, surface]) => {
-    if (!surface) return [];
-    const fresh = new Set(surface.tiles.flatMap(({ assetId }) => (unsaved.has(assetId) ? assetId : [])));
-    return { key, fresh, newTiles: fresh.size };
-  });
-  const beyond = isLong ? stored.map(({ key }) => key) : surfacesBeyond(MAX_LOOSE_TILES - uncut.length, stored);
-  const whole = new Set([...uncut, ...beyond]);
-  const loose = stored.flatMap(({ key, fresh }) => (whole.has(key) ? [] : [...fresh]));
-  return { loose: new Set(loose), whole: [...whole] };
-}
-
-/** Keeps the boxes of the layers. */
-function withoutPixels(doc: ImageDocument, keys: ReadonlySet<string>): ImageDocument {
-  if (keys.size === 0) return doc;
-  const layers = mapLayers(doc.layers, (layer) => {
-    const { mask } = layer;
-    const masked = mask && keys.has(`${layer.id}:mask`) ? { ...layer, mask: { ...mask, pixels: null } } : layer;
-    return masked.type === 'raster' && keys.has(`${layer.id}:pixels`) ? { ...masked, pixels: null } : masked;
-  });
-  return { ...doc, layers };
 }
