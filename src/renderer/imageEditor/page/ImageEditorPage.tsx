@@ -57,13 +57,16 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   const openedName = opening.status === 'open' ? opening.name : '';
   const place = { boardId, canvasId };
 
-  // From now on, the address leads to the document, also after the window was loaded again.
+  const isNew = opening.status === 'open' && opening.request !== null && opening.request === open;
+
+  // From now on, the address leads to the new document, also after the window was loaded again. Any other document may be the
+  // last one, which is shown until the next one is open.
   useEffect(() => {
-    if (!openedId || openedId === docId) return;
+    if (!openedId || !isNew) return;
     const { open: _, ...kept } = params;
     const address = { ...kept, ...(boardId && { id: boardId }), ...(openedName && { name: openedName }) };
     location.replace(pageLink('imageEditor', { ...address, document: openedId }));
-  }, [openedId, openedName, docId, boardId, params]);
+  }, [openedId, openedName, isNew, boardId, params]);
 
   if (opening.status === 'none') {
     return (

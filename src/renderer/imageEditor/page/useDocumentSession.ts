@@ -24,7 +24,14 @@ export type DocumentOpening =
   | { status: 'none' }
   | { status: 'opening'; progress: { done: number; total: number } | null }
   | { status: 'failed'; code: string }
-  | { status: 'open'; session: ImageDocSession; name: string; left: NewContent['left'] };
+  | {
+      status: 'open';
+      session: ImageDocSession;
+      name: string;
+      left: NewContent['left'];
+      /** The `OpenRequest` that made the document. */
+      request: string | null;
+    };
 
 /** Large documents are shown about this small at first. */
 const FIRST_ZOOM = 0.25;
@@ -85,7 +92,7 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
     let release = () => {};
     const show = (opened: OpenedSession) => {
       release = hold(opened);
-      setOpening({ status: 'open', ...opened });
+      setOpening({ status: 'open', ...opened, request: request ? (open ?? null) : null });
     };
     const begin = async () => {
       setOpening({ status: 'opening', progress: null });
