@@ -1,3 +1,4 @@
+import { sniffImageKind } from '../../../shared/assets/imageSignatures.ts';
 import type { AssetSaveAnswer } from '../../../shared/channels/asset.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
@@ -18,10 +19,12 @@ export async function storePicture(picture: Blob, use: PictureUse): Promise<stri
 export async function savePicture(picture: Blob, { boardId, feature }: PictureUse): Promise<AssetSaveAnswer> {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
+  const bytes = new Uint8Array(await picture.arrayBuffer());
   return invokeMain('asset:save', {
     expectedUserId,
-    base64Data: new Uint8Array(await picture.arrayBuffer()).toBase64(),
-    mimeType: picture.type || 'image/png',
+    base64Data: bytes.toBase64(),
+    // The type of a chosen file comes from its name, which can be wrong.
+    mimeType: sniffImageKind(bytes) ?? (picture.type || 'image/png'),
     draftReferenceMarker: draftMarkerOf(boardId, feature),
   });
 }

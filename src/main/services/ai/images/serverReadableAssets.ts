@@ -1,4 +1,5 @@
 /** Sees to it that the server can read the pictures of a request before it is asked to work on them. */
+import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { decodeBase64 } from '../../../utils/byteSlices.ts';
@@ -64,9 +65,11 @@ export async function prepareServerAsset(
     return assetId;
   }
   if (!base64) return null;
+  const base64Data = withoutDataUrlHead(base64);
+  const firstBytes = Buffer.from(base64Data.slice(0, 2048), 'base64');
   const saved = await access.saveAsset({
-    base64Data: withoutDataUrlHead(base64),
-    mimeType,
+    base64Data,
+    mimeType: sniffImageKind(firstBytes) ?? mimeType,
     skipSingleFileLimit: true,
     ...owner,
   });

@@ -34,6 +34,12 @@ describe('a picture that the server has to read', () => {
     expect(saved).toMatchObject([{ base64Data: 'iVBORw0KGgo=', skipSingleFileLimit: true, expectedUserId: USER }]);
   });
 
+  it('is saved as what its bytes show', async () => {
+    const jpeg = { sourceAssetId: null, sourceBase64: 'data:image/png;base64,/9j/4AAQ', sourceMime: 'image/png' };
+    const { saved } = await removeBackground({ submits: [ACCEPTED] }, jpeg);
+    expect(saved).toMatchObject([{ base64Data: '/9j/4AAQ', mimeType: 'image/jpeg' }]);
+  });
+
   it('leaves it open whether there is a job when the second submit fails too', async () => {
     const { answer, sent } = await removeBackground({ submits: [unreadable, unreadable] }, { sourceBase64: PIXELS });
     expect(sent).toHaveLength(2);
