@@ -1,7 +1,8 @@
 /** What can be done with selected objects whatever they are: copy, order, group, lock, move. */
 import { type FabricObject, Group } from 'fabric';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
-import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
@@ -26,6 +27,16 @@ interface Clipboard {
 
 /** Of the whole window, so that objects travel between pages and documents. */
 let clipboard: Clipboard | null = null;
+
+function keepCopied(copied: Clipboard): void {
+  clipboard = copied;
+  // Replaces a picture that was copied elsewhere, which the next paste would insert instead.
+  const text = copied.objects.map((object) => textOf(object.text)).filter(Boolean);
+  navigator.clipboard
+    .writeText(text.join('\n'))
+    .catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
+}
+
 const PASTE_OFFSET = 24;
 
 export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) {
@@ -82,12 +93,12 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     remove,
     copy(): void {
       const objects = storedSelection();
-      if (objects.length) clipboard = { documentId: ports.documentId(), objects };
+      if (objects.length) keepCopied({ documentId: ports.documentId(), objects });
     },
     cut(): void {
       const objects = storedSelection();
       if (!objects.length) return;
-      clipboard = { documentId: ports.documentId(), objects };
+      keepCopied({ documentId: ports.documentId(), objects });
       remove();
     },
     hasClipboard: () => clipboard !== null,

@@ -19,11 +19,18 @@ export function useShortcuts(workspace: Workspace | null): void {
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
+    const onPaste = (event: ClipboardEvent) => {
+      if (event.defaultPrevented || isElsewhere(event.target) || !canEdit(workspace)) return;
+      event.preventDefault();
+      paste(workspace, event.clipboardData);
+    };
     addEventListener('keydown', onKeyDown);
     addEventListener('keyup', onKeyUp);
+    addEventListener('paste', onPaste);
     return () => {
       removeEventListener('keydown', onKeyDown);
       removeEventListener('keyup', onKeyUp);
+      removeEventListener('paste', onPaste);
     };
   }, [workspace]);
 }
@@ -36,6 +43,16 @@ function isElsewhere(target: EventTarget | null): boolean {
   );
 }
 
+function canEdit({ surface, session }: Workspace): boolean {
+  return surface.page()?.isReadOnly === false && !session.store.getState().isChanging;
+}
+
+/** Pictures come from boards and other programs. Copied objects stay in the window. */
+function paste({ commands, insertPictures }: Workspace, transfer: DataTransfer | null): void {
+  const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
+  void (pictures.length ? insertPictures(pictures) : commands.paste());
+}
+
 /** Korean letters, and brackets that become others with Shift, go by their place on the keyboard. */
 export function keyNameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
   const bracket = { BracketLeft: '[', BracketRight: ']' }[code];
@@ -44,17 +61,17 @@ export function keyNameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): s
 }
 
 /** Returns whether the key meant something. */
-function runShortcut({ editor, surface, commands, session }: Workspace, event: KeyboardEvent): boolean {
+function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
+  const { editor, surface, commands, session } = workspace;
   const { shiftKey, ctrlKey, metaKey, altKey } = event;
   const key = keyNameOf(event);
   const isButton = event.target instanceof HTMLButtonElement || event.target instanceof HTMLAnchorElement;
-  const canEdit = surface.page()?.isReadOnly === false && !session.store.getState().isChanging;
+  const isEditable = canEdit(workspace);
   if (ctrlKey || metaKey) {
     const edits: Partial<Record<string, () => unknown>> = {
       z: shiftKey ? surface.redo : surface.undo,
       y: surface.redo,
       x: commands.cut,
-      v: commands.paste,
       d: commands.duplicate,
       g: shiftKey ? commands.ungroup : commands.group,
       ']': () => commands.order(shiftKey ? 'front' : 'forward'),
@@ -69,7 +86,7 @@ function runShortcut({ editor, surface, commands, session }: Workspace, event: K
       '+': () => surface.view.zoomBy(1.25),
       '-': () => surface.view.zoomBy(1 / 1.25),
     };
-    const run = others[key.toLowerCase()] ?? (canEdit ? edits[key.toLowerCase()] : undefined);
+    const run = others[key.toLowerCase()] ?? (isEditable ? edits[key.toLowerCase()] : undefined);
     void run?.();
     return run !== undefined;
   }
@@ -77,7 +94,7 @@ function runShortcut({ editor, surface, commands, session }: Workspace, event: K
   if (key === 'Escape') editor.cancel();
   else if (key === ' ' && !isButton) editor.holdSpace(true);
   else if (key === 'Enter' && !isButton) editor.finish();
-  else if (!canEdit) return false;
+  else if (!isEditable) return false;
   else if (key === 'Delete' || key === 'Backspace') commands.remove();
   else if (ARROWS[key] && surface.selected().length > 0) {
     const [x, y] = ARROWS[key];
