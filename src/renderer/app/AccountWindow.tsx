@@ -1,0 +1,83 @@
+import { lazy, Suspense } from 'react';
+import { useStore } from 'zustand';
+import type { SessionUser } from '../../shared/channels/auth.ts';
+import { AI_TOOLS } from '../ai/allTools.ts';
+import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
+import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
+import { UnopenedFile } from '../documents/office/UnopenedFile.tsx';
+import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
+import { IMAGE_EDITOR_TOOLS } from '../imageEditor/ai/editorTools.ts';
+import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
+import { FileViewer } from '../library/files/FileViewer.tsx';
+import { useFileTransfers } from '../library/files/transfers.ts';
+import { windowClose } from '../platform/closing/index.ts';
+import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
+import { usePlace } from '../platform/pages/navigation.ts';
+import { registerPages } from '../platform/pages/pageRegistry.ts';
+import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
+import { clearStorageOfDeletedAccount } from '../platform/session/accountStorage.ts';
+import { useAccountProjects } from '../project/useAccountProjects.ts';
+import { InviteLinkDialog } from '../sharing/links/InviteLinkDialog.tsx';
+import { ShareDialog } from '../sharing/ShareDialog.tsx';
+import { TeamDialog } from '../sharing/teams/TeamDialog.tsx';
+import { useIsPhone } from '../ui/index.ts';
+import { AiConnectNotice } from './account/AiConnectNotice.tsx';
+import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
+import { ClosingVeil } from './frame/ClosingVeil.tsx';
+import { TopBar } from './frame/TopBar.tsx';
+import styles from './MainWindow.module.css';
+import { PageHost } from './pages/PageHost.tsx';
+import { PAGES } from './pages/pages.ts';
+import { SignInAgain } from './signIn/SignInScreen.tsx';
+import { signOut } from './signIn/signOut.ts';
+
+const MobileBar = lazy(async () => ({ default: (await import('./frame/MobileBar.tsx')).MobileBar }));
+const MobileHome = lazy(async () => ({ default: (await import('../home/mobile/MobileHome.tsx')).MobileHome }));
+
+onAccountCleanup(removeDraftsOfDeletedAccount);
+onAccountCleanup(clearStorageOfDeletedAccount);
+const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
+registerAiTools(TOOLS);
+registerPages({ ...PAGES, ...toolPages(TOOLS) });
+
+/** Lives as long as the account stays, also while its user has to sign in again. */
+export function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {
+  const closing = useStore(windowClose.store, (store) => store.closing);
+  const isPhone = useIsPhone();
+  useAccountProjects();
+  useAccountJobs();
+  useLibraryRequests();
+  useFileTransfers(user.id);
+  return (
+    <HelpGuideProvider userId={user.id}>
+      <div className={styles.window} inert={closing || locked}>
+        <Suspense fallback={null}>{isPhone ? <MobileBar user={user} /> : <TopBar user={user} />}</Suspense>
+        <ShownPage isPhone={isPhone} />
+      </div>
+      <Suspense fallback={null}>
+        <SignupSurveyPrompt user={user} />
+        {locked && <SignInAgain user={user} />}
+      </Suspense>
+      <Suspense fallback={null}>
+        <ShareDialog user={user} />
+        <TeamDialog user={user} />
+        {!locked && <InviteLinkDialog user={user} signOut={signOut} />}
+        <AiConnectNotice />
+        <FileViewer />
+        <UnopenedFile />
+      </Suspense>
+      <ClosingVeil />
+    </HelpGuideProvider>
+  );
+}
+
+/** Only the home has a form of its own for phones. Any other page stays as it is while the window changes its width. */
+function ShownPage({ isPhone }: { isPhone: boolean }) {
+  const { route } = usePlace();
+  return (
+    // Another page begins at its top.
+    <main key={route} className={styles.page}>
+      <Suspense fallback={null}>{isPhone && route === 'home' ? <MobileHome /> : <PageHost />}</Suspense>
+    </main>
+  );
+}
