@@ -2,6 +2,7 @@ import { Suspense, useEffect, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createCanvas } from '../../board/canvas/canvas.ts';
+import type { AssetImportContext } from '../../board/clipboard/assetImportScope.ts';
 import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
 import { createOwnPresence } from '../../board/people/people.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
@@ -50,13 +51,27 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
   return <ShownBoard key={opening.session.canvasId} session={opening.session} />;
 }
 
+/** What is copied from a board of several people may show pictures of any of them. */
+function assetContextOf({ boardId, canvasId, people, viewOnly }: BoardSession): AssetImportContext {
+  const isShared = people !== null || viewOnly === 'shared';
+  return { liveBoardId: boardId, canvasId, assetReadBoardId: isShared ? boardId : null };
+}
+
 function ShownBoard({ session }: { session: BoardSession }) {
   const { board, assets, canvasId: viewId, people } = session;
   // People come and go with the sharing; the canvas stays, with its tool and what is being written on it.
   const presence = useMemo(() => createOwnPresence({ show: (shown) => session.people?.show(shown) }), [session]);
   const canvas = useMemo(
-    () => createCanvas({ board, assets, features: BOARD_FEATURES, viewId, publishDrag: presence.drag }),
-    [board, assets, viewId, presence],
+    () =>
+      createCanvas({
+        board,
+        assets,
+        features: BOARD_FEATURES,
+        viewId,
+        publishDrag: presence.drag,
+        assetContext: () => assetContextOf(session),
+      }),
+    [board, assets, viewId, presence, session],
   );
   const review = useBoardReview(session.boardId);
   const isPhone = useIsPhone();

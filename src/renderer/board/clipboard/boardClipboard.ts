@@ -245,7 +245,10 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     y: Math.round(at.y - bounds.y - bounds.height / 2),
   };
   const records = renewedClip(movedClip(sized, besideTwins(canvas, sized, travel)), canvas.board.boardId);
-  if (await admitDocuments(clip, { nodes: records.nodes, targetBoardId: canvas.board.boardId })) {
+  const canShow = async (assetId: string) =>
+    Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
+  const { boardId: targetBoardId } = canvas.board;
+  if (await admitDocuments(clip, { nodes: records.nodes, targetBoardId, canShow })) {
     insertRecords(canvas, records);
   } else {
     tellBoard('canvas:boardDocument.notCopied', { type: 'error' });

@@ -1,13 +1,19 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test, vi } from 'vitest';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import { setCurrentAccount } from '../../bridge/account.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
 import {
   canReuseTeamImagesOnSameBoard,
   collectNodeAssetReferences,
   snapshotAssetImportScope,
 } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
-import { clipboardDocumentOperationKey, verifyClipboardDocumentAdmissions } from './clipboardDocuments.ts';
+import {
+  admitDocuments,
+  clipboardDocumentOperationKey,
+  verifyClipboardDocumentAdmissions,
+} from './clipboardDocuments.ts';
 import { renewedClip } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
@@ -53,6 +59,23 @@ test('documents count as admitted only in their order and for the objects that w
       'board_clipboard_document_admission_unconfirmed',
     );
   }
+});
+
+test.each([
+  ['a shared board', 'shared', [['theirs']]],
+  ['an own board', null, []],
+])('pictures of other people are copied when they come from %s', async (_case, assetReadBoardId, expected) => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const copies: unknown[] = [];
+  const invoke = vi.fn(async (_channel: string, request: { sourceAssetIds?: unknown }) => {
+    if (request.sourceAssetIds) copies.push(request.sourceAssetIds);
+    return { assets: [] };
+  }) as unknown as InvokeMain;
+  const nodes = ['own', 'theirs'].map((assetId) => node(assetId, { assetId }));
+  const canShow = async (assetId: string) => assetId === 'own';
+  const clip = { boardId: 'shared', scope: snapshotAssetImportScope({ assetReadBoardId }) };
+  expect(await admitDocuments(clip, { nodes, targetBoardId: 'mine', canShow }, invoke)).toBe(true);
+  expect(copies).toEqual(expected);
 });
 
 test.each([

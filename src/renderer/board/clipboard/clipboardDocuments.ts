@@ -1,4 +1,4 @@
-/** Uploaded documents among copied nodes: each copy is admitted to its board under a key of its own. */
+/** Files of copied nodes that the board of arrival can't read yet. Each document is admitted under a key of its own. */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -33,21 +33,35 @@ export function clipboardDocumentOperationKey(base: unknown, index: unknown): st
   return key;
 }
 
+export interface ArrivingNodes {
+  nodes: readonly BoardNode[];
+  targetBoardId: string;
+  /** Returns whether the target board can show a stored picture already. */
+  canShow?: (assetId: string) => Promise<boolean>;
+}
+
 /**
  * Makes documents of another board the account's own, with their first pages. Pictures are copied too when one of the boards
- * belongs to a team, because an account and a team cannot read each other's. False when the server did not.
+ * belongs to a team, because an account and a team cannot read each other's, and when other people put them on a shared
+ * board. False when the server did not.
  */
 export async function admitDocuments(
   { boardId: sourceBoardId, scope }: Pick<BoardClip, 'boardId' | 'scope'>,
-  { nodes, targetBoardId }: { nodes: readonly BoardNode[]; targetBoardId: string },
+  { nodes, targetBoardId, canShow = async () => false }: ArrivingNodes,
   invoke: InvokeMain = invokeMain,
 ): Promise<boolean> {
+  if (sourceBoardId === targetBoardId) return true;
   const documents = nodes.filter(({ type }) => type === 'documentFileNode');
   const isWithTeam = [sourceBoardId, targetBoardId].some((id) => teamBoardId.safeParse(id).success);
-  const shown = (isWithTeam ? nodes : documents).flatMap(({ data }) => collectNodeAssetReferences(data));
-  const sourceAssetIds = [...new Set(shown.map(({ sourceAssetId }) => sourceAssetId))];
+  const copied = new Set(assetIdsOf(isWithTeam ? nodes : documents));
+  if (scope?.originScope === 'shared') {
+    // The own pictures are left out, so that they can be pasted without a connection.
+    const others = assetIdsOf(nodes).filter((assetId) => !copied.has(assetId));
+    await Promise.all(others.map(async (assetId) => !(await canShow(assetId)) && copied.add(assetId)));
+  }
+  const sourceAssetIds = [...copied];
   const expectedUserId = currentExpectedUserId();
-  if (!sourceAssetIds.length || sourceBoardId === targetBoardId) return true;
+  if (!sourceAssetIds.length) return true;
   if (!expectedUserId) return false;
   try {
     const documentDescriptors = clipboardDocumentDescriptors(documents);
@@ -69,6 +83,11 @@ export async function admitDocuments(
     console.warn('[board] documents could not be copied:', codeOf(error) ?? messageOf(error));
     return false;
   }
+}
+
+function assetIdsOf(nodes: readonly BoardNode[]): readonly string[] {
+  const references = nodes.flatMap(({ data }) => collectNodeAssetReferences(data));
+  return [...new Set(references.map(({ sourceAssetId }) => sourceAssetId))];
 }
 
 export function clipboardDocumentDescriptors(nodes: readonly BoardNode[]): ClipboardDocumentDescriptor[] {

@@ -9,7 +9,7 @@ import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import type { NewNode } from '../../../board/gestures/placeGesture.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
-import { createDocumentCards, projectsOfCard } from '../../items/cards/documentCards.ts';
+import { createDocumentCards, isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { attempt } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import type { PagesState } from '../state/pagesState.ts';
@@ -52,6 +52,7 @@ export async function openNote(canvas: BoardCanvasCore, node: BoardNode): Promis
   const openNext = openPageFromHere();
   const { boardId } = canvas.board;
   const page = pageOfCard(node, boardId, pages.store.getState().pagesByBoard);
+  if (page === undefined && isCardOfHiddenProject(node, boardId)) return;
   const pageId = pageIdOf(node) ?? (await storeNote(canvas, node.id));
   if (pageId) openNext('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
 }

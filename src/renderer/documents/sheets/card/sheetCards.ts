@@ -3,7 +3,7 @@ import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
-import { createDocumentCards, projectsOfCard } from '../../items/cards/documentCards.ts';
+import { createDocumentCards, isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { openSheet } from '../sheetCommands.ts';
 import { sheets } from '../state/index.ts';
 
@@ -27,7 +27,8 @@ export function sheetOfCard(
 export function openSheetCard(canvas: BoardCanvasCore, node: BoardNode): void {
   const { boardId } = canvas.board;
   const sheetId = sheetIdOf(node);
-  if (!sheetId) return;
-  const projectId = sheetOfCard(node, boardId)?.boardId ?? boardId;
+  const sheet = sheetOfCard(node, boardId);
+  if (!sheetId || (sheet === undefined && isCardOfHiddenProject(node, boardId))) return;
+  const projectId = sheet?.boardId ?? boardId;
   openSheet(projectId, sheetId, projectId === boardId ? canvas.viewId : null);
 }

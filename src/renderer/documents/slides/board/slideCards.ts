@@ -8,7 +8,7 @@ import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFreePlace } from '../../../board/gestures/freePlace.ts';
 import { addNode } from '../../../board/gestures/placeGesture.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
-import { projectsOfCard } from '../../items/cards/documentCards.ts';
+import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { openSlides } from '../list/slideCommands.ts';
 import { slideRows } from './slideRows.ts';
 
@@ -44,9 +44,10 @@ export function slidesOfCard(
 export function openSlideCard(canvas: BoardCanvasCore, node: BoardNode): void {
   const { boardId } = canvas.board;
   const { documentId, boardId: named } = slideCardOf(node);
-  if (!documentId) return;
+  const row = slidesOfCard(node, boardId);
+  if (!documentId || (row === undefined && isCardOfHiddenProject(node, boardId))) return;
   // The card of a copied project still names the original one.
-  const projectId = slidesOfCard(node, boardId)?.boardId || named || boardId;
+  const projectId = row?.boardId || named || boardId;
   openSlides(projectId, documentId, projectId === boardId ? canvas.viewId : null);
 }
 
