@@ -4,7 +4,7 @@ import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapsho
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
-import { createWorkbookEditor, type WorkbookEditor } from './workbookEditor.ts';
+import { createWorkbookEditor, type EditorLanguage, type WorkbookEditor } from './workbookEditor.ts';
 
 export interface SheetEditorProps {
   workbook: () => WorkbookSnapshot | null;
@@ -15,14 +15,25 @@ export interface SheetEditorProps {
   onEditor: (editor: WorkbookEditor | null) => void;
 }
 
-export default function SheetEditor({ workbook, reloadToken, editable, onEditor }: SheetEditorProps) {
+/** Another language needs a new editor. With the key, no effect can reach the old one after its disposal. */
+export default function SheetEditor(props: SheetEditorProps) {
   const { i18n } = useTranslation();
   const language = i18n.language === 'en' ? 'en' : 'ko';
+  return <LocalizedEditor key={language} language={language} {...props} />;
+}
+
+function LocalizedEditor({
+  workbook,
+  reloadToken,
+  editable,
+  language,
+  onEditor,
+}: SheetEditorProps & { language: EditorLanguage }) {
   const isDark = useBoardTheme().theme === 'dark';
   const container = useRef<HTMLDivElement>(null);
   const [editor, setEditor] = useState<WorkbookEditor | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another language needs a new editor
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one editor as long as this is mounted
   useEffect(() => {
     if (!container.current) return;
     // The editor removes its elements later than React would, so each one gets its own.
@@ -52,7 +63,7 @@ export default function SheetEditor({ workbook, reloadToken, editable, onEditor 
       created?.dispose();
       place.remove();
     };
-  }, [language]);
+  }, []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the token says when the workbook is another one
   useEffect(() => {
