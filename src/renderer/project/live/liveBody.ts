@@ -3,7 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import type { BoardCollaborationController } from './boardCollaborationController.ts';
-import { type BoardCollaborationState, isFinal } from './liveState.ts';
+import { type BoardCollaborationState, isDeleted, isFinal } from './liveState.ts';
 
 export function createLiveBody(controller: BoardCollaborationController, isOwn: boolean) {
   const saving: StoreApi<SavingState> = createStore(() => savingOf(controller.state.getState(), isOwn));
@@ -38,7 +38,7 @@ function savingOf(
   isOwn: boolean,
 ): SavingState {
   // The edits can't be saved any more, so the user chooses what happens to the board, as for a private one.
-  if (status === 'closed' && reason === 'collaboration-canvas-deleted') {
+  if (status === 'closed' && isDeleted(reason)) {
     return { status: 'deleted-elsewhere', ...(isUnsafe && { hasNoRoom: true }) };
   }
   if (isUnsafe) return { status: 'waiting', reason: 'no-room' };

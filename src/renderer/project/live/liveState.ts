@@ -40,6 +40,11 @@ const FINAL_REASONS: ReadonlySet<string | null> = new Set([
   'project_write_account_changed',
 ]);
 
+/** The whole project, or only this board of it. */
+export function isDeleted(reason: string | null): boolean {
+  return reason === 'collaboration-board-deleted' || reason === 'collaboration-canvas-deleted';
+}
+
 export function isFinal(reason: string | null): boolean {
   return FINAL_REASONS.has(reason);
 }
