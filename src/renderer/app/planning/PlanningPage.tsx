@@ -4,7 +4,9 @@ import { ChevronLeft, Redo2, Undo2 } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { PeopleHere } from '../../board/people/PeopleHere.tsx';
+import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/CalendarPage.tsx';
 import { BoardPlanningGanttPage } from '../../documents/planning/chart/GanttPage.tsx';
 import { MobilePlanningView } from '../../documents/planning/phone/MobilePlanningView.tsx';
@@ -50,17 +52,17 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
   const view = params.view === 'calendar' ? 'calendar' : 'gantt';
   useEffect(() => session.show(), [session]);
   useEffect(() => {
-    const travel = (event: KeyboardEvent) => {
+    const onKeyDown = (event: KeyboardEvent) => {
       const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
       if (isField || !(event.ctrlKey || event.metaKey) || event.altKey) return;
       const key = event.key.toLowerCase();
-      if (key === 'z' && !event.shiftKey) board.undo();
-      else if (key === 'y' || (key === 'z' && event.shiftKey)) board.redo();
+      if (key === 'z' && !event.shiftKey) travel(board, 'undo');
+      else if (key === 'y' || (key === 'z' && event.shiftKey)) travel(board, 'redo');
       else return;
       event.preventDefault();
     };
-    addEventListener('keydown', travel);
-    return () => removeEventListener('keydown', travel);
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
   }, [board]);
 
   const show = (next: 'gantt' | 'calendar', more: Record<string, string> = {}) =>
@@ -91,7 +93,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
             label={t('planning.undo')}
             shortcut="Mod+Z"
             disabled={!canUndo}
-            onClick={board.undo}
+            onClick={() => travel(board, 'undo')}
           />
           <IconButton
             size="sm"
@@ -99,7 +101,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
             label={t('planning.redo')}
             shortcut="Mod+Shift+Z"
             disabled={!canRedo}
-            onClick={board.redo}
+            onClick={() => travel(board, 'redo')}
           />
         </span>
       )}
@@ -142,4 +144,12 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
       )}
     </div>
   );
+}
+
+/** The plan and the board have one history. Here, a step of the board would change what nobody sees, so it is taken back. */
+function travel(board: OpenBoard, way: 'undo' | 'redo'): void {
+  const { planning } = board.store.getState().content;
+  const result = board[way]();
+  const isOfPlan = !isSameValue(planning, board.store.getState().content.planning);
+  if (result?.ok && result.changed && !isOfPlan) board[way === 'undo' ? 'redo' : 'undo']();
 }
