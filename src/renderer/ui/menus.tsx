@@ -28,13 +28,18 @@ interface MenuProps {
   disabled?: boolean;
 }
 
+/** A menu that is longer than the room beside its button scrolls. Otherwise it would make the whole page scroll. */
+const SCROLLING = { size: { padding: 8 } };
+
 /** A menu under a button. */
 export function ActionMenu({ groups, children, align = 'end' }: MenuProps & { align?: 'start' | 'end' }) {
   const [open, setOpen] = useState(false);
   return (
-    <Menu opened={open} onChange={setOpen} position={`bottom-${align}`}>
+    <Menu opened={open} onChange={setOpen} position={`bottom-${align}`} middlewares={SCROLLING}>
       <Menu.Target>{children}</Menu.Target>
-      <Menu.Dropdown miw={180}>{open && <Groups groups={groups()} />}</Menu.Dropdown>
+      <Menu.Dropdown miw={180} style={{ overflowY: 'auto' }}>
+        {open && <Groups groups={groups()} />}
+      </Menu.Dropdown>
     </Menu>
   );
 }
