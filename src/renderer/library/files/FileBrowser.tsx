@@ -1,5 +1,5 @@
 /** The files of a project or of a space: to find, open, sort into categories, rename, download and remove. */
-import { Download, FolderInput, FolderUp, History, Trash2, Upload, X } from 'lucide-react';
+import { Download, FolderInput, FolderUp, Trash2, Upload, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
@@ -135,7 +135,7 @@ export function FileBrowser(props: FileBrowserProps) {
                 onClick={() => void pickFolderFiles().then((found) => dropUploads(target, found))}
               />
             )}
-            <IconButton icon={History} label={t('removedFiles.title')} onClick={() => setTrashOpen(true)} />
+            <IconButton icon={Trash2} label={t('removedFiles.title')} onClick={() => setTrashOpen(true)} />
           </>
         )}
         {upload}
