@@ -36,8 +36,12 @@ it('keeps a project through everything that happens to it', async () => {
   await kitchen.hover();
   await kitchen.getByRole('button', { name: 'Star' }).click();
   await kitchen.click({ button: 'right' });
+  // The server makes the copy, but its answer is lost.
+  await cloud.fault({ path: '/rest/v1/rpc/rpc_project_duplicate', effect: 'drop-answer', times: 1 });
   await page.getByRole('menuitem', { name: 'Duplicate' }).click();
-  await projectOf(page, 'Kitchen copy').waitFor();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByText('Project duplicated.').waitFor();
+  expect(await projectOf(page, 'Kitchen copy').count()).toBe(1);
 
   await kitchen.getByRole('link').focus();
   await page.keyboard.press('Delete');

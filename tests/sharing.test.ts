@@ -1,21 +1,41 @@
 /** Two people and one project, by mouse and keyboard: asked, in, at work together, out again, with nothing lost on the way. */
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import type { LocalCloud } from './support/program.ts';
+import type { LocalCloud, Program } from './support/program.ts';
 import { button, openCloud, openProgram, openProgramFor, textOnBoard, writeOnBoard } from './support/screens.ts';
 
 const PASSWORD = 'correct horse 1';
 let cloud: LocalCloud;
 let mina: Page;
 let jun: Page;
+let junsProgram: Program;
 
 beforeAll(async () => {
   cloud = await openCloud();
-  [[, mina], [, jun]] = await Promise.all([
+  [[, mina], [junsProgram, jun]] = await Promise.all([
     openProgramFor(cloud, { account: 'mina', displayName: '미나' }),
     openProgramFor(cloud, { account: 'jun', displayName: '박준' }),
   ]);
 });
+
+async function inviteJun(): Promise<void> {
+  await button(mina, '공유').click();
+  await mina.getByRole('combobox').fill('jun@');
+  await mina.getByRole('option', { name: /박준/ }).waitFor();
+  await mina.keyboard.press('Enter');
+  await button(jun, /받은 초대 1개/).click();
+  await button(jun, '참여하기').click();
+  // The dialog, and the field in it that was written in.
+  await mina.keyboard.press('Escape');
+  await mina.keyboard.press('Escape');
+}
+
+async function openSamePage(from: Page, to: Page): Promise<void> {
+  const { hash } = new URL(from.url());
+  await to.evaluate((place) => {
+    location.hash = place;
+  }, hash);
+}
 
 /** By mouse: a dialog that has just opened may still move the focus between the press of a key and its release. */
 const flipSharing = (page: Page) => page.locator('label', { has: page.getByRole('switch') }).click();
@@ -136,4 +156,42 @@ test('whoever shares a folder can leave it, with its projects', async () => {
   await button(jun, '나가기').click();
   await jun.getByText('첫 프로젝트를 시작해 보세요').waitFor();
   expect(await cloud.sql('select status from project_memberships')).toEqual([{ status: 'revoked' }]);
+});
+
+test('a board that a member deletes stays open for its owner, who can save it as a new project', async () => {
+  await mina.keyboard.press('Escape');
+  await mina.getByRole('dialog').waitFor({ state: 'detached' });
+  await inviteJun();
+  await button(jun, '새 보드').click();
+  await button(jun, '텍스트').waitFor();
+  await writeOnBoard(jun, 'cellar', 500, 300);
+  await openSamePage(jun, mina);
+  await textOnBoard(mina, 'cellar').waitFor();
+
+  await jun.getByRole('link', { name: '새 프로젝트', exact: true }).click();
+  await jun.getByRole('link', { name: '보드 2' }).click({ button: 'right' });
+  await jun.getByRole('menuitem', { name: '보드 삭제' }).click();
+  await button(jun, '보드 삭제').click();
+  await button(mina, '새 프로젝트로 저장').click();
+  await mina.getByRole('tab', { name: '새 프로젝트 (내 버전)', selected: true }).waitFor();
+  await textOnBoard(mina, 'cellar').waitFor();
+  await mina.getByRole('tab', { name: '새 프로젝트', exact: true }).click();
+  await textOnBoard(mina, 'floor').waitFor();
+});
+
+test('somebody who is removed no longer sees the pages of the project, also in windows of their own', async () => {
+  await button(jun, '새 페이지').click();
+  await jun.waitForURL(/&page=/);
+  const { id: boardId = '', page: pageId = '' } = Object.fromEntries(
+    new URLSearchParams(new URL(jun.url()).hash.split('?')[1]),
+  );
+  await junsProgram.invoke('library:open-page-document', { boardId, pageId, title: '평면도' });
+  const window = await junsProgram.page('pageDocument');
+  await window.getByRole('main').waitFor();
+
+  await button(mina, '공유').click();
+  await button(mina, '박준 님 내보내기').click();
+  await button(mina, '내보내기').last().click();
+  await window.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
+  await jun.getByText('첫 프로젝트를 시작해 보세요').waitFor();
 });
