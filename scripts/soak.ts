@@ -5,7 +5,7 @@
  */
 import { runSoak } from '../tests/support/soak/run.ts';
 
-const STEPS_IN_ROUND = 15;
+const STEPS_IN_ROUND = 10;
 
 const [seed = '1', minutes = '60'] = process.argv.slice(2);
 const endAt = Date.now() + Number(minutes) * 60_000;

@@ -18,7 +18,7 @@ const EFFECTS = [
   { effect: 'status', status: 503, body: { message: 'unavailable' } },
   { effect: 'delay', ms: 2_000 },
 ] as const;
-const [MOST_FAULTS, MOST_TIMES] = [4, 5];
+const [MOST_FAULTS, MOST_TIMES] = [8, 6];
 const ACCIDENT_SHARE = 0.4;
 const ACCIDENT_WITHIN_MS = 6_000;
 

@@ -2,7 +2,7 @@
  * Works on everything at once while programs, browsers and the cloud are killed and answers get lost. Afterwards a
  * computer that has never seen the work must find whatever was shown as saved, once.
  */
-import { mkdtemp, rm } from 'node:fs/promises';
+import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -16,6 +16,8 @@ import { boardWork, openBoard } from './works.ts';
 const ACCOUNTS = ['mina', 'jun'] as const;
 /** Also for a step that meets several faults on a busy computer. */
 const STEP_LIMIT_MS = 180_000;
+/** The window is gone, but the step may still wait for an answer of its program. */
+const CUT_OFF_LIMIT_MS = 2_000;
 
 interface Entry {
   account: string;
@@ -50,6 +52,8 @@ export async function runSoak({
   log = () => {},
 }: SoakOptions): Promise<SoakReport> {
   const folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-soak-'));
+  // As root, the browser runs as another user.
+  await chmod(folder, 0o755);
   const cloud = await startSoakCloud();
   const report: SoakReport = {
     steps: 0,
@@ -181,9 +185,10 @@ async function carryOut(
     else if (accident.victim === 'browser') await computer.killBrowser();
     else await computer.kill();
   }
-  await Promise.race([adding, wait(STEP_LIMIT_MS)]);
+  const isCutOff = accident !== null && accident.victim !== 'cloud';
+  await Promise.race([adding, wait(isCutOff ? CUT_OFF_LIMIT_MS : STEP_LIMIT_MS)]);
   if (entry.isSaved) return 'saved';
-  return accident && accident.victim !== 'cloud' ? 'interrupted' : 'stuck';
+  return isCutOff ? 'interrupted' : 'stuck';
 }
 
 /** Every window. Returns where the pictures are. */

@@ -30,8 +30,12 @@ function textsIn(value: unknown): string[] {
   return Object.values(value).flatMap(textsIn);
 }
 
+/** Boards of the soak run are named by their id. */
 export async function openBoard(page: Page, boardId: string): Promise<void> {
-  await openAddress(page, `#/board?id=${boardId}`, page.locator('[data-board-canvas]'));
+  // The canvas may still be that of the board before.
+  const name = byLabel(page, '이 프로젝트의 보드').getByText(boardId, { exact: true });
+  await openAddress(page, `#/board?id=${boardId}`, name);
+  await page.locator('[data-board-canvas]').waitFor();
 }
 
 async function waitUntilBoardIsSaved(page: Page): Promise<void> {
