@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -5,6 +6,11 @@ import { sha256Of } from '../../utils/contentHash.ts';
 import { createOfficeFileSession, POLL_MS, RENEW_MS } from './officeFileSession.ts';
 
 const FILE_ID = `office_${'a'.repeat(24)}`;
+
+// The program hashes on another thread. On a busy computer, that can take longer than `pass` waits.
+vi.mock('../../utils/contentHash.ts', () => ({
+  sha256Of: async (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex'),
+}));
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
 afterEach(() => vi.useRealTimers());
