@@ -27,10 +27,10 @@ import { uploadVersion } from '../officeFileUpload.ts';
 import { type NotePictures, noteBlocksForHwpx, notePictures } from './noteBlocks.ts';
 import { inspectOfficeFile } from './officeKind.ts';
 
-/** Null if the name is not that of an older spreadsheet. */
+/** The content is bytes, or the path of a file. Returns null if the name is not that of an older spreadsheet. */
 export type ConvertLegacySheet = (sheet: {
   name: string;
-  bytes: Uint8Array;
+  content: Uint8Array | string;
   title: string;
 }) => Promise<{ bytes: Uint8Array; converted: ConvertedSheet } | null>;
 
@@ -59,11 +59,15 @@ const PICK_FILTERS = new Map([
 const EMPTY_PAGE: readonly PageBlock[] = [{ type: 'paragraph', props: {}, content: [], children: [] }];
 
 export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, convertSheet }: IntakeParts) {
-  async function create(boardId: string, givenName: string, given: Uint8Array): Promise<Created | OfficeFailure> {
+  async function create(
+    boardId: string,
+    givenName: string,
+    content: Uint8Array | string,
+  ): Promise<Created | OfficeFailure> {
     const sheetTitle = titleOfLegacySheet(givenName);
-    const sheet = await convertSheet({ name: givenName, bytes: given, title: sheetTitle });
+    const sheet = await convertSheet({ name: givenName, content, title: sheetTitle });
     const name = sheet ? `${sheetTitle}.xlsx` : givenName;
-    const bytes = sheet?.bytes ?? given;
+    const bytes = sheet?.bytes ?? (typeof content === 'string' ? await files.readFile(content) : content);
     const inspected = inspectOfficeFile(name, bytes);
     if ('refused' in inspected) return { ...refusal('office_unsupported_file'), reason: inspected.refused };
     const file = await uploadVersion({
@@ -111,7 +115,7 @@ export function createOfficeFileIntake({ dialogs, api, fetchImpl, readPreview, c
   async function importPath(boardId: string, name: string, path: string): Promise<Created | OfficeFailure> {
     const status = await files.stat(path);
     if (!status.isFile() || !isSize(status.size)) return refusal('office_file_too_large');
-    return create(boardId, name, await files.readFile(path));
+    return create(boardId, name, path);
   }
 
   return {

@@ -20,7 +20,8 @@ const MAX_TYPE_BYTES = 64;
 
 export interface LegacySheet {
   name: string;
-  bytes: Uint8Array;
+  /** Its bytes or its path. A CSV file with a path is read only by the engine: a large one would block this process. */
+  content: Uint8Array | string;
   /** Names the sheet of a CSV file. */
   title: string;
 }
@@ -32,17 +33,20 @@ export interface ConvertOptions extends SheetEngineOptions {
 
 /** Returns null if the name is not that of an older spreadsheet. */
 export async function convertLegacySheet(
-  { name, bytes, title }: LegacySheet,
+  { name, content, title }: LegacySheet,
   { timeoutMs = CONVERT_MS, ...engineOptions }: ConvertOptions = {},
 ): Promise<{ bytes: Uint8Array; converted: ConvertedSheet } | null> {
   const kind = LEGACY_SHEET_NAME.exec(name)?.[1]?.toLowerCase() as ConvertedSheet | undefined;
   if (!kind) return null;
-  refuseWrongContent(kind, Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
+  const isReadByEngine = kind === 'csv' && typeof content === 'string';
+  const bytes = isReadByEngine ? null : await bufferOf(content);
+  if (bytes) refuseWrongContent(kind, bytes);
   const converted = await withSheetEngine(
     'tarvexbrd-sheet-',
     async (engine, folder) => {
-      const [path, targetPath] = [join(folder, `source.${kind}`), join(folder, 'converted.xlsx')];
-      await writeFile(path, bytes);
+      const path = isReadByEngine ? content : join(folder, `source.${kind}`);
+      const targetPath = join(folder, 'converted.xlsx');
+      if (bytes) await writeFile(path, bytes);
       for (const request of requestsFor(kind, path, targetPath, title)) await engine.ask(request, timeoutMs);
       const size = await stat(targetPath).then(
         (found) => found.size,
@@ -55,6 +59,11 @@ export async function convertLegacySheet(
     engineOptions,
   );
   return { bytes: converted, converted: kind };
+}
+
+async function bufferOf(content: Uint8Array | string): Promise<Buffer> {
+  if (typeof content === 'string') return readFile(content);
+  return Buffer.from(content.buffer, content.byteOffset, content.byteLength);
 }
 
 function requestsFor(kind: ConvertedSheet, path: string, targetPath: string, title: string): EngineRequest[] {
