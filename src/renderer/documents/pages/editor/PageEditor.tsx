@@ -78,6 +78,8 @@ export default function PageEditor(props: PageEditorProps) {
       pasteHandler: ({ event, editor: target, defaultPasteHandler }) =>
         pasteWithPictures(event, target as unknown as PageEditorCore) || defaultPasteHandler(),
       extensions: [followTables(), rowResizing(), dropWithPictures(), quickTyping()],
+      // Only for blocks that show a preview of their source, which pages don't have. It reads the whole table for each key.
+      disableExtensions: ['sourceBlockWithPreview'],
     },
     [language],
   );
@@ -86,8 +88,11 @@ export default function PageEditor(props: PageEditorProps) {
   const laidOut = useRef(editor.prosemirrorState.doc);
   const readOfficeLinks = useMemo(() => officeLinksOf(boardId), [boardId]);
   const isReloading = useRef(false);
+  const shownToken = useRef(reloadToken);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the user's own edits come back in `blocks`, too
   useEffect(() => {
+    if (shownToken.current === reloadToken) return;
+    shownToken.current = reloadToken;
     isReloading.current = true;
     showBlocks(editor as unknown as PageEditorCore, blocks);
     isReloading.current = false;
