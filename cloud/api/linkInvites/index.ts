@@ -88,6 +88,7 @@ async function list({ database }: Cloud, user: CloudUser, target: LinkInviteTarg
     await requireManager(open, user, target);
     const invites = await open.sql(
       `select ${LISTED} from api.link_invites where (board_id = $1 or organization_id = $2) and status <> 'revoked'
+         and not internal.has_left_since(board_id, email, created_at)
        order by created_at desc limit 100`,
       columnsOf(target),
     );
@@ -124,6 +125,7 @@ async function revoke({ database }: Cloud, user: CloudUser, { inviteId }: { invi
 const FIND = `select i.*, coalesce(b.name, o.name) as name, coalesce(nullif(p.display_name, ''), u.email) as invited_by_name,
     i.email = internal.confirmed_email($2) as is_own, i.expires_at as "expiresAt",
     case when b.deleted_at is not null then 'revoked'
+      when i.status = 'pending' and internal.has_left_since(i.board_id, i.email, i.created_at) then 'revoked'
       when i.status = 'pending' and o.id is not null and not exists (
         select from organization_invites t where t.organization_id = o.id and t.email = i.email and t.status = 'pending')
       then 'revoked' else internal.invite_state(i.status, i.expires_at) end as state
@@ -166,6 +168,8 @@ async function accept(cloud: Cloud, user: CloudUser, { token: secret }: z.infer<
   if (found.state !== 'pending') throw refuse(`link_invite_${found.state}`);
   if (target.targetKind === 'team') await acceptInvite(cloud, user, target);
   await cloud.database.transaction(async ({ sql }) => {
+    // Lock the board first, as the owner's changes do, so that the two never wait for each other.
+    if (target.targetKind === 'board') await sql('select from boards where id = $1 for update', [target.boardId]);
     const [taken] = await sql(
       `update api.link_invites set status = 'accepted' where id = $1 and status = 'pending' returning 1`,
       [found.id],

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { family as teams } from '../team/organizations/index.ts';
 import { startTestCloud, type TestUser } from '../testCloud.ts';
@@ -56,6 +57,37 @@ test('only the invited account joins through a link, and once', async () => {
   expect((await ask(owner, 'create', { ...lobby, email: invitee.email })).body.error).toBe('link_invite_member_exists');
   const [stored] = await sql('select row_to_json(i)::text as row from api.link_invites i');
   expect(stored?.row, 'the token itself is not stored').not.toContain(token);
+});
+
+test('somebody who was removed needs a new link', async () => {
+  const person = await server.signUp('removed@example.com');
+  await sql('update auth.users set email_confirmed_at = now()');
+  // This person came in another way, and never opened the link.
+  const { token: old } = await inviteToLobby(person.email);
+  await sql(`select internal.join_board('board_1', $1, 'reviewer', $2)`, [person.id, randomUUID()]);
+  await sql(`update board_memberships set status = 'revoked', updated_at = now() where member_user_id = $1`, [
+    person.id,
+  ]);
+  expect((await ask(person, 'accept', { token: old })).body.error).toBe('link_invite_revoked');
+  expect((await ask(owner, 'list', lobby)).body.invites).not.toContainEqual(
+    expect.objectContaining({ email: person.email }),
+  );
+  const { token } = await inviteToLobby(person.email);
+  expect((await ask(person, 'accept', { token })).status).toBe(200);
+});
+
+test('joining through a link ends the invitation that waits in the inbox', async () => {
+  const person = await server.signUp('twice@example.com');
+  await sql('update auth.users set email_confirmed_at = now()');
+  await sql(
+    `insert into board_invites (id, board_id, invitee_user_id, role, expires_at)
+     values ($1, 'board_1', $2, 'reviewer', now() + interval '1 day')`,
+    [randomUUID(), person.id],
+  );
+  const { token } = await inviteToLobby(person.email);
+  await ask(person, 'accept', { token });
+  const waiting = await sql('select status from board_invites where invitee_user_id = $1', [person.id]);
+  expect(waiting).toEqual([{ status: 'accepted' }]);
 });
 
 test.each<[string, (invite: { inviteId: string }) => Promise<unknown>, string]>([

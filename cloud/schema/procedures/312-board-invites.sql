@@ -84,12 +84,22 @@ language sql stable security definer set search_path = public as $$
   order by i.created_at desc limit 100
 $$;
 
+-- Also ends an invitation that waits beside the one through which the account comes in.
 create function internal.join_board(p_board_id text, p_account uuid, p_role text, p_invite_id uuid) returns void
 language sql security definer set search_path = public as $$
+  update board_invites set status = 'accepted', updated_at = now()
+  where board_id = p_board_id and invitee_user_id = p_account and status = 'pending';
   insert into board_memberships as m (board_id, member_user_id, role, source_invite_id)
   values (p_board_id, p_account, p_role, p_invite_id)
   on conflict (board_id, member_user_id) do update set status = 'active', role = excluded.role,
     source_invite_id = excluded.source_invite_id, state_version = m.state_version + 1, accepted_at = now(), updated_at = now()
+$$;
+
+-- An invite link that was sent before somebody left the board, or was removed from it, doesn't bring them back.
+create function internal.has_left_since(p_board_id text, p_email text, p_time timestamptz) returns boolean
+language sql stable security definer set search_path = public as $$
+  select exists (select from board_memberships m join auth.users u on u.id = m.member_user_id
+    where m.board_id = p_board_id and u.email = p_email and m.status = 'revoked' and m.updated_at >= p_time)
 $$;
 
 create function respond_board_invite(p_invite_id uuid, p_accept boolean)
