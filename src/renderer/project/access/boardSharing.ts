@@ -183,8 +183,16 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
       const expectedUserId = requireUserId();
       await saveOpenBoard(boardId);
       const { sessionIncarnation } = currentAccount();
-      const seen = await fetchBoardSelfLeaveSnapshot({ accountUserId: expectedUserId, boardId, sessionIncarnation });
-      if (seen.status === 'active') {
+      const seen = await fetchBoardSelfLeaveSnapshot({
+        accountUserId: expectedUserId,
+        boardId,
+        sessionIncarnation,
+      }).catch((error) => {
+        // The account has left already: an earlier answer was lost, or the owner removed it.
+        if (codeOf(error) === 'board_share_self_leave_snapshot_missing') return null;
+        throw error;
+      });
+      if (seen?.status === 'active') {
         const left = await invoke('board-share:leave-access', {
           expectedUserId,
           boardId,

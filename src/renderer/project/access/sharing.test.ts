@@ -1,5 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import { BOARD_BODY_FIELDS } from '../../../shared/board/rows/boardBodyLoadState.ts';
+import type { InvokeMain } from '../../bridge/index.ts';
+import type { ActionParts } from '../actions/actionParts.ts';
+import { createTestWindow } from '../testWindow.ts';
 import { checkScopeChangeReceipt } from './boardAccess.ts';
 import {
   type BoardShareClient,
@@ -7,6 +10,7 @@ import {
   sendBoardSharePreparation,
   sendBoardShareRevoke,
 } from './boardShareClient.ts';
+import { createBoardSharing } from './boardSharing.ts';
 import { refreshSharedProjects } from './sharedProjects.ts';
 import { buildSharePreparationBody, resolveSharePreparationOperationId } from './sharePreparation.ts';
 
@@ -107,6 +111,31 @@ it('reads what is left only with the sign-in that it belongs to', async () => {
     );
   await expect(read(0)).rejects.toThrow('board_share_session_fence_required');
   await expect(read(1)).rejects.toThrow('board_share_self_leave_snapshot_invalid');
+});
+
+it.each([
+  ['board_share_self_leave_snapshot_missing', 'left'],
+  ['board_share_remote_request_failed', 'board_share_remote_request_failed'],
+])('leaving a project that answers %s: %s', async (error, outcome) => {
+  const { projects, rows, kept, invoke, sync } = createTestWindow();
+  vi.stubGlobal('tarvexbrdBridge', { flags: {}, on: () => () => {}, invoke: async () => ({ success: false, error }) });
+  const parts: ActionParts = {
+    projects,
+    rows,
+    kept,
+    openBoards: { get: () => null } as never,
+    invoke: invoke as unknown as InvokeMain,
+    sync: sync.syncSupabaseProjects,
+    changing: (change) => change(),
+  };
+  const leaving = createBoardSharing(parts).leave('b');
+  expect(
+    await leaving.then(
+      () => 'left',
+      (failure) => failure.code,
+    ),
+  ).toBe(outcome);
+  vi.unstubAllGlobals();
 });
 
 it('shows shared projects only to the account that asked', async () => {
