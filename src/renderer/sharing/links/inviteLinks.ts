@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { LinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { invokeMain } from '../../bridge/index.ts';
+import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { addToast } from '../../ui/index.ts';
@@ -23,6 +23,8 @@ export function useInviteLinks(target: LinkInviteTarget): InviteLinks {
     else setState((held) => (held.status === 'ready' ? held : { ...held, status: 'failed' }));
   }, [target]);
   useEffect(() => void reload(), [reload]);
+  // Somebody may have joined through a link.
+  useMainEvent('board-share:invites-changed', () => void reload());
   useRetry(state.status === 'failed', reload);
   return { ...state, reload };
 }
