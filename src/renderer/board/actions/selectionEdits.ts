@@ -40,8 +40,11 @@ import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import type { TextStyle } from '../text/textStyle.ts';
 
 /** What lies in a frame stays on the board, unless it is taken away with it. */
-export function removeSelection(canvas: BoardCanvasCore, { withContent = false } = {}): void {
-  const { scene, selection } = canvas.state.getState();
+export function removeSelection(
+  canvas: BoardCanvasCore,
+  { withContent = false, selection = canvas.state.getState().selection } = {},
+): void {
+  const { scene } = canvas.state.getState();
   const ids = withContent ? idsWithContent(scene, selection.nodes) : selection.nodes;
   const nodes = selectedItems(scene, { ...selection, nodes: ids }).filter(({ node }) => !isLocked(node));
   const drawn = withContent ? strokesWith(scene, selection, canvas.content().flowStrokes) : [];

@@ -1,4 +1,5 @@
 /** Copying from the board and pasting onto it, with the clipboard that all programs share. */
+import { pause } from '../../../shared/async/pause.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { naturalTableSize, type TableModel } from '../../../shared/board/table/tableModel.ts';
@@ -23,7 +24,7 @@ import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText } from '../tools/newNodes.ts';
 import { canReuseTeamImagesOnSameBoard, collectNodeAssetReferences } from './assetImportScope.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
-import { admitDocuments } from './clipboardDocuments.ts';
+import { admitDocuments, keepSharedFiles } from './clipboardDocuments.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import { clipBounds, insertRecords, renewedClip } from './copies.ts';
@@ -36,6 +37,9 @@ import {
   readPastedImageUrl,
   readSystemClipboard,
 } from './readTransfer.ts';
+
+/** With a slow connection, a cut must not look as if it did nothing. */
+const LONGEST_CUT_MS = 3_000;
 
 onAccountCleanup(clearCopiedBoard);
 
@@ -70,11 +74,16 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     return true;
   }
 
-  function cutBoardSelection(event: ClipboardEvent): void {
+  async function cutBoardSelection(event: ClipboardEvent): Promise<void> {
     if (!copyBoardSelection(event) || !canvas.isEditable()) return;
-    const { cells } = canvas.state.getState();
-    if (cells) changeTable(canvas, cells.nodeId, { action: 'clear-cells' });
-    else removeSelection(canvas, { withContent: true });
+    const { cells, selection } = canvas.state.getState();
+    if (cells) {
+      changeTable(canvas, cells.nodeId, { action: 'clear-cells' });
+      return;
+    }
+    const clip = clipSelection(canvas);
+    if (clip) await Promise.race([keepSharedFiles(clip), pause(LONGEST_CUT_MS)]);
+    removeSelection(canvas, { withContent: true, selection });
   }
 
   async function paste(event: ClipboardEvent): Promise<void> {
@@ -90,7 +99,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   const ending = new AbortController();
   const { signal } = ending;
   document.addEventListener('copy', copyBoardSelection, { signal });
-  document.addEventListener('cut', cutBoardSelection, { signal });
+  document.addEventListener('cut', (event) => void cutBoardSelection(event), { signal });
   document.addEventListener('paste', (event) => void paste(event), { signal });
   element.addEventListener(
     'pointermove',

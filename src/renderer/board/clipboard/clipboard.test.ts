@@ -12,6 +12,7 @@ import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import {
   admitDocuments,
   clipboardDocumentOperationKey,
+  keepSharedFiles,
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
 import { renewedClip } from './copies.ts';
@@ -76,6 +77,9 @@ test.each([
   const clip = { boardId: 'shared', scope: snapshotAssetImportScope({ assetReadBoardId }) };
   expect(await admitDocuments(clip, { nodes, targetBoardId: 'mine', canShow }, invoke)).toBe(true);
   expect(copies).toEqual(expected);
+  // Nodes that are cut take their files along before the board lets go of them.
+  await keepSharedFiles({ ...clip, nodes }, invoke);
+  expect(copies.slice(expected.length)).toEqual(expected.map(() => ['own', 'theirs']));
 });
 
 test.each([

@@ -85,6 +85,25 @@ export async function admitDocuments(
   }
 }
 
+/**
+ * For nodes that are about to be cut from a shared board: its people can read each other's files only as long as the board
+ * shows them, so that a later paste on another board would find nothing. The files of a team stay readable.
+ */
+export async function keepSharedFiles(
+  { boardId, scope, nodes }: Pick<BoardClip, 'boardId' | 'scope' | 'nodes'>,
+  invoke: InvokeMain = invokeMain,
+): Promise<void> {
+  const sourceAssetIds = assetIdsOf(nodes);
+  const expectedUserId = currentExpectedUserId();
+  const isOfOthers = scope?.originScope === 'shared' && !teamBoardId.safeParse(boardId).success;
+  if (!isOfOthers || !sourceAssetIds.length || !expectedUserId) return;
+  const request = { operationId: crypto.randomUUID(), sourceBoardId: boardId, targetBoardId: boardId };
+  await invoke('asset:materialize-shared-to-board', { ...request, expectedUserId, sourceAssetIds }).catch((error) =>
+    // The own pictures can be pasted all the same.
+    console.warn('[board] the files of cut nodes could not be copied:', codeOf(error) ?? messageOf(error)),
+  );
+}
+
 function assetIdsOf(nodes: readonly BoardNode[]): readonly string[] {
   const references = nodes.flatMap(({ data }) => collectNodeAssetReferences(data));
   return [...new Set(references.map(({ sourceAssetId }) => sourceAssetId))];

@@ -65,7 +65,7 @@ export function renewedClip(
   const renewed = nodes.map((node): BoardNode => {
     const { parentId, ...detached } = detachNodeLayerStack(detachNodeJob(node), { sameBoard, stackIds, makeId });
     // The marker is for the way alone.
-    const { _needsResize: _, ...data } = detachImageDocument(detached as BoardNode, userId).data;
+    const { _needsResize: _, ...data } = detachImageDocument(detached as BoardNode, userId, boardId).data;
     const copy = { ...detached, data };
     const home = sameBoard ? copy : rehomeNodeToBoard(copy as BoardNode, targetBoardId);
     const parent = parentId && ids.get(parentId);

@@ -56,11 +56,11 @@ export function detachNodeLayerStack(node: BoardNode, { sameBoard, stackIds, mak
  * A copy of an image document has an id of its own from the start: a later change of the node would keep undo from removing it.
  * The image editor has the server copy `imageDocSource`.
  */
-export function detachImageDocument(node: BoardNode, userId: string | null): BoardNode {
+export function detachImageDocument(node: BoardNode, userId: string | null, boardId: string): BoardNode {
   const { docId } = recordOf(node.data.imageDocRef);
   if (typeof docId !== 'string' || !userId) return node;
   const imageDocRef = { docId: crypto.randomUUID(), saveId: crypto.randomUUID() };
-  return { ...node, data: { ...node.data, imageDocRef, imageDocSource: { docId, userId } } };
+  return { ...node, data: { ...node.data, imageDocRef, imageDocSource: { docId, userId, boardId } } };
 }
 
 /**
