@@ -11,7 +11,7 @@ import {
   isFlagOn,
 } from '../../bridge/index.ts';
 import { confirmed, requireUserId } from '../actions/actionParts.ts';
-import { accountOfCommand } from '../teams/teamCommands.ts';
+import { accountOfCommand, createRequestIds } from '../teams/teamCommands.ts';
 import type { TeamMembershipStore } from '../teams/teamMembership.ts';
 
 export interface Invitation {
@@ -54,6 +54,7 @@ export function createInvitations({
   teams: Pick<TeamMembershipStore, 'read' | 'accept' | 'remove' | 'acceptOwnerTransfer' | 'cancelOwnerTransfer'>;
 }) {
   const inbox = createStore<Inbox>(() => NOTHING_YET);
+  const sendOnce = createRequestIds();
   let lastRead = 0;
 
   async function read(): Promise<void> {
@@ -110,8 +111,10 @@ export function createInvitations({
       return confirmed(await invoke(channel, { expectedUserId: requireUserId(), inviteId, accept })).status;
     }
     if (kind === 'teamProject') {
-      const answer = { ...accountOfCommand(), accessId: inviteId, requestId: crypto.randomUUID(), accept };
-      return confirmed(await invoke('board-share:team-external-respond', answer)).status;
+      const answer = await sendOnce([inviteId, accept], (requestId) =>
+        invoke('board-share:team-external-respond', { ...accountOfCommand(), accessId: inviteId, requestId, accept }),
+      );
+      return confirmed(answer).status;
     }
     const team = organizationId ?? '';
     const change = {

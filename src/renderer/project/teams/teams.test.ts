@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { projectRightsOf } from '../access/editRights.ts';
+import { createInvitations } from '../access/invitations.ts';
 import { createTeamMembership } from './teamMembership.ts';
 
 beforeEach(() => {
@@ -35,6 +36,28 @@ it('creates one team when the answer of the first try was lost', async () => {
   const [first, second, third] = calls.map(({ requestId }) => requestId);
   expect(second).toBe(first);
   expect(third).not.toBe(first);
+});
+
+it('accepts an invitation to one project again with the same request after a lost answer', async () => {
+  const { teams } = open();
+  const requestIds: string[] = [];
+  const invoke = (async (_channel: string, { requestId }: { requestId: string }) => {
+    if (requestIds.push(requestId) === 1) throw new Error('fetch failed');
+    return { success: true, status: 'accepted' };
+  }) as unknown as InvokeMain;
+  const owner = { name: 'Mina', email: '', picture: null };
+  const invitation = {
+    id: 'i',
+    kind: 'teamProject',
+    name: 'Lobby',
+    boardId: 'b',
+    organizationId: null,
+    owner,
+  } as const;
+  const { respond } = createInvitations({ invoke, teams });
+  await expect(respond({ ...invitation, expiresAt: null }, true)).rejects.toThrow('fetch failed');
+  expect(await respond({ ...invitation, expiresAt: null }, true)).toBe('accepted');
+  expect(requestIds[1]).toBe(requestIds[0]);
 });
 
 it('runs one change at a time', async () => {
