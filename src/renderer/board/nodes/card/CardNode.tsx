@@ -1,5 +1,7 @@
 import { File, FileSpreadsheet, FileText, Link2, type LucideIcon, Presentation } from 'lucide-react';
+import type { BoardNode } from '../../../../shared/board/model.ts';
 import { isBoardNodeType } from '../../../../shared/board/nodes/nodeKinds.ts';
+import { textOf } from '../../../locales/index.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
@@ -19,9 +21,15 @@ function CardNode({ node }: NodeViewProps) {
   return (
     <div className={styles.card}>
       <Icon size={20} strokeWidth={1.6} aria-hidden />
-      <span>{nodeDisplayTitle(node)}</span>
+      <span>{titleOf(node)}</span>
     </div>
   );
+}
+
+/** Documents without a title are stored with an English one. */
+function titleOf(node: BoardNode): string {
+  const title = nodeDisplayTitle(node);
+  return /^Untitled\b/.test(title) ? textOf('canvas:planning.untitled') : title;
 }
 
 function paint(brush: Brush, item: SceneItem): void {
@@ -29,7 +37,7 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.fillStyle = colours.raised;
   surface.fillRect(item.x, item.y, item.width, item.height);
   const words = { x: item.x + 44, y: item.y + 12, width: Math.max(1, item.width - 56), height: 40 };
-  drawText(brush, { text: nodeDisplayTitle(item.node), fontSize: 13, colour: colours.ink }, words);
+  drawText(brush, { text: titleOf(item.node), fontSize: 13, colour: colours.ink }, words);
 }
 
 export const cardView: NodeView = { View: CardNode, paint };
