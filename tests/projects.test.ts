@@ -34,7 +34,7 @@ it('keeps a project through everything that happens to it', async () => {
   await page.keyboard.press('Enter');
   const kitchen = projectOf(page, 'Kitchen');
   await kitchen.hover();
-  await kitchen.getByRole('button', { name: 'Star' }).click();
+  await kitchen.getByRole('button', { name: 'Add to favorites' }).click();
   await kitchen.click({ button: 'right' });
   // The server makes the copy, but its answer is lost.
   await cloud.fault({ path: '/rest/v1/rpc/rpc_project_duplicate', effect: 'drop-answer', times: 1 });
@@ -184,7 +184,7 @@ async function textsAtServer(cloud: LocalCloud): Promise<Record<string, string[]
 
 /** Starred, beside its copy, and with the sticker on both boards. */
 async function expectKitchen(page: Page): Promise<void> {
-  await page.getByRole('link', { name: /^Starred/ }).click();
+  await page.getByRole('link', { name: /^Favorites/ }).click();
   await projectOf(page, 'Kitchen').waitFor();
   expect(
     await page
