@@ -1,12 +1,18 @@
 import { expect, test, vi } from 'vitest';
 import { BOARD_ID, node } from '../../../shared/board/testBoards.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
-import { followCopiedDocuments } from './copiedDocuments.ts';
-import { requestImageDoc } from './saving/saveDocument.ts';
+import { invokeMain } from '../../bridge/index.ts';
+import { copyDocument, followCopiedDocuments } from './copiedDocuments.ts';
+import { loadImageDoc, requestImageDoc } from './saving/saveDocument.ts';
 
-vi.mock('./saving/saveDocument.ts', () => ({ requestImageDoc: vi.fn() }));
-vi.mock('../../bridge/index.ts', () => ({ currentExpectedUserId: () => 'mina', currentAccount: () => ({}) }));
+vi.mock('./saving/saveDocument.ts', () => ({ requestImageDoc: vi.fn(), loadImageDoc: vi.fn() }));
+vi.mock('../../bridge/index.ts', () => ({
+  currentExpectedUserId: () => 'mina',
+  currentAccount: () => ({}),
+  invokeMain: vi.fn(async () => ({})),
+}));
 
 test('copies the document of a node that was pasted without a connection once it is back', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -28,4 +34,20 @@ test('copies the document of a node that was pasted without a connection once it
   await vi.waitFor(() => expect(server).toHaveBeenCalledTimes(2));
   expect(server).toHaveBeenLastCalledWith(BOARD_ID, { operation: 'copy', sourceDocId: 'original', ...own });
   stop();
+});
+
+test('copies the pictures first if the document belongs to a team or shows pictures of others', async () => {
+  const assetId = 'a'.repeat(64);
+  const doc = { docId: 'original', width: 8, height: 8, layers: [] };
+  vi.mocked(loadImageDoc).mockResolvedValueOnce({ doc, saveId: 'first', preview: { assetId } } as never);
+  const server = vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
+  const imageDocSource = { docId: 'original', userId: 'mina', boardId: 'teamboard_lobby' };
+  const own = { docId: 'copy-of-team', saveId: 's' };
+  expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe(true);
+  expect(invokeMain).toHaveBeenCalledWith(
+    'asset:materialize-shared-to-board',
+    expect.objectContaining({ sourceBoardId: 'teamboard_lobby', targetBoardId: BOARD_ID, sourceAssetIds: [assetId] }),
+  );
+  const copied = { operation: 'create', ...own, doc: { ...doc, docId: own.docId }, preview: { assetId } };
+  expect(server).toHaveBeenLastCalledWith(BOARD_ID, copied);
 });

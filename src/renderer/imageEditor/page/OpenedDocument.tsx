@@ -197,7 +197,7 @@ function Notices({ session, left, place }: NoticesProps) {
     const docId = await run();
     setBusy(false);
     if (docId === session.docId) location.reload();
-    else if (docId) openDocument(docId, place);
+    else if (docId) openDocument(docId, { ...place, name: session.fileName });
     else notifyEditor('imageEditor:conflict.failed', { type: 'error' });
   }
 
