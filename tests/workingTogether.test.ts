@@ -105,3 +105,25 @@ test('a member sees the new name of the project, its new boards and its cover', 
   await jun.evaluate(() => location.assign('#/home'));
   await jun.getByRole('link', { name: '거실' }).locator('img').first().waitFor();
 });
+
+test("somebody else's picture can be cut from the shared board and pasted into an own project", async () => {
+  const pictures = jun.locator('.react-flow__node img');
+  await jun.getByRole('link', { name: '거실' }).first().click();
+  await jun.getByRole('link', { name: '보드 1' }).click();
+  await pictures.waitFor();
+  const cutAll = async () => {
+    await jun.keyboard.press('Control+a');
+    await jun.keyboard.press('Control+x');
+    return pictures.count();
+  };
+  await expect.poll(cutAll, { ...SOON, interval: 2_000 }).toBe(0);
+  await button(jun, '홈으로').click();
+  await button(jun, '새 프로젝트').first().click();
+  await button(jun, '텍스트').waitFor();
+  const paste = async () => {
+    await jun.keyboard.press('Control+v');
+    return pictures.count();
+  };
+  await expect.poll(paste, { ...SOON, interval: 5_000 }).toBeGreaterThan(0);
+  expect(await jun.getByText('이미지를 불러오지 못했어요').count()).toBe(0);
+});
