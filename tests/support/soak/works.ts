@@ -174,7 +174,8 @@ export function sheetWork(boardId: string, sheetId: string): Work {
   };
 }
 
-const COLUMNS = 6;
+/** Texts beside each other. A click on one of them would write over it. */
+const COLUMNS = 4;
 
 export function slideWork(boardId: string, documentId: string): Work {
   let count = 0;
@@ -187,8 +188,8 @@ export function slideWork(boardId: string, documentId: string): Work {
       const place = count++;
       await page.keyboard.press('t');
       await page.mouse.click(
-        x + width * (0.15 + (0.7 * (place % COLUMNS)) / COLUMNS),
-        y + height * (0.15 + 0.035 * Math.floor(place / COLUMNS)),
+        x + width * (0.12 + (0.75 * (place % COLUMNS)) / COLUMNS),
+        y + height * (0.15 + 0.06 * Math.floor(place / COLUMNS)),
       );
       await page.keyboard.type(mark);
       await page.keyboard.press('Escape');
@@ -218,8 +219,8 @@ export function imageDocumentWork(boardId: string, documentId: string, expectedU
       const place = count++;
       await page.keyboard.press('t');
       await page.mouse.click(
-        x + width * (0.05 + 0.15 * (place % COLUMNS)),
-        y + height * (0.05 + 0.06 * Math.floor(place / COLUMNS)),
+        x + width * (0.05 + 0.23 * (place % COLUMNS)),
+        y + height * (0.05 + 0.09 * Math.floor(place / COLUMNS)),
       );
       await page.keyboard.type(mark);
       await page.keyboard.press('Escape');
