@@ -167,7 +167,19 @@ function PageFormattingToolbar() {
   );
 }
 
+/** With the names that these tools have on boards and in slides. */
+const KOREAN: typeof ko = {
+  ...ko,
+  formatting_toolbar: {
+    ...ko.formatting_toolbar,
+    bold: { ...ko.formatting_toolbar.bold, tooltip: '굵게' },
+    colors: { tooltip: '색' },
+    nest: { ...ko.formatting_toolbar.nest, tooltip: '들여쓰기' },
+    unnest: { ...ko.formatting_toolbar.unnest, tooltip: '내어쓰기' },
+  },
+};
+
 function dictionaryFor(language: 'ko' | 'en', words: string) {
-  const dictionary = language === 'en' ? en : ko;
+  const dictionary = language === 'en' ? en : KOREAN;
   return { ...dictionary, placeholders: { ...dictionary.placeholders, default: words } };
 }
