@@ -9,6 +9,7 @@ import { measureCsvImport } from './csvImport.ts';
 import { measureDrawings } from './drawings.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
 import { measurePainting } from './imageEditor/measurePainting.ts';
+import { measureManyProjects } from './manyProjects.ts';
 import { measureMemory } from './memory.ts';
 import { measurePictureMemory } from './pictureMemory.ts';
 import { measurePresentations } from './presentations.ts';
@@ -25,6 +26,7 @@ import { measureTyping } from './typing.ts';
 
 const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured[]>]> = {
   start: ['A second start, beside the bare browser with an empty page', measureStart],
+  home: ['The home screen with 500 projects, beside one with 5', measureManyProjects],
   memory: ['Memory on the first screen', measureMemory],
   bridge: ['Page to main process, beside a bare WebSocket', measureBridge],
   assets: ['Pictures, beside bare hashing, flushing and encoding of the same files', measureAssets],

@@ -29,7 +29,7 @@ export async function measureStart(): Promise<Measured[]> {
   const bare = median(rounds.map((round) => round.bare));
   return [
     { what: 'splash is there', ours: median(rounds.map(({ splash }) => splash)), bare, unit: 'ms', goal: 1.5 },
-    { what: 'first screen can be used', ours: median(rounds.map(({ usable }) => usable)), bare, unit: 'ms', goal: 3 },
+    { what: 'first screen can be used', ours: median(rounds.map(({ usable }) => usable)), bare, unit: 'ms', goal: 2 },
   ];
 }
 
