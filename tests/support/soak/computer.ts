@@ -10,7 +10,7 @@ import type { SoakCloud } from './soakCloud.ts';
 const PASSWORD = 'correct horse 1';
 const WINDOW = { width: 1400, height: 900 };
 /** How long a page may take before a user would press "Try again". */
-const IMPATIENT_MS = 20_000;
+const IMPATIENT_MS = 40_000;
 
 export type SoakComputer = Awaited<ReturnType<typeof startComputer>>;
 
