@@ -48,7 +48,7 @@ export function LivePicture<Request>({ request, drawing, label, onFailure }: Liv
   const address = finished?.key === key ? finished.address : null;
   return (
     <>
-      <canvas ref={surface} {...(address ? { 'aria-hidden': true } : { role: 'img', 'aria-label': label })} />
+      <canvas ref={surface} data-loading {...(address ? { 'aria-hidden': true } : { role: 'img', 'aria-label': label })} />
       {address && <img src={address} alt={label} draggable={false} decoding="async" />}
     </>
   );
@@ -59,6 +59,7 @@ function showPicture(surface: HTMLCanvasElement, picture: ImageBitmap): void {
   const { width, height } = picture;
   if (surface.width !== width || surface.height !== height) Object.assign(surface, { width, height });
   surface.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
+  delete surface.dataset.loading;
 }
 
 interface Wanted<Request> {
