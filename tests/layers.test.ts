@@ -63,7 +63,7 @@ const selectPicture = (page: Page) => page.locator('.react-flow__node').first().
 async function eraseAsLayer(page: Page, x: number, y: number): Promise<void> {
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '매직 지우개' }).click();
-  await page.getByText('사진 위에 레이어로 추가').click();
+  await page.getByText('이미지 위에 레이어로 추가').click();
   const box = await settledBox(page.locator('canvas').last());
   const [left, top] = [box.x + box.width * x, box.y + box.height * y];
   await page.mouse.move(left, top);

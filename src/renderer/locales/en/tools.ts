@@ -285,7 +285,7 @@ const tools: English<typeof korean> = {
     tileModes: {
       general: {
         label: 'Continuous',
-        title: 'Lays one texture over the whole picture and draws the grout on top',
+        title: 'Lays one texture over the whole image and draws the grout on top',
       },
       'fit-each-tile': { label: 'Per tile', title: 'Fills every single tile with the material' },
     },

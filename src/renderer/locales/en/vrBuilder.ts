@@ -129,7 +129,7 @@ const vrBuilder: English<typeof korean> = {
     options: 'Scene options',
     optionsNote: 'Other panoramas of this scene alone. Visitors switch to them with a “Scene option” hotspot.',
     nadirPatch: 'Floor patch',
-    nadirPatchNote: 'Covers the tripod below the camera with a logo or a picture of the floor.',
+    nadirPatchNote: 'Covers the tripod below the camera with a logo or an image of the floor.',
     sound: 'Sound',
     soundNote: 'Plays in a loop while visitors are in this scene.',
     optionName: 'Option name',
