@@ -28,8 +28,8 @@ export interface TeamUploadProtocol {
     node: { nodeId: string; geometry: TeamImageGeometry },
   ): Promise<{ upload: TeamUpload; sending: Promise<unknown> }>;
   list(): Promise<TeamUpload[]>;
-  /** Continues where the upload stopped. An abandoned one is sent again when the server allows that. */
-  advance(operationId: string): Promise<TeamUploadStage>;
+  /** Continues where the upload stopped. With `resend`, the default, an abandoned one is sent again if that is allowed. */
+  advance(operationId: string, options?: { resend?: boolean }): Promise<TeamUploadStage>;
   /** Forgets an upload that has come to its end. */
   end(operationId: string): Promise<void>;
 }

@@ -21,6 +21,8 @@ export function createSecondProtocol(
 ): TeamUploadProtocol {
   /** By the id under which the page knows the upload. The operation behind it changes when it is sent anew. */
   const operations = new Map<string, Operation>();
+  /** By the operation that is sent anew. It takes one successor, so a repeated attempt must name the same. */
+  const successorIds = new Map<string, string>();
 
   async function readRecords(): Promise<readonly TeamAssetUploadV2RecoveryRecord[]> {
     const { records } = await invoke('asset:team-upload-v2-recovery-list', { ...place, expectedAuthorityKind });
@@ -47,15 +49,19 @@ export function createSecondProtocol(
 
   async function sendAgain(operationId: string): Promise<TeamUploadStage> {
     const prior = find(operationId);
+    const { nodeId, operationId: priorOperationId } = prior;
+    // First, because the main process refuses to send an image anew whose outcome nobody has acknowledged.
+    await acknowledge(prior);
+    const successorId = successorIds.get(priorOperationId) ?? crypto.randomUUID();
+    successorIds.set(priorOperationId, successorId);
     const answer = await invoke('asset:team-upload-v2-retry-new-operation', {
       ...place,
-      nodeId: prior.nodeId,
+      nodeId,
       expectedAuthorityKind,
-      priorOperationId: prior.operationId,
-      operationId: crypto.randomUUID(),
+      priorOperationId,
+      operationId: successorId,
     });
-    await acknowledge(prior);
-    return take(operationId, prior.nodeId, answer);
+    return take(operationId, nodeId, answer);
   }
 
   async function acknowledge({ terminal, uploadId, ...operation }: Operation): Promise<void> {
@@ -106,9 +112,9 @@ export function createSecondProtocol(
       for (const record of records) if (!operations.has(record.operationId)) operations.set(record.operationId, record);
       return records.map(uploadOf);
     },
-    async advance(operationId) {
+    async advance(operationId, { resend = true } = {}) {
       const stage = await askStatus(operationId);
-      const mayRetry = find(operationId).retryableAsNewOperation === true;
+      const mayRetry = resend && find(operationId).retryableAsNewOperation === true;
       return stage === 'abandoned' && mayRetry ? sendAgain(operationId) : stage;
     },
     async end(operationId) {

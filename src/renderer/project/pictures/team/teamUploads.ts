@@ -75,7 +75,8 @@ export function createTeamUploadClient(
     retry: goOn,
     /** An image without a place on the saved board is abandoned by the server after a day, and forgotten then. */
     async remove({ operationId }) {
-      if ((await protocol.advance(operationId)) === 'uploaded') throw codedError('team_asset_upload_not_final');
+      const stage = await protocol.advance(operationId, { resend: false });
+      if (stage === 'uploaded') throw codedError('team_asset_upload_not_final');
       await protocol.end(operationId);
     },
     async acknowledgeLocalFirstUpload({ operationId }) {

@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import { createTeamUploadClient } from './teamUploads.ts';
+
+vi.mock('../../../bridge/index.ts', () => ({ isFlagOn: () => true }));
+beforeEach(() => vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => vi.restoreAllMocks());
+
+const PLACE = { expectedUserId: 'user', boardId: 'board', authorityKind: 'team_member' } as const;
+const UPLOAD = { operationId: 'first', transferId: 'image_transfer_first' };
+const EXPIRED = { outcome: 'abandoned', reasonCode: 'expired' };
+
+interface Operation {
+  operationId: string;
+  state: string;
+  successorId?: string;
+}
+
+/** A main process that holds one image which the server gave up after a day. Its store has the rules of the real one. */
+function createMain() {
+  const first: Operation = { operationId: 'first', state: 'terminal_pending_renderer_ack' };
+  const operations = new Map([['first', first]]);
+  let isOffline = false;
+  const answerOf = ({ operationId, state }: Operation) => {
+    const ids = { operationId, uploadId: `upload of ${operationId}`, finalizeRequestId: 'request', assetId: 'asset' };
+    if (state === 'verified_pending_snapshot') return { ...ids, state, terminal: null, retryableAsNewOperation: null };
+    return { ...ids, state: 'abandoned', terminal: EXPIRED, retryableAsNewOperation: true };
+  };
+
+  const invoke = (async (channel: string, request: { operationId: string; priorOperationId: string }) => {
+    const operation = operations.get(request.priorOperationId ?? request.operationId);
+    if (channel === 'asset:team-upload-v2-recovery-list') {
+      return { records: [...operations.values()].map((each) => ({ ...answerOf(each), nodeId: 'node', ...each })) };
+    }
+    if (!operation) throw new Error('team_asset_upload_v2_store_missing');
+    if (channel === 'asset:team-upload-v2-renderer-ack') {
+      operation.state = 'renderer_acked';
+      return { ok: true };
+    }
+    if (channel === 'asset:team-upload-v2-retry-new-operation') {
+      if (operation.state !== 'renderer_acked') throw new Error('team_asset_upload_v2_store_retry_invalid');
+      operation.successorId ??= request.operationId;
+      if (operation.successorId !== request.operationId) throw new Error('team_asset_upload_v2_store_retry_collision');
+      if (isOffline) throw new Error('team_asset_upload_v2_operation_failed');
+      const { operationId } = request;
+      operations.set(operationId, { operationId, state: 'verified_pending_snapshot' });
+      return answerOf({ operationId, state: 'verified_pending_snapshot' });
+    }
+    return answerOf(operation);
+  }) as unknown as InvokeMain;
+
+  return {
+    invoke,
+    setOffline: (offline: boolean) => {
+      isOffline = offline;
+    },
+    states: () => [...operations.values()].map(({ state }) => state),
+  };
+}
+
+it('sends an image again that the server gave up, also after a failed attempt', async () => {
+  const main = createMain();
+  const client = createTeamUploadClient(main.invoke, PLACE);
+  await client.list();
+  main.setOffline(true);
+  await expect(client.resume(UPLOAD)).rejects.toThrow('asset_local_first_remote_uncertain');
+  main.setOffline(false);
+  await client.retry(UPLOAD);
+  expect(main.states()).toEqual(['renderer_acked', 'verified_pending_snapshot']);
+});
+
+it('forgets an image that was deleted from its board instead of sending it again', async () => {
+  const main = createMain();
+  const client = createTeamUploadClient(main.invoke, PLACE);
+  await client.list();
+  await client.remove(UPLOAD);
+  expect(main.states()).toEqual(['renderer_acked']);
+});
