@@ -48,7 +48,11 @@ export function LivePicture<Request>({ request, drawing, label, onFailure }: Liv
   const address = finished?.key === key ? finished.address : null;
   return (
     <>
-      <canvas ref={surface} data-loading {...(address ? { 'aria-hidden': true } : { role: 'img', 'aria-label': label })} />
+      <canvas
+        ref={surface}
+        data-loading
+        {...(address ? { 'aria-hidden': true } : { role: 'img', 'aria-label': label })}
+      />
       {address && <img src={address} alt={label} draggable={false} decoding="async" />}
     </>
   );
