@@ -1,4 +1,4 @@
-import { ChartGantt, Printer } from 'lucide-react';
+import { ChartGantt, Download } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { nextWorkingDay } from '../../../../shared/pages/planning/holidays.ts';
@@ -188,7 +188,7 @@ export function BoardPlanningGanttPage({
           },
         ]}
       >
-        <Button size="sm" icon={Printer}>
+        <Button size="sm" icon={Download}>
           {t('planning.export')}
         </Button>
       </ActionMenu>
