@@ -4,17 +4,20 @@ import { fontStackOf } from '../../text/textStyle.ts';
 import { inkOn } from '../colours.ts';
 import styles from './TableNode.module.css';
 
-interface CellViewProps extends VisibleTableCell {
+export interface DrawnCell extends VisibleTableCell {
   isSelected: boolean;
+  hasEditor: boolean;
   /** Its text is in its editor. */
   isWriting: boolean;
   isClipped: boolean;
-  children?: ReactNode;
+}
+
+interface CellViewProps extends DrawnCell {
+  children: ReactNode;
 }
 
 const ALIGN = new Map(Object.entries({ top: 'start', middle: 'center', bottom: 'end' }));
 
-/** A letter typed in one cell of thousands draws only that one again. */
 export const CellView = memo(function CellView(props: CellViewProps) {
   const { row, column, rowSpan, columnSpan, isSelected, isWriting, isClipped, children, cell } = props;
   return (

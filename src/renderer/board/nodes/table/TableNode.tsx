@@ -17,10 +17,11 @@ import { inkOn } from '../colours.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { changeTable, settleBorder } from './boardTables.ts';
 import { CellEditor } from './CellEditor.tsx';
-import { CellView } from './CellView.tsx';
+import type { DrawnCell } from './CellView.tsx';
 import { createFitTest } from './fitTest.ts';
 import { TableHandles } from './TableHandles.tsx';
 import styles from './TableNode.module.css';
+import { TableRow } from './TableRow.tsx';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
@@ -34,35 +35,34 @@ function TableNode({ node, size }: NodeViewProps) {
   if (!table) return <div className={styles.newer}>{t('table.newer')}</div>;
   const change = (command: TableCommand) => changeTable(canvas, node.id, command);
   const fits = createFitTest(table, size);
+  const drawn = visibleTableCells(table).map((visible): DrawnCell => {
+    const isSelected = cells !== null && contains(cells, rectOf(visible));
+    const isFirst = isSelected && contains(rectOf(visible), { ...cells, endRow: cells.row, endColumn: cells.column });
+    const hasEditor = isFirst && canvas.isEditable();
+    const isWriting = hasEditor && cells.mode === 'editing';
+    return { ...visible, isSelected, hasEditor, isWriting, isClipped: !isWriting && !fits(visible) };
+  });
+  const edited = drawn.find(({ hasEditor }) => hasEditor);
   return (
     <div className={styles.table} style={tracksOf(table)}>
-      {visibleTableCells(table).map((visible) => {
-        const { row, column, cell } = visible;
-        const isSelected = cells !== null && contains(cells, rectOf(visible));
-        const isFirst =
-          isSelected && contains(rectOf(visible), { ...cells, endRow: cells.row, endColumn: cells.column });
-        const hasEditor = isFirst && canvas.isEditable();
-        const isWriting = hasEditor && cells.mode === 'editing';
-        return (
-          <CellView
-            key={`${row}:${column}`}
-            {...visible}
-            isSelected={isSelected}
-            isWriting={isWriting}
-            isClipped={!isWriting && !fits(visible)}
-          >
-            {hasEditor && (
+      {[...Map.groupBy(drawn, ({ row }) => row)].map(([row, inRow]) => (
+        <TableRow
+          key={row}
+          cells={inRow}
+          editor={
+            edited?.row === row &&
+            cells && (
               <CellEditor
-                text={cell.text}
-                isWaiting={!isWriting}
+                text={edited.cell.text}
+                isWaiting={!edited.isWriting}
                 selection={cells}
                 isMoved={chosen?.isMoved === true}
                 onChange={change}
               />
-            )}
-          </CellView>
-        );
-      })}
+            )
+          }
+        />
+      ))}
       {isAlone && !isLocked(node) && canvas.isEditable() && (
         <TableHandles
           table={table}

@@ -1,5 +1,11 @@
 /** Rows grow until their texts fit. They never shrink by themselves, because somebody chose their heights. */
-import { type TableModel, type TableRect, visibleTableCells } from '../../../../shared/board/table/tableModel.ts';
+import {
+  contains,
+  rectOf,
+  type TableRect,
+  type VisibleTableCell,
+  visibleTableCells,
+} from '../../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
 import { onceDrawn } from '../drawnElement.ts';
 import { edgesOf } from './tableEdges.ts';
@@ -17,7 +23,8 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, 
     const edges = edgesOf(table.rowHeights, item.height);
     const heights = table.rowHeights.map((_, row) => (edges[row + 1] ?? 0) - (edges[row] ?? 0));
     const needed = textHeights(element, written);
-    const grown = grownHeights(table, heights, (row, column) => needed.get(`${row}:${column}`) ?? 0);
+    const measured = visibleTableCells(table).filter((cell) => !written || contains(written, rectOf(cell)));
+    const grown = grownHeights(measured, heights, ({ row, column }) => needed.get(`${row}:${column}`) ?? 0);
     const height = Math.ceil(grown.reduce((sum, one) => sum + one, 0));
     if (height <= item.height + 1) return;
     // Tracks keep their scale: a further row has the size 1.
@@ -29,15 +36,16 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, 
 }
 
 function grownHeights(
-  table: TableModel,
+  cells: readonly VisibleTableCell[],
   heights: readonly number[],
-  needed: (row: number, column: number) => number,
+  needed: (cell: VisibleTableCell) => number,
 ): number[] {
   const grown = [...heights];
-  for (const { row, column, rowSpan } of visibleTableCells(table)) {
+  for (const cell of cells) {
+    const { row, rowSpan } = cell;
     const room = grown.slice(row, row + rowSpan).reduce((sum, height) => sum + height, 0);
     const last = row + rowSpan - 1;
-    grown[last] = (grown[last] ?? 0) + Math.max(0, needed(row, column) - room);
+    grown[last] = (grown[last] ?? 0) + Math.max(0, needed(cell) - room);
   }
   return grown;
 }
