@@ -4,9 +4,7 @@ import { ChevronLeft, Redo2, Undo2 } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { PeopleHere } from '../../board/people/PeopleHere.tsx';
-import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/CalendarPage.tsx';
 import { BoardPlanningGanttPage } from '../../documents/planning/chart/GanttPage.tsx';
 import { MobilePlanningView } from '../../documents/planning/phone/MobilePlanningView.tsx';
@@ -24,6 +22,7 @@ import { OpeningFailure } from '../board/OpeningFailure.tsx';
 import { SaveConflict } from '../board/SaveConflict.tsx';
 import { SaveState } from '../board/SaveState.tsx';
 import styles from './PlanningPage.module.css';
+import { travelInPlan } from './planHistory.ts';
 
 export default function PlanningPage({ params }: PageProps) {
   const { id = '' } = params;
@@ -56,8 +55,8 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
       const isField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
       if (isField || !(event.ctrlKey || event.metaKey) || event.altKey) return;
       const key = event.key.toLowerCase();
-      if (key === 'z' && !event.shiftKey) travel(board, 'undo');
-      else if (key === 'y' || (key === 'z' && event.shiftKey)) travel(board, 'redo');
+      if (key === 'z' && !event.shiftKey) travelInPlan(board, 'undo');
+      else if (key === 'y' || (key === 'z' && event.shiftKey)) travelInPlan(board, 'redo');
       else return;
       event.preventDefault();
     };
@@ -93,7 +92,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
             label={t('planning.undo')}
             shortcut="Mod+Z"
             disabled={!canUndo}
-            onClick={() => travel(board, 'undo')}
+            onClick={() => travelInPlan(board, 'undo')}
           />
           <IconButton
             size="sm"
@@ -101,7 +100,7 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
             label={t('planning.redo')}
             shortcut="Mod+Shift+Z"
             disabled={!canRedo}
-            onClick={() => travel(board, 'redo')}
+            onClick={() => travelInPlan(board, 'redo')}
           />
         </span>
       )}
@@ -144,12 +143,4 @@ function Planning({ session, params }: { session: BoardSession; params: PageProp
       )}
     </div>
   );
-}
-
-/** The plan and the board have one history. Here, a step of the board would change what nobody sees, so it is taken back. */
-function travel(board: OpenBoard, way: 'undo' | 'redo'): void {
-  const { planning } = board.store.getState().content;
-  const result = board[way]();
-  const isOfPlan = !isSameValue(planning, board.store.getState().content.planning);
-  if (result?.ok && result.changed && !isOfPlan) board[way === 'undo' ? 'redo' : 'undo']();
 }

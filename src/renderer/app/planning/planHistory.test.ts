@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { travelInPlan } from './planHistory.ts';
+
+test('undo in the schedule takes back its own steps, but none of the board', () => {
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const note = { id: 'note', type: 'textNode', position: { x: 0, y: 0 }, data: {} };
+  const before = board.store.getState().content.planning;
+  board.edit([{ type: 'nodes.add', nodes: [note] }]);
+  board.edit([{ type: 'planning.set', planning: { tasks: [{ id: 'task' }] } }]);
+
+  travelInPlan(board, 'undo');
+  expect(board.store.getState().content.planning).toEqual(before);
+  travelInPlan(board, 'undo');
+  expect(board.store.getState().content.nodes).toHaveLength(1);
+});
