@@ -14,30 +14,38 @@ export interface TilePack {
   tiles: readonly PackedTile[];
 }
 
-/** Smaller packs are written again with the next tiles, so that there are never many of them. */
-const SMALL_PACK_BYTES = 4_000_000;
-const LARGEST_PACK_BYTES = 32_000_000;
-/** Beyond, old packs that hold only a few needed tiles are written anew. */
+/**
+ * Sending a larger one would hold up the window. Smaller ones are written again with the next tiles, so that there are never many
+ * of them.
+ */
+const PACK_BYTES = 4_000_000;
 const MAX_PACKS = 200;
 
-/** Keeps the large packs, and puts all other tiles into new ones. */
+/** Keeps the full packs that are still needed, and puts all other tiles into new ones. */
 export function arrangeTiles(packs: readonly TilePack[], needed: ReadonlyMap<string, number>) {
-  const isNeeded = ({ assetId }: PackedTile) => needed.has(assetId);
-  const large = packs.filter((pack) => sizeOf(pack.tiles) >= SMALL_PACK_BYTES && pack.tiles.some(isNeeded));
-  const kept = large.length > MAX_PACKS ? [] : large;
+  const kept = packs.filter(
+    ({ tiles }) => sizeOf(tiles) >= PACK_BYTES && tiles.some(({ assetId }) => needed.has(assetId)),
+  );
+  const added = fillPacks(kept, needed);
+  // Many old packs may have a single needed tile each.
+  return kept.length + added.length > MAX_PACKS + 1 ? { kept: [], added: fillPacks([], needed) } : { kept, added };
+}
+
+function fillPacks(kept: readonly TilePack[], needed: ReadonlyMap<string, number>): PackedTile[][] {
   const stored = new Set(kept.flatMap(({ tiles }) => tiles.map(({ assetId }) => assetId)));
-  const added: PackedTile[][] = [];
+  const missing = [...needed].flatMap(([assetId, bytes]) => (stored.has(assetId) ? [] : { assetId, bytes }));
+  const packBytes = Math.max(PACK_BYTES, sizeOf(missing) / MAX_PACKS);
+  const packs: PackedTile[][] = [];
   let room = 0;
-  for (const [assetId, bytes] of needed) {
-    if (stored.has(assetId)) continue;
-    if (bytes > room) {
-      added.push([]);
-      room = LARGEST_PACK_BYTES;
+  for (const tile of missing) {
+    if (room <= 0) {
+      packs.push([]);
+      room = packBytes;
     }
-    added.at(-1)?.push({ assetId, bytes });
-    room -= bytes;
+    packs.at(-1)?.push(tile);
+    room -= tile.bytes;
   }
-  return { kept, added };
+  return packs;
 }
 
 export async function packOf(tiles: readonly PackedTile[]): Promise<TilePack> {

@@ -25,8 +25,8 @@ export interface WorkingCopyBase {
 /** Drawing it takes a moment in large documents. */
 const PREVIEW_EVERY_MS = 60_000;
 
-/** A large document would not fit into one message. */
-const MAX_MESSAGE_BYTES = 48_000_000;
+/** The window cannot react while a message is sent. */
+const MAX_MESSAGE_BYTES = 4_000_000;
 
 /** Answers of these channels are records with a code. */
 async function unwrap<Answer extends { ok: boolean }>(call: Promise<Answer>): Promise<Extract<Answer, { ok: true }>> {
