@@ -8,6 +8,7 @@ import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import { createBoardPictures } from './boardPictures.ts';
 import { createPlacedPictures } from './placedPictures.ts';
+import type { PictureUploadClient } from './uploadClient.ts';
 
 const NODE = { id: 'picture', x: 10, y: 20, width: 300, height: 200 };
 const IMAGE = new Blob(['bytes'], { type: 'image/png' });
@@ -66,14 +67,24 @@ function createComputer() {
         tell({ operationId, transferId, assetId, status, errorCode } as AssetLocalFirstResult);
       }
     },
-    async open(nodes: object[] = []) {
+    async open(nodes: object[] = [], uploads: PictureUploadClient | null = null) {
       const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes } });
       const board = createOpenBoard({ boardId: 'b', backEnd });
       const saving = createStore<SavingState>(() => ({ status: 'saved' }));
       const place = { userId: 'u', canvasId: 'cv1_b' };
       const wait = async () => {};
       const saveLocally = async () => true;
-      const pictures = createBoardPictures({ place, board, saving, saveLocally, placed, invoke, onEvent, wait });
+      const pictures = createBoardPictures({
+        place,
+        board,
+        saving,
+        saveLocally,
+        placed,
+        uploads,
+        invoke,
+        onEvent,
+        wait,
+      });
       await pictures.following;
       const show = () => board.edit([{ type: 'nodes.add', nodes: [pictureNode] }]);
       return { board, saving, show, ...pictures, uploads: pictures.assets.uploads };
@@ -138,6 +149,18 @@ it('goes on with the upload of a deleted picture, of which another board may sho
   close();
   await computer.open();
   expect(computer.records.size).toBe(1);
+});
+
+it('takes the upload of a deleted picture to its end where it would not go on by itself', async () => {
+  const { placed, open } = createComputer();
+  placed.note(['unfinished']);
+  const record = { operationId: 'unfinished', transferId: 'transfer', nodeId: NODE.id, state: 'uploading' };
+  const remove = vi.fn(async () => {});
+  const list = async () => ({ records: [record], elsewhere: [] });
+  const client = { list, remove, removesUnfinished: true, onResult: () => () => {} };
+  await open([], client as unknown as PictureUploadClient);
+  expect(remove).toHaveBeenCalledOnce();
+  expect(placed.all().size).toBe(0);
 });
 
 it.each([

@@ -245,7 +245,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     const isOnBoard = (record: UploadRecord) => (isPlaced(record) ? isShown(record) : isNodeThere(record.nodeId));
     const following = left.filter(isOnBoard).map(follow);
     const missing = left.filter((record) => !isOnBoard(record));
-    for (const record of missing.filter(isPlaced)) await letGo(record);
+    following.push(...missing.filter(isPlaced).map((record) => permits.run(() => letGo(record))));
     const lost = missing.filter((record) => !isPlaced(record));
     const areHere = await Promise.all(lost.map((record) => permits.run(() => isStillHere(record))));
     const back = lost.filter((_, index) => areHere[index]);
@@ -278,7 +278,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
   async function letGo(record: UploadRecord): Promise<void> {
     const { state, errorCode, operationId } = record;
     const isEnded = state === 'succeeded_unacked' || (state === 'failed' && failureState(errorCode) === 'failed');
-    if (!isEnded) return;
+    if (!isEnded && !calls.removesUnfinished) return;
     try {
       await calls.remove(record);
       // Not after a failure: the next window would take the picture for a lost one and put it back.

@@ -36,6 +36,8 @@ export interface PictureUploadClient {
   retry(upload: UploadName): Promise<UploadAnswer>;
   /** For a picture that was deleted from its board. */
   remove(upload: UploadName): Promise<unknown>;
+  /** Unfinished uploads go on only when somebody asks: `remove` takes those of deleted pictures to their end as well. */
+  removesUnfinished?: true;
   /** The board is saved with the picture: nothing is left to be done for it. */
   acknowledgeLocalFirstUpload(upload: UploadName): Promise<void>;
   onResult(listener: (result: UploadResult) => void): () => void;

@@ -73,6 +73,7 @@ export function createTeamUploadClient(
     imageOnItsWay: (assetId) => onTheirWay.get(assetId),
     resume: goOn,
     retry: goOn,
+    removesUnfinished: true,
     /** An image without a place on the saved board is abandoned by the server after a day, and forgotten then. */
     async remove({ operationId }) {
       const stage = await protocol.advance(operationId, { resend: false });
