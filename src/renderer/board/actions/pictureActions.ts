@@ -31,12 +31,7 @@ export const PICTURE_ACTIONS: readonly BoardAction[] = [
     group: 'arrange',
     icon: Crop,
     label: 'canvas:picture.crop',
-    visible: (context) =>
-      context.editable &&
-      !context.locked &&
-      onlyPicture(context) !== null &&
-      // Their pictures belong to the organization.
-      context.canvas.assetScope()?.boardOwnership !== 'team',
+    visible: (context) => context.editable && !context.locked && onlyPicture(context) !== null,
     run: ({ canvas, items: [item] }) => item && requestCrop(canvas, item.id),
   },
 ];

@@ -1,14 +1,11 @@
-/** Whose pictures a board shows, and when copied nodes may go on naming the same ones. */
+/** Whose pictures a board shows, and which ones copied nodes name. */
 
 import { assetIdKeys, assetIdListKeys } from '../../../shared/board/assets/boardAssetReferenceKeys.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { isRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../bridge/index.ts';
 
-export type BoardOwnership = 'personal' | 'team';
-
 export interface AssetImportContext {
-  boardOwnership?: BoardOwnership | null;
   teamOrganizationId?: string | null;
   liveBoardId?: string | null;
   canvasId?: string | null;
@@ -16,13 +13,9 @@ export interface AssetImportContext {
   assetReadBoardId?: string | null;
   assetReferencesFresh?: unknown;
   accountScope?: AccountScope | null;
-  teamSameBoardImageReuseEnabled?: unknown;
-  teamAssetAuthorityKind?: string | null;
-  expectedBoardId?: string | null;
 }
 
 export interface AssetImportScope {
-  boardOwnership: BoardOwnership | null;
   teamOrganizationId: string | null;
   originScope: 'shared' | 'local';
   boardId: string | null;
@@ -36,7 +29,6 @@ export function snapshotAssetImportScope(context: AssetImportContext | null | un
   if (!context) return null;
   const { accountScope } = context;
   return {
-    boardOwnership: context.boardOwnership ?? null,
     teamOrganizationId: context.teamOrganizationId ?? null,
     originScope: context.assetReadBoardId ? 'shared' : 'local',
     boardId: context.liveBoardId ?? null,
@@ -79,49 +71,6 @@ export function collectNodeAssetReferences(data: unknown): NodeAssetReference[] 
   };
   visit(data, []);
   return found;
-}
-
-const PICTURE_TYPES: readonly unknown[] = ['image/png', 'image/jpeg', 'image/webp'];
-const CONTENT_ID = /^[0-9a-f]{64}$/;
-
-/** Only pictures whose one asset is the one that they show. */
-export function isSameBoardImageReuseSet(nodes: readonly BoardNode[]): boolean {
-  return nodes.length > 0 && nodes.every(isPlainPicture);
-}
-
-function isPlainPicture({ type, data }: BoardNode): boolean {
-  const [reference, ...others] = collectNodeAssetReferences(data);
-  return (
-    (type === 'referenceNode' || type === 'mediaNode') &&
-    PICTURE_TYPES.includes(data.mimeType) &&
-    others.length === 0 &&
-    reference?.path.join('.') === 'assetId' &&
-    CONTENT_ID.test(reference.sourceAssetId)
-  );
-}
-
-const TEAM_AUTHORITIES: readonly unknown[] = ['team_member', 'external_editor'];
-
-/** The same person in the same sign-in, on the very board that the pictures came from. */
-export function canReuseTeamImagesOnSameBoard(
-  nodes: readonly BoardNode[],
-  source: AssetImportScope | null,
-  target: AssetImportContext | null,
-): boolean {
-  const [from, to] = [source?.accountScope, target?.accountScope];
-  return (
-    target?.boardOwnership === 'team' &&
-    target.teamSameBoardImageReuseEnabled === true &&
-    TEAM_AUTHORITIES.includes(target.teamAssetAuthorityKind) &&
-    source?.boardOwnership === 'team' &&
-    source.boardId !== null &&
-    source.boardId === target.expectedBoardId &&
-    !!from &&
-    !!to &&
-    from.userId === to.userId &&
-    from.generation === to.generation &&
-    isSameBoardImageReuseSet(nodes)
-  );
 }
 
 export interface BoardAssetReferenceClaim {

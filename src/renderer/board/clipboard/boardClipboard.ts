@@ -22,7 +22,6 @@ import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitToWords } from '../text/fitToWords.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText } from '../tools/newNodes.ts';
-import { canReuseTeamImagesOnSameBoard, collectNodeAssetReferences } from './assetImportScope.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { admitDocuments, keepSharedFiles } from './clipboardDocuments.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
@@ -30,7 +29,7 @@ import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import { clipBounds, insertRecords, renewedClip } from './copies.ts';
 import { addFiles } from './files.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
-import { commitClipboardImage, takesClipboardImages } from './pictures.ts';
+import { commitClipboardImage } from './pictures.ts';
 import {
   readClipboardItems,
   readCopiedSystemPicture,
@@ -155,7 +154,6 @@ function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
   if (!table || clipFromHtml(event.clipboardData?.getData('text/html') ?? '')) return null;
   return handleTablePaste({
     event,
-    clipboardRestricted: canvas.assetScope()?.boardOwnership === 'team',
     locked: isLocked(item.node),
     readOnly: !canvas.isEditable(),
     selection: cells.selection,
@@ -193,7 +191,7 @@ async function receive(
   // Also what claims to be no picture: many carry a wrong name or none, and the rest is told.
   const files = (await reading).flatMap(({ blob }) => (blob instanceof File ? blob : []));
   if (files.length) {
-    if (takesClipboardImages(canvas)) await addFiles(canvas, files, at);
+    await addFiles(canvas, files, at);
     return;
   }
   const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
@@ -233,13 +231,6 @@ function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point)
 async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): Promise<void> {
   if (clip.userId !== currentAccount().userId) {
     tellBoard('canvas:notices.copiedByOtherAccount', { type: 'warning' });
-    return;
-  }
-  const showsPictures = clip.nodes.some(({ data }) => collectNodeAssetReferences(data).length > 0);
-  const context = canvas.assetContext();
-  const isTeam = context?.boardOwnership === 'team' || clip.scope?.boardOwnership === 'team';
-  if (showsPictures && isTeam && !canReuseTeamImagesOnSameBoard(clip.nodes, clip.scope, context)) {
-    tellBoard('canvas:notices.team_clipboard_unsupported', { type: 'warning' });
     return;
   }
   const nodes = await prepareNodesForPaste({

@@ -3,11 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
-import {
-  canReuseTeamImagesOnSameBoard,
-  collectNodeAssetReferences,
-  snapshotAssetImportScope,
-} from './assetImportScope.ts';
+import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import {
   admitDocuments,
@@ -154,24 +150,6 @@ test('pictures are found wherever node data names them', () => {
     ['layers.0.maskAssetId', 'b'],
     ['assetIds.0', 'c'],
   ]);
-});
-
-test('a team picture is used again only by the same person in the same sign-in', () => {
-  const picture = node('n', { assetId: 'a'.repeat(64), mimeType: 'image/png' });
-  const context = {
-    boardOwnership: 'team',
-    teamSameBoardImageReuseEnabled: true,
-    teamAssetAuthorityKind: 'team_member',
-    liveBoardId: 'board',
-    expectedBoardId: 'board',
-    accountScope: { userId: 'mina', generation: 1 },
-  } as const;
-  const source = snapshotAssetImportScope(context);
-  expect(canReuseTeamImagesOnSameBoard([picture], source, context)).toBe(true);
-  const again = { ...context, accountScope: { userId: 'mina', generation: 2 } };
-  expect(canReuseTeamImagesOnSameBoard([picture], source, again)).toBe(false);
-  const video = node('n', { assetId: 'a'.repeat(64), mimeType: 'video/mp4' });
-  expect(canReuseTeamImagesOnSameBoard([picture, video], source, context)).toBe(false);
 });
 
 test('nodes follow their edges, beginnings first', () => {

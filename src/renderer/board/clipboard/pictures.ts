@@ -11,8 +11,6 @@ import { preparePictures, type ReadPicture, readPictures, withoutRefused } from 
 import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
 
-export type ClipboardFailure = 'team_clipboard_unsupported' | 'commit_failed';
-
 const GAP = 24;
 /** To the edge of the window, in its pixels. */
 const VIEW_MARGIN = 12;
@@ -186,19 +184,10 @@ async function savedNode(
   }
 }
 
-/** Not on team boards, whose pictures belong to the organization. Says why when the board takes none. */
-export function takesClipboardImages(canvas: BoardCanvasCore): boolean {
-  const isTeam = canvas.assetScope()?.boardOwnership === 'team';
-  if (!isTeam && canvas.isEditable()) return true;
-  const failure: ClipboardFailure = isTeam ? 'team_clipboard_unsupported' : 'commit_failed';
-  tellBoard(`canvas:notices.${failure}`, { type: 'warning' });
-  return false;
-}
-
 export async function commitClipboardImage(
   canvas: BoardCanvasCore,
   { blob, type }: ClipboardItemContent,
   at: Point,
 ): Promise<boolean> {
-  return takesClipboardImages(canvas) && blob !== null && type !== '' && addPictures(canvas, [blob], at);
+  return blob !== null && type !== '' && addPictures(canvas, [blob], at);
 }

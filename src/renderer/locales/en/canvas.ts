@@ -261,7 +261,6 @@ const canvas: English<typeof korean> = {
     teamUploadFolder:
       'The folder that keeps your team’s images until they are uploaded is damaged. Delete files that don’t belong there, such as .DS_Store, from “team-pending-image-replay-v3” in the data folder, then add the image again.',
     picturesPreparing: 'Preparing image {{done}} of {{count}}',
-    team_clipboard_unsupported: 'Images can’t be pasted on team boards. Add them as files instead.',
     copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',
     clipboardClosed: 'Couldn’t read the clipboard. Press Ctrl+V to paste.',
     commit_failed: 'You can’t paste on this board right now.',

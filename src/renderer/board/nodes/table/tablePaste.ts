@@ -3,12 +3,8 @@ import type { TableCommand } from '../../../../shared/board/table/tableCommands.
 import { normalizeTableSelection, type TableModel, type TableRect } from '../../../../shared/board/table/tableModel.ts';
 import { readCells } from './readCells.ts';
 
-export type PasteRefusal = { ok: false; reason: 'team_clipboard_unsupported' };
-
 export interface TablePaste {
   event: Pick<ClipboardEvent, 'clipboardData' | 'defaultPrevented' | 'preventDefault' | 'stopPropagation'>;
-  /** The board takes no files from the clipboard. */
-  clipboardRestricted: boolean;
   locked: boolean;
   readOnly: boolean;
   selection: Partial<TableRect> | null;
@@ -20,14 +16,11 @@ export interface TablePaste {
 }
 
 /** Null when the paste is not the table's, false when it brings no cells, true when they are in the table. */
-export function handleTablePaste(paste: TablePaste): boolean | PasteRefusal | null {
+export function handleTablePaste(paste: TablePaste): boolean | null {
   const { event, selection, table, row, column, nodeId, onTableChange } = paste;
   const transfer = event.clipboardData;
   if (!transfer || event.defaultPrevented) return null;
   const block = readCells(transfer);
-  if (paste.clipboardRestricted && transfer.files.length && !block) {
-    return { ok: false, reason: 'team_clipboard_unsupported' };
-  }
   if (paste.locked || paste.readOnly) return null;
   if (!block) return false;
   const target = normalizeTableSelection(selection ?? { row, column }, table);
