@@ -22,7 +22,7 @@ export function useShortcuts(workspace: Workspace | null): void {
     const onPaste = (event: ClipboardEvent) => {
       if (event.defaultPrevented || isElsewhere(event.target) || !canEdit(workspace)) return;
       event.preventDefault();
-      paste(workspace, event.clipboardData);
+      pasteOnSlide(workspace, event.clipboardData);
     };
     addEventListener('keydown', onKeyDown);
     addEventListener('keyup', onKeyUp);
@@ -48,7 +48,10 @@ function canEdit({ surface, session }: Workspace): boolean {
 }
 
 /** Pictures come from boards and other programs. Copied objects stay in the window. */
-function paste({ commands, insertPictures }: Workspace, transfer: DataTransfer | null): void {
+export function pasteOnSlide(
+  { commands, insertPictures }: { commands: Pick<Workspace['commands'], 'paste'> } & Pick<Workspace, 'insertPictures'>,
+  transfer: Pick<DataTransfer, 'files'> | null,
+): void {
   const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
   void (pictures.length ? insertPictures(pictures) : commands.paste());
 }
