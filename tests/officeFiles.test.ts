@@ -16,6 +16,16 @@ const hangul = (text: string) =>
 
 const cardOf = (page: Page, title: string): Locator => page.locator('.react-flow__node').filter({ hasText: title });
 
+/** Tries again, because a window that has just signed in may still go to the home page by itself. */
+async function showBoard(page: Page, address: string): Promise<void> {
+  await vi.waitFor(async () => {
+    await page.evaluate((hash) => {
+      location.hash = hash;
+    }, address);
+    await cardOf(page, '일정').waitFor({ timeout: 20_000 });
+  }, PATIENCE);
+}
+
 /** Where the program of the system would save. */
 async function openCard(program: Program, card: Locator): Promise<string> {
   const before = (await program.opened()).length;
@@ -51,9 +61,7 @@ test('edits a dropped file in its own program', async () => {
   const [second, elsewhere] = await openProgram({ cloud });
   await second.invoke('auth:signin', ACCOUNT);
   const address = await page.evaluate(() => location.hash);
-  await elsewhere.evaluate((hash) => {
-    location.hash = hash;
-  }, address);
+  await showBoard(elsewhere, address);
   await cardOf(elsewhere, '일정').getByText('버전 1').waitFor(PATIENCE);
 
   const copy = await openCard(program, cardOf(page, '일정'));
@@ -76,10 +84,7 @@ test('edits a dropped file in its own program', async () => {
   // Whoever has signed out and in again can go on with the file.
   await signOut(program);
   await program.invoke('auth:signin', ACCOUNT);
-  await page.evaluate((hash) => {
-    location.hash = hash;
-  }, address);
-  await cardOf(page, '일정').waitFor(PATIENCE);
+  await showBoard(page, address);
   const afterSignIn = await openCard(program, cardOf(page, '일정'));
   expect(afterSignIn).not.toBe(again);
   await copyFile(lastText, afterSignIn);
