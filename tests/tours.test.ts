@@ -177,6 +177,12 @@ describe('a tour of a team', () => {
     const { project, target } = await teamTour('Interrupted');
     const loseLease = () => cloud.sql('update api.vr_sources set session_id = null, lease_expires_at = null');
     const heartbeat = { action: 'heartbeat', projectId: project.id } as const;
+    await cloud.fault({ path: '/api/vr/', effect: 'refuse' });
+    expect(await ann.invoke('vr-builder:team-source', heartbeat)).toMatchObject({ success: false });
+    await cloud.clearFaults();
+    // Nothing was edited, and still the window learns that the server can be reached again.
+    expect(await ask(ann, 'vr-builder:team-source', heartbeat)).toMatchObject({ readOnly: false, error: null });
+
     await loseLease();
     expect(await ask(ann, 'vr-builder:team-source', heartbeat)).toMatchObject({ readOnly: false, error: null });
 

@@ -21,6 +21,7 @@ import {
   isReadOnly,
   isUnreachable,
   noteFailure,
+  noteReachable,
   requireWritable,
   statusOf,
   type VrSourceSession,
@@ -136,7 +137,10 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         return null;
       });
       requireCurrent(session);
-      if (receipt) return extendLease(session, receipt.expiresAt);
+      if (receipt) {
+        noteReachable(session);
+        return extendLease(session, receipt.expiresAt);
+      }
     }
     await takeLeaseAgain(session);
   }

@@ -111,6 +111,11 @@ export function noteFailure(session: VrSourceSession, error: unknown): void {
   if (FINAL_REFUSAL.test(session.error)) endWriting(session);
 }
 
+/** Without an edit to save, nothing else would tell the window that the connection is back. */
+export function noteReachable(session: VrSourceSession): void {
+  if (session.error === SOURCE_UNREACHABLE) session.error = null;
+}
+
 /** No server said no: the next attempt may succeed. */
 export function isUnreachable(error: unknown): boolean {
   if (isUncertain(error) || codeOf(error) === null) return true;
