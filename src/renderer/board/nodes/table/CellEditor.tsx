@@ -59,32 +59,34 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
     onChange({ action: 'change-cells', payload: { text: field.current?.value ?? '' } });
   };
   return (
-    <textarea
-      ref={field}
-      className={styles.editor}
-      rows={1}
-      aria-label={t('table.cellText')}
-      data-own-pointer={isWaiting ? undefined : true}
-      {...{ [WAITING_FIELD]: isWaiting || undefined }}
-      onChange={write}
-      onCompositionStart={() => {
-        isComposing.current = true;
-      }}
-      onCompositionEnd={() => {
-        isComposing.current = false;
-        write();
-      }}
-      onKeyDown={(event) => {
-        if (isWaiting && !isLetter(event.nativeEvent)) return;
-        event.stopPropagation();
-        if (isWaiting) return;
-        const command = tableKeyCommand(event);
-        if (!command) return;
-        event.preventDefault();
-        if (command.type === 'newline') document.execCommand('insertText', false, '\n');
-        else onChange({ action: command.type === 'move' ? command.direction : 'cancel' });
-      }}
-    />
+    <div className={styles.editorFrame}>
+      <textarea
+        ref={field}
+        className={styles.editor}
+        rows={1}
+        aria-label={t('table.cellText')}
+        data-own-pointer={isWaiting ? undefined : true}
+        {...{ [WAITING_FIELD]: isWaiting || undefined }}
+        onChange={write}
+        onCompositionStart={() => {
+          isComposing.current = true;
+        }}
+        onCompositionEnd={() => {
+          isComposing.current = false;
+          write();
+        }}
+        onKeyDown={(event) => {
+          if (isWaiting && !isLetter(event.nativeEvent)) return;
+          event.stopPropagation();
+          if (isWaiting) return;
+          const command = tableKeyCommand(event);
+          if (!command) return;
+          event.preventDefault();
+          if (command.type === 'newline') document.execCommand('insertText', false, '\n');
+          else onChange({ action: command.type === 'move' ? command.direction : 'cancel' });
+        }}
+      />
+    </div>
   );
 }
 

@@ -26,6 +26,7 @@ export const CellView = memo(function CellView(props: CellViewProps) {
       data-cell={`${row}:${column}`}
       data-selected={isSelected || undefined}
       data-clipped={isClipped || undefined}
+      data-writing={isWriting || undefined}
       style={{
         gridArea: `${row + 1} / ${column + 1} / span ${rowSpan} / span ${columnSpan}`,
         alignItems: ALIGN.get(cell.verticalAlign),

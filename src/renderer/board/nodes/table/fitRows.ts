@@ -52,11 +52,11 @@ function grownHeights(
 
 function textHeights(element: Element, only?: TableRect): Map<string | undefined, number> {
   const cells = only ? `[data-cell="${only.row}:${only.column}"]` : '[data-cell]';
-  const texts = element.querySelectorAll<HTMLElement>(`${cells} > :not([data-waiting])`);
+  const texts = element.querySelectorAll<HTMLElement>(`${cells} :is(span, textarea:not([data-waiting]))`);
   return new Map(
-    [...texts].map(({ parentElement, offsetHeight }) => [
-      parentElement?.dataset.cell,
-      offsetHeight && offsetHeight + AROUND,
+    [...texts].map((text) => [
+      text.closest<HTMLElement>('[data-cell]')?.dataset.cell,
+      text.offsetHeight && text.offsetHeight + AROUND,
     ]),
   );
 }
