@@ -9,6 +9,8 @@ import type { Duplex } from 'node:stream';
 export interface CloudUser {
   id: string;
   email: string;
+  /** When the holder of the token last proved who they are, in milliseconds. Missing if the token doesn't say. */
+  signedInAt?: number;
 }
 
 export interface ApiRequest {

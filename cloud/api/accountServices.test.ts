@@ -60,6 +60,22 @@ test('an inquiry is opened once, grows with its messages, and is nobody else’s
   expect((await user.get('/api/support/v1/inquiries')).body.inquiries).toHaveLength(1);
 });
 
+test('an account is deleted only right after a sign-in', async () => {
+  const early = await server.signUp('early@example.com');
+  const ask = (requestKey: string) =>
+    early.post('/api/account/self-delete', { confirmation }, { 'idempotency-key': requestKey });
+  server.clock.time += 300_001;
+  expect(await ask(randomUUID())).toMatchObject({
+    status: 403,
+    body: { error: 'account_self_delete_sign_in_too_old' },
+  });
+  server.clock.time -= 1;
+  const requestKey = randomUUID();
+  expect((await ask(requestKey)).body).toMatchObject({ success: true, replayed: false });
+  server.clock.time += 60_000;
+  expect((await ask(requestKey)).body, 'a repeat after a lost answer').toMatchObject({ success: true, replayed: true });
+});
+
 test('an account is deleted once its open writes have ended', async () => {
   const leaving = await server.signUp('leaving@example.com');
   const lease = { operation: 'project_write', writeId: randomUUID() };

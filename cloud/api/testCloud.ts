@@ -32,11 +32,12 @@ export async function startTestCloud(...families: RouteFamily[]) {
   const clock = { time: Date.UTC(2030, 0, 1) };
   const now = () => clock.time;
   const settings: Record<string, string> = {};
+  const signIns = new Map<string, number>();
   const store = await openObjectStore({ folder: join(folder, 'objects'), database, secretKey, now });
 
   async function verifyToken(token: string): Promise<CloudUser | null> {
     const [user] = await database.sql<CloudUser>('select id, email from auth.users where id::text = $1', [token]);
-    return user ?? null;
+    return user ? { ...user, signedInAt: signIns.get(user.id) } : null;
   }
 
   const server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => {
@@ -77,6 +78,7 @@ export async function startTestCloud(...families: RouteFamily[]) {
         email,
       ]);
       if (!user) throw new Error('No user was made.');
+      signIns.set(user.id, clock.time);
       const authorization = `Bearer ${user.id}`;
       return {
         ...user,

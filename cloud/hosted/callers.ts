@@ -1,3 +1,4 @@
+import { newestSignInSeconds } from '../../src/shared/records/newestSignIn.ts';
 import type { CloudUser } from '../contract.ts';
 import type { Caller, HostedDatabase } from './database/database.ts';
 import type { Tokens } from './tokens.ts';
@@ -24,7 +25,9 @@ export function createCallerReader({
        where s.id = $1 and u.id = $2 and (u.banned_until is null or u.banned_until <= $3)`,
       [claims.session_id, claims.sub, new Date(now())],
     );
-    return user ? { caller: { role: 'authenticated', claims }, user } : { refusal: 'ended' };
+    if (!user) return { refusal: 'ended' };
+    const signedInAt = (newestSignInSeconds(claims.amr) ?? 0) * 1000;
+    return { caller: { role: 'authenticated', claims }, user: { ...user, signedInAt } };
   };
 }
 

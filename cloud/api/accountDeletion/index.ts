@@ -13,6 +13,8 @@ const shape = z.strictObject({
 /** The program may have to ask again for the answer, which it can only as a user who still exists. */
 const GRACE_MS = 60_000;
 const ROUND_MS = 15_000;
+/** An unattended computer that is still signed in must not be enough to delete the account. */
+const MAX_SIGN_IN_AGE_MS = 300_000;
 
 export const family: RouteFamily = {
   name: 'account deletion',
@@ -32,7 +34,11 @@ export const family: RouteFamily = {
              on conflict do nothing returning 1`,
           [requestId, user.id, now],
         );
+        // A repeat is answered however old the sign-in is: by now the user has no way left to sign in again.
         if (taken.length > 0) {
+          if (now.getTime() - (user.signedInAt ?? 0) > MAX_SIGN_IN_AGE_MS) {
+            throw new Refusal(403, 'account_self_delete_sign_in_too_old');
+          }
           await requireNoTeamOfOthers(database, user.id);
           await takeWaysIn(database, user.id);
         }

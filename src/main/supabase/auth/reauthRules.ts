@@ -1,13 +1,13 @@
 /** Whether and how a user has to prove anew who they are. The server decides for itself; this only spares a refusal. */
 import type { User } from '@supabase/supabase-js';
 import type { ReauthState, SocialProvider } from '../../../shared/channels/auth.ts';
+import { newestSignInSeconds } from '../../../shared/records/newestSignIn.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 
 /** A minute less than the server allows, for the way there. */
 const RECENT_AUTH_PROMPT_MAX_AGE_SECONDS = 240;
 /** The server's clock may be ahead. */
 const CLOCK_ALLOWANCE_SECONDS = 30;
-const RECENT_AUTH_ACCEPTED_METHODS: readonly unknown[] = ['password', 'totp', 'oauth', 'sso', 'magiclink'];
 const SOCIAL_PROVIDERS: readonly SocialProvider[] = ['google', 'kakao', 'apple'];
 
 export function isRecentAuthFreshEnough(accessToken: string, now = Date.now()): boolean {
@@ -16,13 +16,8 @@ export function isRecentAuthFreshEnough(accessToken: string, now = Date.now()): 
 }
 
 function recentAuthAgeSeconds(accessToken: string, now: number): number | null {
-  const methods = decodeAccessTokenPayload(accessToken)?.amr;
-  if (!Array.isArray(methods)) return null;
-  const times = methods
-    .filter((entry) => RECENT_AUTH_ACCEPTED_METHODS.includes(String(entry?.method).toLowerCase()))
-    .map((entry) => Number(entry.timestamp))
-    .filter(Number.isSafeInteger);
-  return times.length > 0 ? Math.floor(now / 1000) - Math.max(...times) : null;
+  const signedInAt = newestSignInSeconds(decodeAccessTokenPayload(accessToken)?.amr);
+  return signedInAt === null ? null : Math.floor(now / 1000) - signedInAt;
 }
 
 export function linkedSocialProviders(user: User): SocialProvider[] {

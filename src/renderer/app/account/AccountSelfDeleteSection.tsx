@@ -73,7 +73,12 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
       const answer = await invokeMain('auth:request-self-delete', request);
       if (answer.ok) return null;
       if (!answer.retryWithSameIdempotencyKey) requestKey.current = crypto.randomUUID();
-      return answer;
+      if (answer.code !== 'account_self_delete_sign_in_too_old') return answer;
+      // The clock of this computer is wrong, so only the server noticed.
+      const state = await invokeMain('auth:get-reauth-state');
+      if (!state.ok) return state;
+      setWays(state);
+      return null;
     });
   };
 
