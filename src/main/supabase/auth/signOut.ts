@@ -5,6 +5,7 @@
  */
 import type { AuthCalls, SessionAnswer } from '../../../shared/channels/auth.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { removeFilesOfDeletedAccount } from '../../services/account/deletedAccountFiles.ts';
 import { accountUserId, sessionForPages } from './acceptedSignIn.ts';
 import { broadcastAccountCleanup } from './accountCleanup.ts';
 import { clearAccountSQLite } from './accountLocalRows.ts';
@@ -47,7 +48,9 @@ export async function handleForceSignout(
 
 /** The server has taken the account's deletion. */
 export async function handleAcceptedAccountDeletion(expectedAccountScope: AccountScope): Promise<ForcedSignoutAnswer> {
-  return forceSignoutCurrentAccount({ expectedAccountScope, reason: 'account-deleted' });
+  const answer = await forceSignoutCurrentAccount({ expectedAccountScope, reason: 'account-deleted' });
+  if (answer.ok && expectedAccountScope.userId) await removeFilesOfDeletedAccount(expectedAccountScope.userId);
+  return answer;
 }
 
 /** Never waits for the network or for its turn. */

@@ -1,0 +1,39 @@
+/** Removes what only a deleted account could open again: nobody else would ever see it or free its disk space. */
+import { pause } from '../../../shared/async/pause.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { PATHS } from '../../utils/appPaths.ts';
+import {
+  DRAWING_ACCOUNTS_DIR,
+  DRAWING_TEAM_ACCOUNTS_DIR,
+  drawingAccountStorageKey,
+} from '../drawing/drawingAccountScope.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
+import { accountStorageKey as tourStorageKey } from '../vr/account/vrAccountScope.ts';
+import { accountRootOf as tourFolderOf } from '../vr/account/vrPathBoundary.ts';
+
+const RETRY_MS = 1_000;
+
+/** Call it after the sign-out, when no window writes for the account any more. What cannot be removed is only logged. */
+export async function removeFilesOfDeletedAccount(userId: string): Promise<void> {
+  for (const folder of foldersOf(userId)) {
+    // The last write of a window that was just closed may still be under way.
+    await files
+      .removeDir(folder)
+      .catch(() => pause(RETRY_MS).then(() => files.removeDir(folder)))
+      .catch((error: unknown) => {
+        console.warn('[Auth] Files of a deleted account remain:', codeOf(error) ?? messageOf(error));
+      });
+  }
+}
+
+function foldersOf(userId: string): string[] {
+  const key = drawingAccountStorageKey(userId);
+  return [
+    files.join(PATHS.IMAGE_EDITOR_DRAFT_DIR(), 'accounts', key),
+    files.join(PATHS.DRAWING_DIR(), DRAWING_ACCOUNTS_DIR, key),
+    files.join(PATHS.DRAWING_DIR(), DRAWING_TEAM_ACCOUNTS_DIR, key),
+    tourFolderOf({ storageKey: tourStorageKey(userId) }),
+    files.join(PATHS.FILE_TRANSFER_DIR(), userId),
+    files.join(PATHS.FILE_PREVIEW_DIR(), userId),
+  ];
+}
