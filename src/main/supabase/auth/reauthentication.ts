@@ -16,8 +16,8 @@ import {
 } from './reauthRecords.ts';
 import { isRecentAuthFreshEnough, linkedSocialProviders, reauthMethodOf } from './reauthRules.ts';
 import {
+  endBannedSession,
   isUserBanned,
-  rejectBannedSession,
   repairSupabaseClientForCurrentAccount,
   saveSession,
 } from './sessionRefresh.ts';
@@ -139,7 +139,7 @@ async function provePassword({ user }: AuthSession, password: string): Promise<P
     return { refusal: 'accountChanged' };
   }
   if (!isUserBanned(session.user)) return { session };
-  await rejectBannedSession();
+  await endBannedSession();
   return { refusal: 'banned' };
 }
 

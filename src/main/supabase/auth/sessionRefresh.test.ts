@@ -9,6 +9,7 @@ import { getUserScopedDataContext } from '../userDataClient.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 import { bindAuthPlatform } from './authPlatform.ts';
 import { type AuthSession, authSessionProvider as provider } from './authSessionProvider.ts';
+import { handleReauthenticatePasswordUnlocked } from './reauthentication.ts';
 import { loadPersistedReauthState, loadPersistedSession, savePersistedSession } from './sessionFiles.ts';
 import { ensureFreshSession, initializeAuthStateSyncListener, saveSession } from './sessionRefresh.ts';
 import { startTestBackEnd, testSession } from './testBackEnd.ts';
@@ -121,6 +122,19 @@ describe('a session that cannot be renewed', () => {
       ['auth:cleanup-local', { reason: 'forced-signout' }],
       ['auth:oauth-error', { error: 'account_banned', reauth: false }],
     ]);
+  });
+
+  it('ends in every window when a banned account confirms its password', async () => {
+    const ofBanned = testSession(U, { bannedUntil: '2999-01-01T00:00:00Z' });
+    const user = { ...ofBanned.user, email: 'user@example.com' };
+    signIn(U).user.email = user.email;
+    backEnd.rule = async (call) => (call === 'password' ? { status: 200, body: { ...ofBanned, user } } : null);
+    expect(await handleReauthenticatePasswordUnlocked({ password: 'right' })).toEqual({
+      ok: false,
+      error: 'account_banned',
+    });
+    expect([provider.getCurrentSession(), loadPersistedSession()]).toEqual([null, null]);
+    expect(told).toEqual([['auth:cleanup-local', { reason: 'forced-signout' }]]);
   });
 });
 

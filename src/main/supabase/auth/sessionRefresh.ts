@@ -85,9 +85,7 @@ async function refreshSession(
   }
   if (isUserBanned(renewed.user)) {
     warnBanned('refresh', renewed.user);
-    await rejectBannedSession();
-    // The windows would go on working for an account that nothing is saved for any more.
-    broadcastAccountCleanup({ reason: 'forced-signout' });
+    await endBannedSession();
     tellMainWindow(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'account_banned', reauth: false });
     return null;
   }
@@ -181,6 +179,13 @@ export async function rejectBannedSession(reason = 'account_banned'): Promise<{ 
   }
   if (!provider.isAccountScopeCurrent(scope)) await repairSupabaseClientForCurrentAccount();
   return { ok: false, error: reason };
+}
+
+/** For the account that the windows show. They would go on working while nothing is saved any more. */
+export async function endBannedSession(): Promise<{ ok: false; error: string }> {
+  const refusal = await rejectBannedSession();
+  broadcastAccountCleanup({ reason: 'forced-signout' });
+  return refusal;
 }
 
 /** For a data client that may hold stale tokens or those of another account. */

@@ -18,6 +18,7 @@ import {
 } from './reauthRecords.ts';
 import { clearPersistedSession } from './sessionFiles.ts';
 import {
+  endBannedSession,
   isUserBanned,
   rejectBannedSession,
   repairSupabaseClientForCurrentAccount,
@@ -100,7 +101,7 @@ async function completeReauthentication(tokens: CallbackTokens, expected: Pendin
     return mismatch(hasLeft ? 'auth_account_changed' : 'reauth_account_mismatch');
   }
   if (!session) return refusal(NO_SESSION);
-  if (isUserBanned(session.user)) return rejectBannedSession();
+  if (isUserBanned(session.user)) return endBannedSession();
   const answer = completeAcceptedSignIn(session);
   if (expected.provider !== 'apple') rememberReauthWithoutAppleToken(expected.userId);
   else rememberAppleRevocationGrant(expected.userId, isFreshAppleSignIn(session.user) ? tokens : {});

@@ -29,7 +29,7 @@ export function testSession(userId: string, options: TestSessionOptions = {}): A
   };
 }
 
-/** Renews every session into one named "renewed". */
+/** Renews every session into one named "renewed", and refuses every password that no rule accepts. */
 export async function startTestBackEnd() {
   const backEnd = {
     url: '',
@@ -48,6 +48,11 @@ export async function startTestBackEnd() {
   async function answerSignIn(call: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     let body = '';
     for await (const chunk of request) body += chunk;
+    if (request.url?.endsWith('grant_type=password')) {
+      backEnd.calls.push('password');
+      const { status, body: answer } = (await backEnd.rule('password')) ?? { status: 400, body: {} };
+      return void response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(answer));
+    }
     const token = call === 'token' ? JSON.parse(body).refresh_token : request.headers.authorization?.split('.')[1];
     const { sub: userId, session_id: signInId, name } = JSON.parse(Buffer.from(token, 'base64url').toString());
     backEnd.calls.push(`${call} ${name}`);
