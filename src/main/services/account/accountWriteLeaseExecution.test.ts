@@ -113,6 +113,21 @@ describe('a leased write', () => {
     expect(server.leases.map(({ releasedAs }) => releasedAs)).toEqual(['completed', 'completed', 'completed']);
   });
 
+  it('is refused only as long as the journal cannot record an earlier lease', async () => {
+    const run = startRun();
+    const input = { write, expectedAccountScope: scope() };
+    await run.runProjectWrite(input);
+    const folder = path.join(userDataDir, 'account-write-lease-recovery', U);
+    fs.renameSync(folder, `${folder}-away`);
+    fs.writeFileSync(folder, '');
+    await vi.advanceTimersByTimeAsync(8_000);
+    await expect(run.runProjectWrite(input)).rejects.toMatchObject({ code: 'account_write_lease_release_pending' });
+    fs.rmSync(folder);
+    fs.renameSync(`${folder}-away`, folder);
+    expect(await run.runProjectWrite(input)).toEqual({ success: true, live: true });
+    await vi.waitFor(() => expect(server.leases[0]?.releasedAs).toBe('completed'), { timeout: 60_000 });
+  });
+
   it('runs without lease and journal while they are switched off', async () => {
     const run = startRun({ env: { PROJECT_WRITE_LEASE_ENABLED: 'true' } });
     await run.runAssetWrite({ write, expectedAccountScope: scope() });

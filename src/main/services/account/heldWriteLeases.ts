@@ -113,6 +113,10 @@ export function createHeldWriteLeases(parts: LeaseParts, { holdIdleMs }: { holdI
     }
   }
 
+  function resumeHandoffs(): Promise<Handoff>[] {
+    return [...handoffs.values()].map(({ lease, reason }) => handOff(lease, reason));
+  }
+
   async function handBack(lease: HeldLease, reason: WriteLeaseReleaseReason): Promise<void> {
     const handoff = await handOff(lease, reason);
     if (handoff.ready) await handoff.released;
@@ -128,12 +132,14 @@ export function createHeldWriteLeases(parts: LeaseParts, { holdIdleMs }: { holdI
       for (const lease of takeAll()) await handBack(lease, reason);
     },
     count: () => held.size,
-    /** Waits for the journal, not for the server. False: a hand-back failed, and its lease stays open without a record. */
+    /**
+     * Waits for the journal, not for the server. A hand-back that failed is tried again here: otherwise a disk that was
+     * full for a moment would refuse every write until the program is closed. False: its lease is still without a record.
+     */
     async areHandoffsRecorded(): Promise<boolean> {
-      for (const { result } of handoffs.values()) if (!(await result)?.ready) return false;
-      return true;
+      return (await Promise.all(resumeHandoffs())).every(({ ready }) => ready);
     },
-    resumeHandoffs: (): Promise<Handoff>[] => [...handoffs.values()].map(({ lease, reason }) => handOff(lease, reason)),
+    resumeHandoffs,
   };
 }
 
