@@ -13,6 +13,7 @@ import {
 } from '../../utils/leaseRecoveryJournal.ts';
 
 export const JOURNAL_VERSION = 1;
+export const JOURNAL_DIR_NAME = 'account-write-lease-recovery';
 
 /** The writes that run inside a lease here; the other operations keep journals of their own. */
 export const JOURNALED_OPERATIONS = ['project_write', 'history_write', 'asset_upload'] as const;
@@ -47,7 +48,7 @@ export type ReleasingRecord = Extract<WriteLeaseJournalRecord, { state: 'releasi
 export type AccountWriteLeaseRecoveryJournal = LeaseRecoveryJournal<WriteLeaseJournalRecord>;
 
 const KIND: LeaseJournalKind<WriteLeaseJournalRecord> = {
-  folderName: 'account-write-lease-recovery',
+  folderName: JOURNAL_DIR_NAME,
   record,
   identityKeys: ['version', 'userId', 'writeId', 'operation', 'createdAt'],
   grantKeys: ['releaseCapability', 'expiresAt'],

@@ -7,6 +7,7 @@ import { drawingAccountRoot } from '../drawing/drawingAccountScope.ts';
 import { createImageEditorDraftStore } from '../imageEditor/imageEditorDraftStore.ts';
 import { accountStorageKey } from '../vr/account/vrAccountScope.ts';
 import { accountRootOf } from '../vr/account/vrPathBoundary.ts';
+import { JOURNAL_DIR_NAME } from './accountWriteLeaseRecoveryJournal.ts';
 import { removeFilesOfDeletedAccount } from './deletedAccountFiles.ts';
 
 const LEAVING = '11111111-1111-4111-8111-111111111111';
@@ -27,17 +28,20 @@ it('removes the files of the deleted account and keeps those of others', async (
       drawingAccountRoot({ userId, space: team }),
       accountRootOf({ storageKey: accountStorageKey(userId) }),
       path.join(PATHS.FILE_TRANSFER_DIR(), userId),
+      path.join(userDataFolder, JOURNAL_DIR_NAME, userId),
     ]) {
       fs.mkdirSync(folder, { recursive: true });
       fs.writeFileSync(path.join(folder, 'work.json'), '{}');
     }
   }
+  fs.writeFileSync(path.join(userDataFolder, 'Preferences'), '');
   const storedFiles = () =>
     fs.readdirSync(userDataFolder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile()).length;
 
   const before = storedFiles();
   await removeFilesOfDeletedAccount(LEAVING);
-  expect([before, storedFiles()]).toEqual([10, 5]);
+  expect([before, storedFiles()]).toEqual([13, 8]);
+  expect(fs.readdirSync(path.join(userDataFolder, JOURNAL_DIR_NAME))).toEqual([LEAVING, STAYING]);
   expect(fs.existsSync(drawingAccountRoot({ userId: LEAVING, space: { kind: 'personal' } }))).toBe(false);
   fs.rmSync(userDataFolder, { recursive: true });
 });
