@@ -3,8 +3,9 @@
  * the first wait, so that no request or renewal still under way can bring it back. A write lease that is still held stays
  * in its journal, and the account's next sign-in hands it back.
  */
+import { withDeadline } from '../../../shared/async/deadline.ts';
 import type { AuthCalls, SessionAnswer } from '../../../shared/channels/auth.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { removeFilesOfDeletedAccount } from '../../services/account/deletedAccountFiles.ts';
 import { accountUserId, sessionForPages } from './acceptedSignIn.ts';
 import { broadcastAccountCleanup } from './accountCleanup.ts';
@@ -13,6 +14,13 @@ import { authRepository } from './authRepository.ts';
 import { type AccountScope, authSessionProvider as provider } from './authSessionProvider.ts';
 import { clearPendingReauthOAuth } from './reauthRecords.ts';
 import { repairSupabaseClientForCurrentAccount, saveSession } from './sessionRefresh.ts';
+
+/**
+ * The window goes on showing the account's work until the sign-out is answered. Without a network, the back end's client
+ * tries for half a minute to renew an expired session before it ends it.
+ */
+const SIGN_OUT_LIMIT_MS = 6_000;
+const LATE = 'signout_timeout';
 
 type SignoutAnswer = AuthCalls['auth:signout']['answer'];
 type ForcedSignoutAnswer = AuthCalls['auth:force-signout']['answer'];
@@ -91,10 +99,17 @@ export function handleGetSession(): SessionAnswer {
 
 /** Answers the back end's refusal, or an empty text. */
 async function signOutClient(): Promise<string> {
+  const request = Promise.try(authRepository.signOut);
   try {
-    const { error } = await authRepository.signOut();
+    const { error } = await withDeadline(() => request, { ms: SIGN_OUT_LIMIT_MS, code: LATE });
     return error?.message ?? '';
   } catch (error) {
+    if (codeOf(error) === LATE) void request.catch(() => {}).then(restoreNextAccount);
     return messageOf(error) || 'signout_failed';
   }
+}
+
+/** A late sign-out also ends the session of an account that has signed in since. */
+async function restoreNextAccount(): Promise<void> {
+  if (provider.getCurrentSession()) await repairSupabaseClientForCurrentAccount();
 }
