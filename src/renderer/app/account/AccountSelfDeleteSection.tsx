@@ -54,8 +54,11 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
   const { sending, failure, send } = useSending();
   /** Kept while nobody knows what became of the request: the server then takes a repeat for the same one. */
   const requestKey = useRef(crypto.randomUUID());
+  const isInDoubt = useRef(false);
 
   const proveFirst = async () => {
+    // If the server has accepted the request, the account has no password any more that could be confirmed.
+    if (isInDoubt.current) return requestDeletion();
     let proven = false;
     await send(async () => {
       const state = await invokeMain('auth:get-reauth-state');
@@ -72,9 +75,10 @@ function DeleteAccount({ onClose }: { onClose: () => void }) {
       const request = { confirmation: ACCOUNT_SELF_DELETE_CONFIRMATION, idempotencyKey: requestKey.current };
       const answer = await invokeMain('auth:request-self-delete', request);
       if (answer.ok) return null;
-      if (!answer.retryWithSameIdempotencyKey) requestKey.current = crypto.randomUUID();
+      isInDoubt.current = answer.retryWithSameIdempotencyKey;
+      if (!isInDoubt.current) requestKey.current = crypto.randomUUID();
       if (answer.code !== 'account_self_delete_sign_in_too_old') return answer;
-      // The clock of this computer is wrong, so only the server noticed.
+      // This computer's clock is wrong, or too much time has passed since an earlier request that got lost.
       const state = await invokeMain('auth:get-reauth-state');
       if (!state.ok) return state;
       setWays(state);
