@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { createHelpGuide } from './helpGuide.ts';
 import {
@@ -62,4 +62,22 @@ it('a step that is shown again can be understood again', async () => {
   expect(guide.store.getState()).toMatchObject({ state: { startStep: 1 }, leadsOnTo: 1 });
   guide.finishStep(1);
   expect(guide.store.getState().state?.startStep).toBe(2);
+});
+
+it('saves the progress again after a failure', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const answers = [{ success: false, error: 'offline' }, { success: true }];
+  const saved: unknown[] = [];
+  const invoke = async (channel: string, { helpGuide }: { helpGuide?: { on: boolean } }) => {
+    if (channel === 'help-guide:get') return { success: true, helpGuide: null };
+    saved.push(helpGuide?.on);
+    return answers.shift();
+  };
+  const guide = createHelpGuide('u', { invoke: invoke as unknown as InvokeMain });
+  await guide.load();
+  guide.setOn(false);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(saved).toEqual([false, false]);
 });
