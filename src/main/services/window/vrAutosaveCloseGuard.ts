@@ -25,8 +25,17 @@ export type FlushResult = { success: true } | { success: false; error: string };
 export function installVrAutosaveCloseGuard(window: AppWindow, registry: AppChannels, dialogs: Dialogs): void {
   let closeAllowed = false;
   let flushPending = false;
+  let hasCrashed = false;
+  // A crashed page can't answer. Its window must close anyway, or the builder couldn't be opened again.
+  window.page.on('gone', () => {
+    hasCrashed = true;
+    if (flushPending) window.destroy();
+  });
+  window.page.on('did-finish-load', () => {
+    hasCrashed = false;
+  });
   window.on('close', (request) => {
-    if (closeAllowed) return;
+    if (closeAllowed || hasCrashed) return;
     request.prevent();
     if (!flushPending) void flushThenClose();
   });

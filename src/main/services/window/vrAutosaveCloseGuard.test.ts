@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Dialogs } from '../../../desktop/contract.ts';
+import { createFakeChannels, createFakeWindow } from './fakeWindow.ts';
+import { installVrAutosaveCloseGuard, VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS } from './vrAutosaveCloseGuard.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function setUp() {
+  const fake = createFakeWindow();
+  const { channels, call } = createFakeChannels();
+  const message = vi.fn(async () => 0);
+  installVrAutosaveCloseGuard(fake.window, channels, { message } as unknown as Dialogs);
+  const respond = (answer: object, sender: unknown = fake.page) => {
+    const { requestId } = fake.sent.at(-1)!.payload as { requestId: string };
+    return call('vr-builder:flush-autosave-response', { requestId, ...answer }, sender);
+  };
+  return { ...fake, message, respond };
+}
+
+test('closes once its own page has saved', async () => {
+  const { window, sent, respond } = setUp();
+  window.close();
+  window.close();
+  expect(sent).toHaveLength(1);
+  await respond({ success: true }, {});
+  await respond({ success: true, requestId: 'another' });
+  expect(window.destroyed).toBe(false);
+  await respond({ success: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.destroyed).toBe(true);
+});
+
+test('stays open and tells the user when the page does not answer', async () => {
+  const { window, message } = setUp();
+  window.close();
+  await vi.advanceTimersByTimeAsync(VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS);
+  expect(message).toHaveBeenCalledOnce();
+  expect(window.destroyed).toBe(false);
+});
+
+test.each(['before the close', 'during the close'])('closes when its page has crashed %s', async (moment) => {
+  const { window, page, message } = setUp();
+  if (moment === 'before the close') page.crash();
+  window.close();
+  if (moment === 'during the close') page.crash();
+  expect(window.destroyed).toBe(true);
+  await vi.advanceTimersByTimeAsync(VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS);
+  expect(message).not.toHaveBeenCalled();
+});
