@@ -162,8 +162,9 @@ export function createProgramServices({
       } catch (error) {
         console.warn('[main] historyService.migrate failed:', messageOf(error));
       }
+      // Not caught: without these folders the library can't keep anything, so the start ends with an error.
+      await libraryService.init();
       try {
-        await libraryService.init();
         console.log('[main] libraryService.migrate:', await libraryService.migrate());
       } catch (error) {
         console.warn('[main] libraryService.migrate failed:', messageOf(error));
