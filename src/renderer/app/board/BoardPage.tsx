@@ -44,6 +44,7 @@ export default function BoardPage({ params: { id = '', canvas } }: PageProps) {
     if (isListed) showBoardTab(id);
   }, [id, isListed]);
   useEffect(() => () => leaveBoard(id), [id]);
+  useEffect(() => markStartup('boardAppFirstRender'), []);
 
   if (opening.status === 'opening')
     return <div className={styles.opening} role="status" aria-label={t('list.loading')} />;

@@ -17,6 +17,7 @@ import {
   Table2,
 } from 'lucide-react';
 import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts';
+import { markStartup } from '../../platform/session/startupReport.ts';
 
 export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
   home: { title: 'common:pages.home', icon: House, load: () => import('../../home/HomePage.tsx') },
@@ -30,7 +31,7 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     title: 'common:pages.board',
     icon: Frame,
     ofOne: true,
-    load: () => import('../board/BoardPage.tsx'),
+    load: loadBoardPage,
   },
   pages: {
     title: 'common:pages.pages',
@@ -82,3 +83,10 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     load: () => import('../account/AccountPage.tsx'),
   },
 };
+
+async function loadBoardPage() {
+  markStartup('boardAppLoadStart');
+  const page = await import('../board/BoardPage.tsx');
+  markStartup('boardAppLoaded');
+  return page;
+}

@@ -22,6 +22,7 @@ import {
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
 import type { BoardSessionIdentity, boardSessionFreeze, boardSessions } from '../../platform/closing/index.ts';
+import { markStartup } from '../../platform/session/startupReport.ts';
 import { canReleaseCollaborationHold, decideBoardShareBlocked } from '../access/boardShareGate.ts';
 import { isFinal } from '../live/liveState.ts';
 import type { LiveStorageOptions } from '../live/liveStorage.ts';
@@ -142,7 +143,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const { ownership } = authority;
     const [lastOpen] = wantedCanvas ? [] : await reading.localCanvases(boardId);
     const wanted = wantedCanvas ?? lastOpen?.canvasId ?? null;
+    markStartup('boardBodyReadStart');
     const heard = await reading.readWithTimeout(boardId, { scope, canvasId: wanted, ownership });
+    markStartup('boardBodyReadEnd');
     const answer: ServerAnswer = (await isDeletedUnderEdits(heard, wanted)) ? { kind: 'gone' } : heard;
     const canvasId =
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
