@@ -3,15 +3,21 @@ import { placeOf } from '../pages/navigation.ts';
 
 /** A screen that fails with every frame must not keep the main process writing. */
 const REPORTS_PER_MINUTE = 30;
+/**
+ * The browser reports this while a window is resized, up to once a frame. It is not an error, so it has a limit of its
+ * own: otherwise the real errors of that minute would not be reported.
+ */
+const LAYOUT_NOTICE = 'ResizeObserver loop';
 
-let reports = 0;
+const reports = { errors: 0, notices: 0 };
 
 /** Tells the error log of something that went wrong on this page. */
 export function reportError(error: unknown, context: Record<string, unknown> = {}): void {
-  if (!hasDesktopBridge() || reports >= REPORTS_PER_MINUTE) return;
-  if (reports === 0) setTimeout(() => (reports = 0), 60_000);
-  reports += 1;
   const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
+  const kind = message.includes(LAYOUT_NOTICE) ? 'notices' : 'errors';
+  if (!hasDesktopBridge() || reports[kind] >= REPORTS_PER_MINUTE) return;
+  if (reports[kind] === 0) setTimeout(() => (reports[kind] = 0), 60_000);
+  reports[kind] += 1;
   invokeMain('log:renderer-error', {
     message,
     ...(stack && { stack }),
