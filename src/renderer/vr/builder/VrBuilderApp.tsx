@@ -54,6 +54,12 @@ function Builder() {
 
 /** The main process closes the window only after this page has answered that its edits are saved. */
 function useSavingBeforeClose(): void {
+  useEffect(() => {
+    // Closing the main window also closes this one, without asking. The user has to leave this window for that.
+    const save = () => void tourSession.flush();
+    addEventListener('blur', save);
+    return () => removeEventListener('blur', save);
+  }, []);
   useEffect(
     () =>
       onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) => {
