@@ -2,7 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Application, Power, Updater } from '../../desktop/contract.ts';
 import { makeTestFolder } from '../../desktop/testFolders.ts';
 import { createFakeWindow } from '../services/window/fakeWindow.ts';
-import { createDesktopAutoUpdate, type LaunchOptions } from './desktopAutoUpdate.ts';
+import {
+  CHECK_INTERVAL_MS,
+  createDesktopAutoUpdate,
+  FIRST_CHECK_DELAY_MS,
+  type LaunchOptions,
+} from './desktopAutoUpdate.ts';
 import { createPendingUpdateStore } from './pendingUpdate.ts';
 
 beforeEach(() => {
@@ -100,6 +105,19 @@ test('"Go back" in the close prompt ends the restart; a busy board refuses it', 
   busy.update.checkNow();
   await vi.advanceTimersByTimeAsync(1);
   expect(busy.update.restartNow()).toEqual({ ok: false, reason: 'busy' });
+});
+
+test('a newer release replaces the one that waits, but not during the restart that installs it', async () => {
+  let version = '1.1.0';
+  const { update } = setUp({ check: async () => ({ version, size: 1 }) });
+  update.checkNow();
+  await vi.advanceTimersByTimeAsync(1);
+  version = '1.2.0';
+  update.restartNow();
+  await vi.advanceTimersByTimeAsync(FIRST_CHECK_DELAY_MS);
+  expect(update.getState()).toMatchObject({ status: 'ready', version: '1.1.0', restarting: true });
+  await vi.advanceTimersByTimeAsync(CHECK_INTERVAL_MS);
+  expect(update.getState()).toMatchObject({ status: 'ready', version: '1.2.0', restarting: false });
 });
 
 test('several reasons to check at the same moment read the feed and download once', async () => {

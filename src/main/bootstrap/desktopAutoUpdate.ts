@@ -69,7 +69,10 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
     return reading;
   }
 
-  /** A release that waits gives way only to a newer one. */
+  /**
+   * A release that waits gives way only to a newer one, and not while the program closes to install it: the new download
+   * would delete it, and the program would neither update nor start again.
+   */
   async function readFeed(): Promise<boolean> {
     try {
       const release = await updater.check();
@@ -77,7 +80,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
       const version = validVersion(release?.version);
       if (!version) {
         pending.clear();
-      } else if (state.status !== 'ready' || isNewerVersion(version, String(state.version))) {
+      } else if (state.status !== 'ready' || (!state.restarting && isNewerVersion(version, String(state.version)))) {
         change({ status: 'downloading', version });
         void download(version);
       }
