@@ -1,5 +1,5 @@
 /** The page of the builder window: the list of tours, and the tour that is open. */
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { onMainEvent, sendToMain } from '../../bridge/index.ts';
@@ -15,7 +15,6 @@ import { Workspace } from './Workspace.tsx';
 
 export function VrBuilderApp() {
   const session = useSession();
-  useSavingBeforeClose();
   // The window closes with its account, so there is always somebody signed in soon after its start.
   const userId = session.status === 'signed-in' || session.status === 'locked' ? session.user.id : null;
   return userId && <Builder key={userId} />;
@@ -52,21 +51,12 @@ function Builder() {
   );
 }
 
-/** The main process closes the window only after this page has answered that its edits are saved. */
-function useSavingBeforeClose(): void {
-  useEffect(() => {
-    // Closing the main window also closes this one, without asking. The user has to leave this window for that.
-    const save = () => void tourSession.flush();
-    addEventListener('blur', save);
-    return () => removeEventListener('blur', save);
-  }, []);
-  useEffect(
-    () =>
-      onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) => {
-        const success = await tourSession.flush();
-        const error = tourSession.store.getState().saveError;
-        sendToMain('vr-builder:flush-autosave-response', { requestId, success, ...(error && { error }) });
-      }),
-    [],
-  );
-}
+// The main process closes the window only after this page has answered that its edits are saved. That must work without
+// the components above: React removes them when one of them fails, and the window could never be closed.
+onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) => {
+  const success = await tourSession.flush();
+  const error = tourSession.store.getState().saveError;
+  sendToMain('vr-builder:flush-autosave-response', { requestId, success, ...(error && { error }) });
+});
+// Closing the main window also closes this one, without asking. The user has to leave this window for that.
+addEventListener('blur', () => void tourSession.flush());
