@@ -118,6 +118,19 @@ test('a page that dies while the person is closing lets the window close, after 
   expect(staying.window.destroyed).toBe(false);
 });
 
+test('asks the new page when the page is reloaded during a close', async () => {
+  const { close, respond, lastRequest, emitFromPage, prompts, window } = setUp();
+  await close();
+  const lost = lastRequest();
+  emitFromPage('did-finish-load');
+  expect(lastRequest()).not.toBe(lost);
+  await respond({ ready: true, mainLeaseFence: FENCE });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.destroyed).toBe(true);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(prompts).toEqual([]);
+});
+
 test('a forced exit waits for the page to preserve, but never longer than its one timer', async () => {
   const { close, respond, prompts, exits, sent } = setUp({ prepareForcedExit: () => new Promise(() => undefined) });
   await close();

@@ -320,6 +320,12 @@ export function createNativeWindowCloseHandshake(parts: CloseHandshakeParts) {
         if (state.closed || window.page.destroyed) return;
         state.rendererUnavailable = false;
         state.rendererUnresponsive = false;
+        // A sign-out reloads the page, and the request was lost with the old one. Without another request the window
+        // would stay open for 25 seconds.
+        if (state.pending) {
+          clearTimeout(state.pending.timer);
+          requestDrain(state);
+        }
       });
       return true;
     },
