@@ -19,11 +19,40 @@ import { storedObject } from '../canvas/storedObjects.ts';
 import { DRAFT_INVALID } from '../errorWords.ts';
 import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import { draftElementObjects, draftImagePlaceholder } from './draftObjects.ts';
+import { finishSlideDraftWithRetry, readDraftDocumentMemory, rememberDraftDocument } from './finishDraft.ts';
 
 /** Returns the id of the slides. */
 export async function openDraft(boardId: string, draftId: string, pictureMissing: string): Promise<string> {
-  const ofDraft = { draftId, expectedAccountUserId: currentExpectedUserId() ?? '' };
+  const userId = currentExpectedUserId() ?? '';
+  const ofDraft = { draftId, expectedAccountUserId: userId };
   const claimed = await askDrawings('drawing-document:ai-draft-claim', ofDraft);
+  const documentId =
+    (await slidesMadeBefore(boardId, draftId, userId)) ?? (await makeSlides(boardId, ofDraft, claimed, pictureMissing));
+  rememberDraftDocument(draftId, { userId, documentId });
+  // From here on, the slides stay whatever the server answers: it may have deleted the draft already.
+  const outcome = await finishSlideDraftWithRetry(askDrawings, { ...ofDraft, documentId });
+  if (outcome !== 'failed') rememberDraftDocument(draftId, null);
+  return documentId;
+}
+
+/** Slides that were made of the draft when the server couldn't be told, unless somebody has deleted them. */
+async function slidesMadeBefore(boardId: string, draftId: string, userId: string): Promise<string | null> {
+  const made = readDraftDocumentMemory()[draftId];
+  if (made?.userId !== userId) return null;
+  const request = { documentSpace: drawingSpaceOf(boardId), id: made.documentId };
+  const isThere = await askDrawings('drawing-document:load', request).then(
+    () => true,
+    () => false,
+  );
+  return isThere ? made.documentId : null;
+}
+
+async function makeSlides(
+  boardId: string,
+  ofDraft: { draftId: string; expectedAccountUserId: string },
+  claimed: Awaited<ReturnType<typeof askDrawings<'drawing-document:ai-draft-claim'>>>,
+  pictureMissing: string,
+): Promise<string> {
   const documentSpace = drawingSpaceOf(boardId);
   let created: string | null = null;
   try {
@@ -42,7 +71,6 @@ export async function openDraft(boardId: string, draftId: string, pictureMissing
       afterPageId: claimed.afterPageId,
       isNew,
     });
-    await askDrawings('drawing-document:ai-draft-finish', { ...ofDraft, documentId: document.id });
     return document.id;
   } catch (error) {
     if (created) await askDrawings('drawing-document:delete', { documentSpace, id: created }).catch(() => {});

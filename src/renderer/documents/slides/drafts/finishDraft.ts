@@ -1,0 +1,64 @@
+/** Tells the server which slides an AI draft became. It then deletes the draft, so the slides are the only copy. */
+import { pause } from '../../../../shared/async/pause.ts';
+import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import type { askDrawings } from '../session/drawingCalls.ts';
+
+interface FinishedDraft {
+  draftId: string;
+  documentId: string;
+  expectedAccountUserId: string;
+}
+
+const ATTEMPTS = 3;
+const BASE_DELAY_MS = 1_000;
+
+/** "taken": another computer has opened the draft meanwhile. */
+export async function finishSlideDraftWithRetry(
+  ask: typeof askDrawings,
+  finished: FinishedDraft,
+  sleep = pause,
+): Promise<'done' | 'taken' | 'failed'> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      await ask('drawing-document:ai-draft-finish', finished);
+      return 'done';
+    } catch (error) {
+      const code = codeOf(error);
+      if (code === 'markup_ai_draft_not_claimed') return 'taken';
+      if (code === 'drawing_document_account_changed' || attempt === ATTEMPTS) {
+        console.warn('[slides] the server still keeps a draft that was opened:', messageOf(error));
+        return 'failed';
+      }
+      await sleep(BASE_DELAY_MS * attempt);
+    }
+  }
+}
+
+const MEMORY_KEY = 'sorn.slidesOfDrafts';
+const MOST_DRAFTS = 50;
+
+/** Slides whose draft the server still lists. Without this, opening the draft again would make the slides twice. */
+export function readDraftDocumentMemory(): Record<string, { userId: string; documentId: string }> {
+  try {
+    const stored = Object.entries(recordOf(JSON.parse(localStorage.getItem(MEMORY_KEY) ?? '{}')));
+    const entries = stored.slice(0, MOST_DRAFTS).map(([draftId, entry]) => {
+      const { userId, documentId } = recordOf(entry);
+      return [draftId, { userId: textOf(userId), documentId: textOf(documentId) }] as const;
+    });
+    return Object.fromEntries(
+      entries.filter(([, { userId, documentId }]) => userId && /^drawing_[\w-]{1,120}$/.test(documentId)),
+    );
+  } catch {
+    return {};
+  }
+}
+
+export function rememberDraftDocument(draftId: string, made: { userId: string; documentId: string } | null): void {
+  const { [draftId]: _before, ...others } = readDraftDocumentMemory();
+  try {
+    localStorage.setItem(MEMORY_KEY, JSON.stringify({ ...(made && { [draftId]: made }), ...others }));
+  } catch {
+    // The storage is full. It only matters if the server can't be reached now.
+  }
+}
