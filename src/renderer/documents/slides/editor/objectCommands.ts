@@ -118,8 +118,9 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       const moves: Record<StackDirection, (object: FabricObject, index: number) => number> = {
         front: () => highest,
         back: (_object, index) => lowest + index,
-        forward: (object) => Math.min(highest, canvas.getObjects().indexOf(object) + 1),
-        backward: (object) => Math.max(lowest, canvas.getObjects().indexOf(object) - 1),
+        // Objects that have reached the end keep their order.
+        forward: (object, index) => Math.min(highest - index, canvas.getObjects().indexOf(object) + 1),
+        backward: (object, index) => Math.max(lowest + index, canvas.getObjects().indexOf(object) - 1),
       };
       const inOrder = own.filter((object) => objects.includes(object));
       if (direction === 'forward') inOrder.reverse();
