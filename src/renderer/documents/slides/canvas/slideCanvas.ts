@@ -59,6 +59,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let history: History = createHistory({ objects: [], page: '' });
   /** Rises with every page that is shown: what was loaded for an earlier one is dropped. */
   let showing = 0;
+  /** Rises with every undo and every change: an undo that still loads pictures is dropped then. */
+  let steps = 0;
   /** Objects of two pages are on the canvas for a moment: nothing of that is a change. */
   let isSwapping = false;
   const pageSize = () => page ?? { width: 1, height: 1 };
@@ -119,16 +121,22 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   /** Call it after every change that a user made, once per undo step. */
   function commit(): void {
     if (isSwapping) return;
+    steps += 1;
     refreshLegend();
     if (history.record(stateOf())) ports.onChange();
     ports.onSelection();
     canvas.requestRenderAll();
   }
 
-  async function step(state: ReturnType<History['undo']>): Promise<void> {
+  async function step(direction: 'undo' | 'redo'): Promise<void> {
+    // Leaving a text records a step of its own, so it comes before the history moves.
+    endTextEditing();
+    const state = history[direction]();
     if (!state || !page) return;
     canvas.discardActiveObject();
     const turn = showing;
+    steps += 1;
+    const stepTurn = steps;
     const left = new Map<string, FabricObject[]>();
     const texts = stateOf().objects;
     for (const [index, object] of ownObjects().entries()) {
@@ -144,7 +152,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
         return object;
       }),
     );
-    if (turn !== showing) return;
+    if (turn !== showing || stepTurn !== steps) return;
     page = { ...page, measure: parsedJson(state.page) as DrawingPageMeasure };
     const master = canvas.getObjects().filter(({ sornMasterObject }) => sornMasterObject);
     canvas.remove(...ownObjects(), ...master);
@@ -264,8 +272,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     page: () => page,
     markScale: () => (page ? markScaleOf(page) : 1),
     selected: (): FabricObject[] => canvas.getActiveObjects(),
-    undo: () => step(history.undo()),
-    redo: () => step(history.redo()),
+    undo: () => step('undo'),
+    redo: () => step('redo'),
     canUndo: () => history.canUndo(),
     canRedo: () => history.canRedo(),
     setBackground(background: DrawingBackground): void {
