@@ -233,18 +233,22 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /** A selection of several objects never moves a locked one along. */
-  function dropLockedFromSelection(): void {
+  /** A selection of several objects never moves a locked one along, and never resizes a measure or a callout. */
+  function limitSelection(): void {
     const active = canvas.getActiveObjects();
     if (active.length > 1 && active.some(isLocked)) select(active.filter((object) => !isLocked(object)));
+    const selection = canvas.getActiveObject();
+    if (!(selection instanceof ActiveSelection)) return;
+    const isFixedSize = selection.getObjects().some(({ lockScalingX }) => lockScalingX);
+    selection.set({ hasControls: !isFixedSize });
   }
 
   canvas.on('selection:created', () => {
-    dropLockedFromSelection();
+    limitSelection();
     ports.onSelection();
   });
   canvas.on('selection:updated', () => {
-    dropLockedFromSelection();
+    limitSelection();
     ports.onSelection();
   });
   canvas.on('selection:cleared', ports.onSelection);
