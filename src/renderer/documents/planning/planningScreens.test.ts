@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 import { createQuickTask, type PlanningTask } from '../../../shared/pages/planning/planningTask.ts';
 import { eventDays, milestoneCalendarEntries, weekSegments } from './calendar/monthEntries.ts';
-import { chartRows } from './chart/chartLayout.ts';
+import { chartRows, chartScale } from './chart/chartLayout.ts';
 import { buildGanttPdfSheet, formatGanttPeriod, renderGanttGrid } from './chart/ganttPdfExport.ts';
 import { formatDayRange } from './dayLabels.ts';
 
@@ -103,4 +103,9 @@ test('every task has a row, also if tasks name each other as parents', () => {
     ['a', 0, 0],
     ['b', 1, 0],
   ]);
+});
+
+test('the scale names public holidays', () => {
+  const { bottom } = chartScale({ start: '2026-03-01', end: '2026-03-04' }, 30, 'ko');
+  expect(bottom.map(({ holiday }) => holiday)).toEqual(['independenceMovement', 'substitute', undefined]);
 });

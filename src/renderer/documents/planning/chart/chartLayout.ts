@@ -107,15 +107,16 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
   const width = days.length * dayWidth;
   const shading = dayWidth < WEEKS_FROM ? [] : daysOffRanges(days, dayWidth);
   if (dayWidth >= DAYS_FROM) {
-    const bottom = days.map(
-      (day, index): ScaleCell => ({
+    const bottom = days.map((day, index): ScaleCell => {
+      const holiday = holidayOf(day);
+      return {
         x: index * dayWidth,
         width: dayWidth,
         label: String(Number(day.slice(8))),
         ...(isDayOff(day) && { nonWorking: true }),
-        ...(holidayOf(day) && { title: holidayOf(day) ?? '' }),
-      }),
-    );
+        ...(holiday && { holiday }),
+      };
+    });
     return { top: byMonth(), bottom, shading, width };
   }
   if (dayWidth >= WEEKS_FROM) {
