@@ -62,7 +62,8 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
     setRenaming(null);
     if (!name || name === page.title) return;
     if (page.id !== activePageId) await session.openPage(page.id);
-    await session.updatePage({ pageTitle: name });
+    // A page that can't be opened leaves the last one open, which would get the name.
+    if (session.store.getState().document?.activePageId === page.id) await session.updatePage({ pageTitle: name });
   }
 
   function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {
