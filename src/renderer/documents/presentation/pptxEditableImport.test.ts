@@ -150,6 +150,16 @@ test('converts a crop to pixels of the picture', () => {
   expect([placed.width * placed.scaleX, placed.height * placed.scaleY]).toEqual([picture.width, picture.height]);
 });
 
+test('keeps cells beside a merged one visible when the file leaves out the covered cells', () => {
+  const xml = tableXml([
+    ['a', 'b', 'c'],
+    ['d', 'e'],
+  ]).replace(/<a:tc>(?=(?:(?!<a:tc>).)*<a:t>d<)/, '<a:tc gridSpan="2">');
+  const [table] = only(objectsOf(frameXml('table', xml)), 'table');
+  expect(table?.sornTable.merges).toEqual([{ row: 1, column: 0, rowSpan: 1, columnSpan: 2 }]);
+  expect(table?.sornTable.cells.map((cell) => cell?.text)).toEqual(['a', 'b', 'c', 'd', '', 'e']);
+});
+
 test('converts tables, and creates objects that pages can store', () => {
   const [table] = only(
     objectsOf(

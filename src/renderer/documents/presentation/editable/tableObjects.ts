@@ -21,7 +21,8 @@ export function tableObject(table: TableElement, box: PlacedBox, scale: number):
   if (rows.length > MAX_TABLE_ROWS || colWidths.length > MAX_TABLE_COLUMNS) return undefined;
   const width = sum(colWidths) * scale || box.w;
   const height = sum(rowHeights) * scale || box.h;
-  const cells = rows.flatMap((row) => colWidths.map((_, column) => pageCell(row[column], table, scale)));
+  const placed = rows.map((row) => cellsByColumn(row, colWidths.length));
+  const cells = placed.flatMap((row) => row.map((cell) => pageCell(cell, table, scale)));
   return {
     type: 'table',
     sornTool: 'table',
@@ -29,7 +30,7 @@ export function tableObject(table: TableElement, box: PlacedBox, scale: number):
       rows: rows.length,
       columns: colWidths.length,
       cells,
-      merges: findMerges(rows),
+      merges: findMerges(placed),
       rowHeights: rowHeights.map((track) => track || 1),
       columnWidths: colWidths.map((track) => track || 1),
     }),
@@ -47,11 +48,26 @@ function sum(lengths: readonly number[]): number {
   return lengths.reduce((total, length) => total + length, 0);
 }
 
-function findMerges(rows: TableElement['rows']): TableMerge[] {
+type PlacedCell = TableCell | undefined;
+
+/** Some programs leave out the cells that a merged one covers. The next cell would then lie under it, invisible. */
+function cellsByColumn(row: readonly TableCell[], columnCount: number): PlacedCell[] {
+  const cells = new Array<PlacedCell>(columnCount).fill(undefined);
+  const isComplete = row.length >= columnCount;
+  let column = 0;
+  for (const cell of row) {
+    if (column < columnCount) cells[column] = cell;
+    column += isComplete ? 1 : (cell.gridSpan ?? 1);
+  }
+  return cells;
+}
+
+function findMerges(rows: readonly (readonly PlacedCell[])[]): TableMerge[] {
   return rows.flatMap((row, rowIndex) =>
-    row.flatMap(({ gridSpan = 1, rowSpan = 1, merged }, column) =>
-      !merged && (gridSpan > 1 || rowSpan > 1) ? [{ row: rowIndex, column, rowSpan, columnSpan: gridSpan }] : [],
-    ),
+    row.flatMap((cell, column) => {
+      const { gridSpan = 1, rowSpan = 1, merged = false } = cell ?? {};
+      return !merged && (gridSpan > 1 || rowSpan > 1) ? [{ row: rowIndex, column, rowSpan, columnSpan: gridSpan }] : [];
+    }),
   );
 }
 
