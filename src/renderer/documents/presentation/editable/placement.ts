@@ -53,9 +53,20 @@ function rotate(x: number, y: number, degrees: number): { x: number; y: number }
 export function flattenGroups(elements: readonly SlideElement[]): SlideElement[] {
   return elements.flatMap((element) => {
     if (element.type !== 'group') return [element];
-    const members = element.children.map((child) => ({ ...child, transform: placeInGroup(child.transform, element) }));
-    return flattenGroups(members);
+    return flattenGroups(element.children.map((child) => placeChild(child, element)));
   });
+}
+
+/** Shapes over a chart and the picture of an embedded object have places of their own, which move along. */
+function placeChild(child: SlideElement, group: GroupElement): SlideElement {
+  const placed = <Element extends SlideElement>(element: Element): Element => ({
+    ...element,
+    transform: placeInGroup(element.transform, group),
+  });
+  if (child.type === 'chart' && child.userShapes) return { ...placed(child), userShapes: child.userShapes.map(placed) };
+  if (child.type === 'passthrough' && child.previewPicture)
+    return { ...placed(child), previewPicture: placed(child.previewPicture) };
+  return placed(child);
 }
 
 export function placeInGroup(child: ElementTransform, group: GroupElement): ElementTransform {
