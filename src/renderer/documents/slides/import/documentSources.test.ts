@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
-import { boardDocumentSources, localDocumentSources } from './documentSources.ts';
+import { boardDocumentSources, listLibraryDocuments, localDocumentSources } from './documentSources.ts';
 
 const node = (data: object, type = 'documentFileNode') => ({ id: 'n', type, data }) as unknown as BoardNode;
 
@@ -24,4 +24,20 @@ test('finds the format of library items also where only the extension is stored'
   const item = { id: 'i', assetType: 'Document', assetId: 'a', fileName: null, name: 'Deck', fileExt: '.ppt' };
   const items = [item, { ...item, assetType: 'image' }, { ...item, fileExt: '.dwg' }] as LibraryItem[];
   expect(localDocumentSources(items)).toMatchObject([{ id: 'local:i', name: 'Deck.ppt', extension: 'ppt' }]);
+});
+
+test('lists the documents of a large library to the last one', async () => {
+  const all = Array.from({ length: 450 }, (_, index) => ({
+    id: `${index}`,
+    assetType: 'document',
+    assetId: 'a',
+    name: `${index}.pdf`,
+  }));
+  const invoke = async (_channel: string, { limit, offset }: { limit: number; offset: number }) => ({
+    items: all.slice(offset, offset + limit),
+    total: all.length,
+  });
+  globalThis.tarvexbrdBridge = { invoke, flags: {} } as never;
+  expect((await listLibraryDocuments()).at(-1)?.name).toBe('449.pdf');
+  globalThis.tarvexbrdBridge = undefined;
 });

@@ -22,7 +22,7 @@ export interface DocumentSourceEntry {
 
 const EXTENSIONS = ['pdf', 'ppt', 'pptx'] as const;
 type SlideExtension = (typeof EXTENSIONS)[number];
-const MOST_ITEMS = 200;
+const PAGE = 200;
 
 export function boardDocumentSources(nodes: readonly BoardNode[]): DocumentSourceEntry[] {
   return nodes.flatMap(({ id, type, data }) => {
@@ -84,8 +84,13 @@ export async function listBoardDocuments(boardId: string): Promise<DocumentSourc
 }
 
 export async function listLibraryDocuments(): Promise<DocumentSourceEntry[]> {
-  const { items } = await invokeMain('library:list-items', { filterType: 'document', limit: MOST_ITEMS });
-  return localDocumentSources(items);
+  const items: LibraryItem[] = [];
+  for (;;) {
+    const range = { limit: PAGE, offset: items.length };
+    const page = await invokeMain('library:list-items', { filterType: 'document', ...range });
+    items.push(...page.items);
+    if (page.items.length === 0 || items.length >= page.total) return localDocumentSources(items);
+  }
 }
 
 export async function readDocumentSource(
