@@ -13,6 +13,11 @@ export function eraserTool({ surface, style }: ToolContext): ToolRun {
   const erase = (point: XY) => {
     if (eraseAt(surface, point, eraserRadius(style().strokeWidth) / surface.canvas.getZoom())) hasChanged = true;
   };
+  const finish = () => {
+    isErasing = false;
+    if (hasChanged) surface.commit();
+    hasChanged = false;
+  };
   return {
     down({ point }) {
       isErasing = true;
@@ -21,10 +26,12 @@ export function eraserTool({ surface, style }: ToolContext): ToolRun {
     move({ point }) {
       if (isErasing) erase(point);
     },
-    up() {
-      isErasing = false;
-      if (hasChanged) surface.commit();
-      hasChanged = false;
+    up: finish,
+    // Another tool was chosen in the middle of a stroke: what is erased already has to be saved.
+    cancel() {
+      const wasErasing = isErasing;
+      finish();
+      return wasErasing;
     },
   };
 }
