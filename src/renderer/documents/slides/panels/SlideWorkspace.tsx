@@ -157,6 +157,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           className={styles.stage}
           data-slide-stage
           aria-busy={isBusy || isChanging}
+          onPointerDownCapture={leavePanelField}
           onContextMenu={(event) => {
             event.preventDefault();
             workspace?.editor.selectForMenu(event.nativeEvent);
@@ -209,4 +210,13 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       )}
     </WorkspaceContext>
   );
+}
+
+/**
+ * The canvas selects another object before the browser takes the focus from a field of the panel. What was typed there,
+ * for example the comment of a pin, would be lost or go to the new object.
+ */
+function leavePanelField(): void {
+  const field = document.activeElement;
+  if (field instanceof HTMLElement && field.closest('aside')) field.blur();
 }
