@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
-import type { Point, Size } from '../../../shared/board/model.ts';
+import type { Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
@@ -12,6 +12,7 @@ import { invokeMain } from '../../bridge/index.ts';
 import { type CarriedItem, carriedItems, carriedOnlineItems, fileNameOf, mimeTypeOf } from '../carriedItems.ts';
 import { isLibraryMedia, putMedia } from './libraryMedia.ts';
 import { copyOnlineItem } from './onlineItems.ts';
+import { placesOfMedia, sizeOfRows } from './placesInRows.ts';
 import { type Refusal, showBoard } from './shownBoard.ts';
 
 /** A file comes from the online library and lies in no folder of the user's. */
@@ -24,9 +25,6 @@ interface Arrival {
 
 /** What was chosen together comes one by one, and is put down together. */
 const GATHERING = { delayMs: 80, longestMs: 1_000 };
-/** Of a picture on the board, with the gap to the next. */
-const STEP = 384;
-const LONGEST_ROW = 4;
 
 /** The board on the screen takes what the library sends. */
 export function useShownToLibrary(canvas: BoardCanvasCore): void {
@@ -101,14 +99,10 @@ async function put(canvas: BoardCanvasCore, items: readonly Arriving[], at: Poin
   ];
   canvas.assets.documents?.bring(documents, at, (file) => files.get(file) ?? '');
   const arePlaced = pictures.length > 0 && (await addPictures(canvas, pictures, at));
-  let shift = 0;
+  const places = placesOfMedia(items.filter(isMedia).length, { at, files: files.size }).values();
   return Promise.all(
     items.map(async (item, index) => {
-      if (isMedia(item)) {
-        shift += files.size || shift ? STEP : 0;
-        const place = { x: at.x + shift, y: at.y };
-        return putMedia(canvas, item, place);
-      }
+      if (isMedia(item)) return putMedia(canvas, item, places.next().value ?? at);
       const entry = read[index];
       if (!entry) return 'library_file_missing';
       const isPlaced = isDocument(entry[0]) ? canvas.assets.documents !== undefined : arePlaced;
@@ -133,9 +127,4 @@ async function readFile(item: Arriving): Promise<[File, string] | null> {
     console.warn('[library] a file could not be read:', codeOf(error) ?? messageOf(error));
     return null;
   }
-}
-
-function sizeOfRows(count: number): Size {
-  const columns = Math.min(count, LONGEST_ROW);
-  return { width: columns * STEP, height: Math.ceil(count / LONGEST_ROW) * STEP };
 }
