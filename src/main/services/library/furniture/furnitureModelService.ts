@@ -64,7 +64,10 @@ export function createFurnitureModelService({
     const manifest = normalizeFurnitureModelManifest(document);
     if (!manifest) throw new Error('Furniture 3D manifest is not valid');
     held = manifest;
-    await files.writeFile(copyPath(), JSON.stringify(document));
+    // The copy is for a later start without a connection. A full disk must not hide the models now.
+    await files
+      .writeFile(copyPath(), JSON.stringify(document))
+      .catch((error) => console.warn('[furniture-3d] the list of models could not be kept:', messageOf(error)));
     void removeOldVersions(manifest.version);
     return manifest;
   }

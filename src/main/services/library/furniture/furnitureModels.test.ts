@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, test } from 'vitest';
@@ -61,6 +61,11 @@ it('downloads a model once, verifies it, and serves it without a connection', as
   await writeFile(join(folder, 'v1/chair.glb'), 'a broken chair, as long');
   expect(await start().readModel(CHAIR)).toMatchObject({ ok: false, code: 'furniture_3d_error' });
   expect(await readdir(join(folder, 'v1'))).toEqual([]);
+});
+
+it('shows the models although the list cannot be written to the disk', async () => {
+  await mkdir(join(folder, 'manifest.json'));
+  expect(await start().manifest()).toMatchObject({ ok: true, version: 'v1' });
 });
 
 it('waits a minute after a failure before it asks for the list again', async () => {
