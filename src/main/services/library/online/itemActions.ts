@@ -57,12 +57,12 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
         ...(requestId && { boardTransferRequestId: requestId }),
       };
       const main = getMainWindow();
+      if (!main) return { success: false, error: 'Main window not found' };
       if (!requestId) {
-        if (main) sendEvent(main.page, 'online-library:add-to-canvas', record);
+        sendEvent(main.page, 'online-library:add-to-canvas', record);
         await countCopy();
         return { success: true, assetId, mimeType, fileExt };
       }
-      if (!main) return { success: false, error: 'Main window not found' };
       const transfer = {
         source: sender,
         target: main.page,
