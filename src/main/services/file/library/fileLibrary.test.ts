@@ -182,3 +182,23 @@ test('serves a viewed file in ranges and without scripts, until the account leav
   remote.signOut();
   expect(await ask()).toMatchObject({ status: 404 });
 });
+
+test('two windows can open the same file at once', async () => {
+  const id = randomUUID();
+  remote.objects.set(id, randomBytes(100));
+  const { downloads } = start();
+  const views = createFileViews({
+    ...remote,
+    downloads,
+    folder: join(folder, 'view'),
+    addressOf: (key) => `v://file/${key}`,
+  });
+  const request = { boardId: 'board', id, fileName: 'tour.mp4', fillPreview: false };
+  const opened = [1, 2].map(() => views.start(scope(), request).viewId);
+  const urlOf = (viewId: string) => views.status(scope(), viewId).url ?? '';
+  await expect.poll(() => opened.every(urlOf)).toBe(true);
+  for (const url of opened.map(urlOf)) {
+    expect(await views.handle({ url, method: 'HEAD', headers: {} })).toMatchObject({ status: 200 });
+  }
+  expect(await readdir(join(folder, 'view'))).toHaveLength(1);
+});

@@ -118,11 +118,13 @@ export function createFileViews({
       );
       server.requireScope(scope);
       const known = cache.get(cacheKey);
-      const cached =
-        known?.file === fetched.file ? known : { ...fetched, mime, scope, key: randomBytes(24).toString('hex') };
+      const isKnown = known?.checksumSha256 === fetched.checksumSha256;
+      // Two windows that open a file at once both fetch it. The address that the first one got has to go on working.
+      if (isKnown && known.file !== fetched.file) await files.removeDir(files.dirname(fetched.file)).catch(() => {});
+      const cached = isKnown ? known : { ...fetched, mime, scope, key: randomBytes(24).toString('hex') };
       touch(cacheKey, cached);
       trim(cacheKey);
-      const { file, sizeBytes } = fetched;
+      const { file, sizeBytes } = cached;
       Object.assign(view, { state: 'ready', bytes: sizeBytes, sizeBytes, mime, url: addressOf(cached.key) });
       if (fillPreview && kind === 'image') onViewed?.(scope, { boardId, id, fileName }, { file, sizeBytes });
     } catch (error) {
