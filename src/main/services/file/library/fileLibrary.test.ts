@@ -113,6 +113,31 @@ test('cancels a transfer whose admission got lost on the way back', async () => 
   expect((await library.snapshot(remote.userId, false)).transfers).toEqual([]);
 });
 
+test('cancels an upload whose last part arrives while the cancellation is saved', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const part = Promise.withResolvers<void>();
+  remote.hooks.onPart = () => part.promise;
+  const journal = createTransferJournal(join(folder, 'journal'));
+  const library = createFileLibrary({
+    ...{ ...remote, pollMs: 10, unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')) },
+    journal: {
+      ...journal,
+      async put(record) {
+        if (record.intent === 'cancel') {
+          part.resolve();
+          await new Promise((resolve) => setTimeout(resolve, 50));
+        }
+        await journal.put(record);
+      },
+    },
+  });
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(library, 'uploading');
+  await library.action(scope(), id, 'cancel');
+  await uploadUntil(library, 'cancelled');
+  expect(remote.asked).not.toContain('complete');
+});
+
 test('a close stops uploads, and the next start goes on', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();

@@ -242,6 +242,8 @@ export function createUploads({
       if (action === 'cancel') {
         if (!canCancel(task)) throw codedError('file_library_completion_in_progress');
         record.intent = 'cancel';
+        // Before the record is saved: the attempt could meanwhile complete the upload, and the file would appear anyway.
+        task.stop?.abort();
       } else if (action === 'pause') {
         if (!isMoving(task) || !canCancel(task)) throw codedError('file_library_action_invalid');
         record.paused = true;
@@ -256,7 +258,6 @@ export function createUploads({
       record.paused = false;
       await save(task);
       task.scope = server.requireScope(scope);
-      task.stop?.abort();
       queue(task);
       pump();
     },
