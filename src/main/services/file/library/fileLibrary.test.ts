@@ -138,6 +138,14 @@ test('cancels an upload whose last part arrives while the cancellation is saved'
   expect(remote.asked).not.toContain('complete');
 });
 
+test('an upload whose record was refused does not block the close', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  const files = { ...PLACE, categoryId: 'not an id', paths: [path] };
+  await expect(library.enqueue(scope(), files)).rejects.toThrow();
+  expect(await library.prepareForShutdown(Date.now() + 3000)).toEqual({ ready: true });
+});
+
 test('a close stops uploads, and the next start goes on', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();

@@ -212,7 +212,11 @@ export function createUploads({
             ...{ lastErrorCode: null, paused: false },
           };
           const task = taskFrom(record, scope);
-          await save(task);
+          await save(task).catch((error) => {
+            // It is not in the queue, so the close must not try to save it again, and fail again.
+            unsaved.delete(record.id);
+            throw error;
+          });
           server.requireScope(scope);
           queue(task);
           tasks.set(record.id, task);
