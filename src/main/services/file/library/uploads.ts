@@ -241,6 +241,8 @@ export function createUploads({
         if (!record.terminal) throw codedError('file_library_upload_not_terminal');
         await journal.remove(record.userId, id);
         tasks.delete(id);
+        // The last answer of the server may still name it, and it would appear as an upload of another computer.
+        remote.uploads.delete(id);
         return;
       }
       if (action === 'cancel') {
