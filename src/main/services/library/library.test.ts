@@ -31,6 +31,7 @@ let user: string | null;
 let download: (url: string, file: string) => Promise<void>;
 let main: ReturnType<typeof createFakeWindow>;
 let library: ReturnType<typeof createLibraryCoordinator>;
+let relay: ReturnType<typeof createBoardCanvasTransferRelay>;
 const changed = vi.fn();
 
 beforeEach(async () => {
@@ -55,12 +56,13 @@ afterEach(() => {
 });
 
 function open() {
+  relay = createBoardCanvasTransferRelay();
   return createLibraryCoordinator({
     repository: createLibraryRepository(db, { download: (url, file) => download(url, file) }),
     currentUser: () => user,
     getMainWindow: () => main.window,
     notifyLibraryWindow: changed,
-    relay: createBoardCanvasTransferRelay(),
+    relay,
     host: {} as never,
   });
 }
@@ -234,6 +236,20 @@ test('an item goes to the main window as it is stored, and its outcome comes bac
   expect(await send()).toEqual({ success: true, requestId: boardTransferRequestId });
   expect(main.sent).toMatchObject([{ channel: 'library:add-to-canvas', payload: { name: 'Sofa' } }]);
   expect(await send()).toEqual({ success: false, error: 'board_import_request_rejected' });
+});
+
+test('a video that takes minutes to upload is not reported as failed', async () => {
+  await ask('library:save-item', sofa('a'));
+  vi.useFakeTimers();
+  const asking = createFakeWindow();
+  const requestId = 'request_0123456789';
+  await ask('library:send-to-board', { id: 'a', boardTransferRequestId: requestId }, { sender: asking.page });
+  const say = (outcome: object) => relay.handleBoardCanvasTransferResult({ requestId, ...outcome }, main.page as never);
+  say({ started: true });
+  vi.advanceTimersByTime(120_000);
+  say({ success: true });
+  vi.useRealTimers();
+  expect(asking.sent.map(({ payload }) => payload)).toEqual([{ requestId, success: true }]);
 });
 
 test('only the page that was asked can answer, and silence is an answer in the end', async () => {

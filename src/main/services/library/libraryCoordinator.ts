@@ -240,7 +240,9 @@ export function createLibraryCoordinator(parts: LibraryCoordinatorParts): Librar
       const requestId = normalizeBoardCanvasTransferRequestId(request.boardTransferRequestId);
       const main = getMainWindow();
       if (!main) return { success: false, error: 'Main window not found' };
-      if (requestId && !relay.registerPendingBoardCanvasTransfer(requestId, { source: sender, target: main.page })) {
+      // The time limit ends with the start message: a video is uploaded before it is placed, which can take minutes.
+      const transfer = { source: sender, target: main.page, handoffStartGuard: true };
+      if (requestId && !relay.registerPendingBoardCanvasTransfer(requestId, transfer)) {
         return { success: false, error: 'board_import_request_rejected' };
       }
       try {

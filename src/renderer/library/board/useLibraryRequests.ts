@@ -12,13 +12,13 @@ import { putOnShownBoard, type Refusal } from './shownBoard.ts';
 
 export function useLibraryRequests(): void {
   useMainEvent('library:add-to-canvas', async ({ boardTransferRequestId: requestId, ...item }) => {
+    if (requestId) reportStart(requestId);
     report(requestId, await putOnShownBoard(item));
   });
   useMainEvent('online-library:add-to-canvas', async (item) => {
     const { boardTransferRequestId: requestId } = item;
     if (!('_onlineLibraryCopyIntent' in item)) return report(requestId, await placeCopiedItem(item));
-    // The asking window waits from now on, however long the picture takes.
-    sendToMain('library:add-to-canvas-result', { requestId: item.boardTransferRequestId, started: true });
+    reportStart(item.boardTransferRequestId);
     report(requestId, await copyOnlineItem(item.itemId));
   });
   useMainEvent('library:open-project-request', ({ boardId }) => openPage('board', { id: boardId }));
@@ -31,6 +31,11 @@ export function useLibraryRequests(): void {
     const rows = items.sort((a, b) => editedAt(b.board) - editedAt(a.board)).map(catalogRowOf);
     sendToMain('library:project-catalog-reply', { requestId, userId: currentExpectedUserId(), rows });
   });
+}
+
+/** The asking window waits from now on, however long the file takes. */
+function reportStart(requestId: string): void {
+  sendToMain('library:add-to-canvas-result', { requestId, started: true });
 }
 
 function report(requestId: string | undefined, refusal: Refusal): void {
