@@ -140,6 +140,7 @@ const fileLibrary: English<typeof korean> = {
     format: 'This file format is not supported.',
     name: 'The file name contains characters that are not allowed.',
     tooLarge: 'The file is too large. The limit is 2 GB.',
+    tooLargeHere: 'The file is too large to open here. Open it in another program.',
     denied: 'You are not allowed to add or change files in this project.',
     damaged: 'The file was damaged on its way. Try again.',
     gone: 'The file was deleted, or you no longer have access to it.',
