@@ -80,12 +80,18 @@ export function libraryErrorText(code: string | null): string {
   return textOf(ERROR_TEXTS[code ?? ''] ?? 'fileLibrary:errors.unknown');
 }
 
-/** For something that the user has asked for. Returns null after a failure, which a notice has explained. */
+/**
+ * For something that the user has asked for. Returns null after a failure, which a notice has explained, and for a download
+ * that the user has cancelled in the list of transfers.
+ */
 export async function orNotice<Result>(work: Promise<Result>): Promise<Result | null> {
   try {
     return await work;
   } catch (error) {
-    addToast({ type: 'error', message: libraryErrorText(codeOf(error)), replaceKey: 'file-library' });
+    const code = codeOf(error);
+    if (code !== 'file_library_download_cancelled') {
+      addToast({ type: 'error', message: libraryErrorText(code), replaceKey: 'file-library' });
+    }
     return null;
   }
 }
