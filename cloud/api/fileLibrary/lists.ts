@@ -226,19 +226,22 @@ async function copyFiles(
   { boardId, ids, targetBoardId }: z.infer<typeof copies>,
 ) {
   await requireWritable(database, user, targetBoardId);
-  const copied: string[] = [];
-  for (const source of ids) {
-    await requireFile(database, user, boardId, source);
-    const id = randomUUID();
-    await database.sql(
-      `insert into api.file_library_files
-         (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
-       select $1, object_id, $3, case when board_id = $3 then category_id end, name, size_bytes, checksum_sha256,
-         has_preview, $4
-       from api.file_library_files where id = $2`,
-      [id, source, targetBoardId, user.id],
-    );
-    copied.push(id);
-  }
-  return { ids: copied };
+  // All or none: after a failure the user copies the same files again.
+  return database.transaction(async (transaction) => {
+    const copied: string[] = [];
+    for (const source of ids) {
+      await requireFile(transaction, user, boardId, source);
+      const id = randomUUID();
+      await transaction.sql(
+        `insert into api.file_library_files
+           (id, object_id, board_id, category_id, name, size_bytes, checksum_sha256, has_preview, created_by)
+         select $1, object_id, $3, case when board_id = $3 then category_id end, name, size_bytes, checksum_sha256,
+           has_preview, $4
+         from api.file_library_files where id = $2`,
+        [id, source, targetBoardId, user.id],
+      );
+      copied.push(id);
+    }
+    return { ids: copied };
+  });
 }
