@@ -9,15 +9,18 @@ interface World {
   /** What the back end answers for the board. */
   row?: { data: object | null; error: object | null };
   isCurrent?: boolean;
+  /** Why there is no session. */
+  failure?: 'auth_required' | 'auth_unavailable';
   env?: Record<string, string>;
 }
 
-function ask(request: object, { signedIn = MINA, row, isCurrent = true, env = {} }: World = {}) {
+function ask(request: object, { signedIn = MINA, row, isCurrent = true, failure, env = {} }: World = {}) {
   const query: Record<string, unknown> = { maybeSingle: async () => row ?? { data: { id: 'b' }, error: null } };
   for (const step of ['from', 'select', 'eq', 'is']) query[step] = () => query;
   const scope = { userId: MINA, generation: 1 };
   return requireBoardImportTarget(request, signedIn, {
-    getContext: async () => ({ client: query as never, userId: MINA, expectedAccountScope: scope }),
+    getContext: async () =>
+      failure ? { error: failure } : { client: query as never, userId: MINA, expectedAccountScope: scope },
     clientOf: () => query as never,
     isCurrent: () => isCurrent,
     listTeamBoards: async () => [{ boards: [{ id: TEAM_BOARD }] }] as never,
@@ -39,6 +42,8 @@ test.for<[string, object, World, string]>([
   ['an account that left meanwhile', own, { isCurrent: false }, 'board_import_account_changed'],
   ['a board of somebody else', own, { row: { data: null, error: null } }, 'board_import_board_read_only'],
   ['a back end that does not answer', own, { row: { data: null, error: {} } }, 'board_import_target_unconfirmed'],
+  ['a session that has ended', own, { failure: 'auth_required' }, 'board_import_account_changed'],
+  ['a session that waits for a connection', own, { failure: 'auth_unavailable' }, 'board_import_target_unconfirmed'],
   ['a team board without teams', team, {}, 'board_import_board_read_only'],
   [
     'a foreign team board',

@@ -36,6 +36,8 @@ export async function requireBoardImportTarget(
   if (!boardId || !userId || !signedInUserId) throw codedError('board_import_scope_required');
   if (userId !== signedInUserId) throw codedError('board_import_account_changed');
   const context = await getContext();
+  // Without a connection an expired session can't be renewed. The window then places the picture itself.
+  if (context.error === 'auth_unavailable') throw codedError('board_import_target_unconfirmed');
   if (context.error) throw codedError('board_import_account_changed');
   const { expectedAccountScope: scope } = context;
   const requireCurrent = () => {
