@@ -11,6 +11,7 @@ import { noteAssetOwner } from '../file/assets/assetOwners.ts';
 import { createFakeWindow } from '../window/fakeWindow.ts';
 import { createBoardCanvasTransferRelay } from './boardCanvasTransferRelay.ts';
 import { createLibraryCoordinator } from './libraryCoordinator.ts';
+import { exportLibraryFile } from './libraryExport.ts';
 import { ensureLibraryFolders } from './libraryFiles.ts';
 import { createLibraryRepository } from './libraryRepository.ts';
 import { createLibraryWindowKeeper } from './libraryWindow.ts';
@@ -225,6 +226,14 @@ test('a download that breaks off leaves no half of a file, and the next one goes
   expect(await ask('library:download-online-item', request)).toMatchObject({ success: true });
   expect(await ask('library:download-online-item', request)).toMatchObject({ error: 'already_exists' });
   expect(kept()).toEqual(['chair.glb']);
+});
+
+test('offers a file name that every system can store', async () => {
+  const save = vi.fn(async () => null);
+  const host = { dialogs: { save }, windows: { fromPage: () => null } };
+  const stored = { filePath: path.join(PATHS.ASSET_DIR(), `${SOFA}.png`), ext: '.png', dir: PATHS.ASSET_DIR() };
+  await exportLibraryFile(stored, { defaultName: 'Sofa 1/2.png' }, { sender: main.page as never }, host as never);
+  expect(save).toHaveBeenCalledWith(expect.objectContaining({ defaultPath: 'Sofa 1 2.png' }));
 });
 
 test('an item goes to the main window as it is stored, and its outcome comes back once', async () => {

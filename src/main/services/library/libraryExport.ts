@@ -16,9 +16,10 @@ export async function exportLibraryFile(
   { sender }: Pick<ChannelEvent, 'sender'>,
   { dialogs, windows }: DialogHost,
 ): Promise<Call['answer']> {
-  let offered = { resolved: { copyFrom: filePath } as ResolvedDownload, name: defaultName || `asset${ext}`, ext };
+  const given = plainFileName(defaultName ?? '');
+  let offered = { resolved: { copyFrom: filePath } as ResolvedDownload, name: given || `asset${ext}`, ext };
   if (ext.toLowerCase() === '.webp') {
-    const prepared = await prepareImageDownload({ copyFrom: filePath }, defaultName || 'asset.webp');
+    const prepared = await prepareImageDownload({ copyFrom: filePath }, given || 'asset.webp');
     const { resolved, defaultName: name, converted } = prepared;
     if (converted) offered = { resolved, name, ext: files.extname(name) };
   }
@@ -31,4 +32,9 @@ export async function exportLibraryFile(
   await saveBeside(target, offered.resolved);
   noteChosenFiles(target);
   return { saved: true, filePath: target, fileName: files.basename(target) };
+}
+
+/** Users name items freely: "Sofa 1/2" would open the save dialog in a folder "Sofa 1". */
+export function plainFileName(name: string): string {
+  return name.replace(/[\\/:*?"<>|\p{Cc}]+/gu, ' ').trim();
 }

@@ -10,6 +10,7 @@ import { noteChosenFiles } from '../../file/localFileAccess.ts';
 import { saveBeside } from '../../file/saveBeside.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { type BoardCanvasTransferRelay, normalizeBoardCanvasTransferRequestId } from '../boardCanvasTransferRelay.ts';
+import { plainFileName } from '../libraryExport.ts';
 import type { requireBoardImportTarget } from './boardImportTarget.ts';
 import { createMaterializer, type MaterializeParts } from './materialize.ts';
 import { getExtensionFromKey } from './mediaCache.ts';
@@ -130,7 +131,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
 
 /** The item's own name, since keys are often nothing but an id. */
 function offeredName(name: string, key: string): string {
-  const plain = name.replace(/[\\/:*?"<>|\p{Cc}]+/gu, ' ').trim();
+  const plain = plainFileName(name);
   return plain ? `${plain}${getExtensionFromKey(key)}` : files.basename(key);
 }
 
