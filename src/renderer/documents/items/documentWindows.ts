@@ -22,7 +22,9 @@ export function openSlideWindow(boardId: string, { id: documentId, title }: Name
 
 /** The window makes new slides of a PDF or a presentation in the library. */
 export function openLibraryFileAsSlides(boardId: string, item: { id: string; fileName: string }) {
-  const { id: libraryItemId, fileName } = item;
+  const { id: libraryItemId } = item;
+  // Users name items freely, but a slash would be refused as a path.
+  const fileName = item.fileName.replaceAll('/', ' ');
   const request = { action: 'library', space: 'personal', boardId, libraryItemId, fileName } as const;
   return attempt(() => invokeMain('library:open-slide-document', request));
 }
