@@ -2,15 +2,19 @@ import { LayoutGrid } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
+import { getLibraryAssetType } from '../../../shared/library/libraryTypePolicy.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { Button, Dialog, Message, Skeleton } from '../../ui/index.ts';
 import { mimeTypeOf } from '../carriedItems.ts';
 import styles from './ItemView.module.css';
+import { useThumbnail } from './thumbnails.ts';
 
-/** The whole picture, for a closer look. */
+/** The whole picture, for a closer look. Of a video, a 3D model or a document, the one on its card. */
 export function ItemView({ item, onPut, onClose }: { item: LibraryItem; onPut: () => void; onClose: () => void }) {
   const { t } = useTranslation('library');
-  const address = useWholePicture(item);
+  const whole = useWholePicture(item);
+  const small = useThumbnail(item.id);
+  const address = whole || small || (whole === null ? small : whole);
   return (
     <Dialog
       open
@@ -39,16 +43,20 @@ export function ItemView({ item, onPut, onClose }: { item: LibraryItem; onPut: (
   );
 }
 
-/** Undefined until it is known. */
-function useWholePicture({ assetId, fileExt, mimeType }: LibraryItem): string | null | undefined {
+/** Undefined until it is known; null for other files. */
+function useWholePicture(item: LibraryItem): string | null | undefined {
+  const { assetId, fileExt, mimeType } = item;
+  const isImage = getLibraryAssetType({ ...item }) === 'image';
   const [address, setAddress] = useState<string | null>();
   useEffect(() => {
     let made: string | null = null;
     let isShown = true;
     const read = async () => {
-      const file = assetId ? await invokeMain('library:read-asset', { assetId, fileExt }) : null;
+      // A video can be as large as the memory of the window.
+      if (!assetId || !isImage) return null;
+      const file = await invokeMain('library:read-asset', { assetId, fileExt });
+      if (!isShown || !file.success || !('buffer' in file) || !file.buffer) return null;
       const type = mimeTypeOf({ mimeType, fileExt });
-      if (!isShown || !file?.success || !('buffer' in file) || !file.buffer || !type.startsWith('image/')) return null;
       made = URL.createObjectURL(new Blob([Uint8Array.from(file.buffer)], { type }));
       return made;
     };
@@ -59,6 +67,6 @@ function useWholePicture({ assetId, fileExt, mimeType }: LibraryItem): string | 
       isShown = false;
       if (made) URL.revokeObjectURL(made);
     };
-  }, [assetId, fileExt, mimeType]);
+  }, [assetId, fileExt, mimeType, isImage]);
   return address;
 }
