@@ -71,9 +71,10 @@ export function compareWithSource(
   const hash = contentHash(local);
   const sourceHash = contentHash(source.project);
   if (hash === sourceHash) return 'same';
+  // Nothing was ever saved to this cloud copy, for example because the earlier one was deleted. It must not empty the tour.
+  if (source.revision === 0) return 'edited';
   // The program ended after its save had reached the cloud, and before it heard of that.
   if (sourceHash === binding?.sentContentHash) return 'edited';
   if (hash === binding?.savedContentHash) return 'outdated';
-  // Revision 0 is a cloud copy that nothing was ever saved to.
-  return source.revision === 0 || source.revision === binding?.revision ? 'edited' : 'conflict';
+  return source.revision === binding?.revision ? 'edited' : 'conflict';
 }

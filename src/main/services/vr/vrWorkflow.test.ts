@@ -1,0 +1,85 @@
+/** Tours with a cloud copy, against a server that holds the copies in memory. */
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import { setUpVrAccount } from './testVrAccount.ts';
+import { createVrWorkflowHandlers } from './vrWorkflow.ts';
+
+interface Source {
+  project: object;
+  revision: number;
+  sessionId: string | null;
+}
+interface Sent {
+  action: string;
+  projectId: string;
+  sessionId: string;
+  project: object;
+}
+
+const server = vi.hoisted(() => ({
+  sources: new Map<string, Source>(),
+  isOnline: true,
+  /** A save waits for it. */
+  saving: Promise.resolve(),
+}));
+
+async function answer({ action, projectId, sessionId, project }: Sent): Promise<object> {
+  if (!server.isOnline) throw new TypeError('fetch failed');
+  if (action === 'list') return { projects: [] };
+  if (action === 'create') server.sources.set(projectId, { project, revision: 0, sessionId: null });
+  const source = server.sources.get(projectId);
+  if (!source) throw codedError('vr_personal_source_not_found', { status: 404 });
+  const isFree = source.sessionId === null || source.sessionId === sessionId;
+  if (action === 'acquire' && isFree) source.sessionId = sessionId;
+  if (action === 'release' && isFree) source.sessionId = null;
+  if (action === 'save') {
+    await server.saving;
+    Object.assign(source, { project, revision: source.revision + 1 });
+  }
+  if (action === 'delete') {
+    if (!isFree) throw codedError('vr_personal_source_lease_required', { status: 409 });
+    server.sources.delete(projectId);
+  }
+  const expiresAt = new Date(Date.now() + 120_000).toISOString();
+  return { ...source, projectId, acquired: isFree, expiresAt, deleted: true };
+}
+
+vi.mock('../ai/server/paidAiServerClient.ts', async (original) => ({
+  ...(await original<object>()),
+  requestJson: async (_path: string, { body }: { body: Sent }) => ({ success: true, receipt: await answer(body) }),
+}));
+
+setUpVrAccount();
+let tours: ReturnType<typeof createVrWorkflowHandlers>;
+beforeEach(() => {
+  Object.assign(server, { sources: new Map(), isOnline: true, saving: Promise.resolve() });
+  // Nothing here opens a dialog.
+  tours = createVrWorkflowHandlers({} as never, { VR_PERSONAL_SOURCE_ENABLED: '1' });
+});
+afterEach(() => run(() => tours.onWindowClosed()));
+
+const run = <Result>(work: () => Promise<Result>) => tours.runVrAccountOperation(work);
+
+/** With a copy in the cloud, and closed. */
+async function publishedTour(title: string): Promise<string> {
+  return run(async () => {
+    const { project } = await tours.create({ title, persist: true });
+    await tours.syncPersonalPublishSource({ projectId: project.id });
+    return project.id;
+  });
+}
+const titleOf = async (projectId: string) => (await run(() => tours.load({ projectId }))).project.title;
+
+it('publishes a tour again whose cloud copy was deleted on another computer', async () => {
+  const projectId = await publishedTour('Loft');
+  server.sources.clear();
+  await run(() => tours.syncPersonalPublishSource({ projectId }));
+  expect(server.sources.get(projectId)).toMatchObject({ revision: 1, project: { title: 'Loft' } });
+});
+
+it('keeps a tour whose new cloud copy is still empty', async () => {
+  const projectId = await publishedTour('Loft');
+  const seed = { id: projectId, schemaVersion: 1, title: '', scenes: {}, sceneOrder: [] };
+  server.sources.set(projectId, { project: seed, revision: 0, sessionId: null });
+  expect(await titleOf(projectId)).toBe('Loft');
+});
