@@ -83,3 +83,10 @@ it('keeps a tour whose new cloud copy is still empty', async () => {
   server.sources.set(projectId, { project: seed, revision: 0, sessionId: null });
   expect(await titleOf(projectId)).toBe('Loft');
 });
+
+it('copies a tour without keeping others from editing it', async () => {
+  const projectId = await publishedTour('Loft');
+  await publishedTour('Attic');
+  await run(() => tours.duplicate({ projectId }));
+  expect(server.sources.get(projectId)?.sessionId).toBeNull();
+});

@@ -77,6 +77,13 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     }
   }
 
+  /** The newest version of a tour that only is read. Nobody is kept from editing it. */
+  async function bringHere(projectId: string): Promise<void> {
+    if (personal.has(projectId)) return;
+    await loadPersonal(projectId, { readOnly: true });
+    await personal.leave(projectId);
+  }
+
   /** The window offers what only a running session can do. */
   function withManaged<Answer extends { project: VrProject }>(answer: Answer): Answer {
     const { id, personalSource } = answer.project;
@@ -219,7 +226,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
         const target = await teamTargetOf(sent);
         if (target && !isStranded(teamSources.localProjectId(target))) return duplicateTeam(target);
         if (target) return local.duplicateProject(teamSources.localProjectId(target));
-        await loadPersonal(sent.projectId);
+        await bringHere(sent.projectId);
         return local.duplicateProject(sent.projectId);
       }),
 
@@ -263,6 +270,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       const id = cleanString(project?.id, '');
       requirePersonal({ projectId: id });
       await ensureWritable(id);
+      await bringHere(sourceProjectId);
       const merged = await local.importProjectAsType({ project, sourceProjectId });
       sessionsOf(id)?.noteDirty(merged.project);
       return merged;
