@@ -90,3 +90,32 @@ it('copies a tour without keeping others from editing it', async () => {
   await run(() => tours.duplicate({ projectId }));
   expect(server.sources.get(projectId)?.sessionId).toBeNull();
 });
+
+it('keeps a tour open that was opened again while its last edits were sent', async () => {
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  let finishSave = () => {};
+  server.saving = new Promise((resolve) => {
+    finishSave = resolve;
+  });
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  const released = run(() => tours.teamSource({ action: 'release', projectId }));
+  expect(await titleOf(projectId)).toBe('Attic');
+  finishSave();
+  await released;
+  expect(await run(() => tours.teamSource({ action: 'status', projectId }))).toMatchObject({ readOnly: false });
+});
+
+it('releases a tour that was left offline once its edits are in the cloud', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  server.isOnline = false;
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  await expect(run(() => tours.teamSource({ action: 'release', projectId }))).rejects.toThrow('fetch failed');
+  server.isOnline = true;
+  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.waitFor(() =>
+    expect(server.sources.get(projectId)).toMatchObject({ sessionId: null, project: { title: 'Attic' } }),
+  );
+});

@@ -121,6 +121,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
         if (session.leaseUntil === 0) return;
         await keepLease(session);
         await save(session);
+        if (session.leaving) await leave(session.localId);
       });
     } catch (error) {
       noteFailure(session, error);
@@ -231,11 +232,14 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       return statusOf(session);
     },
 
-    /** Fails while edits are not in the cloud yet; `leave` does not. */
+    /** Fails while edits are not in the cloud yet. The session then ends as soon as a later attempt has sent them. */
     async release(localId: string): Promise<{ released: true }> {
       const session = find(localId);
-      if (session) await save(session);
-      await leave(localId);
+      if (!session) return { released: true };
+      session.leaving = true;
+      await save(session);
+      // The user may have opened the tour again meanwhile.
+      if (session.leaving) await leave(localId);
       return { released: true };
     },
 
