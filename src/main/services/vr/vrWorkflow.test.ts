@@ -119,3 +119,20 @@ it('releases a tour that was left offline once its edits are in the cloud', asyn
     expect(server.sources.get(projectId)).toMatchObject({ sessionId: null, project: { title: 'Attic' } }),
   );
 });
+
+it('deletes offline what is only on this computer', async () => {
+  const published = await publishedTour('Loft');
+  const { project } = await run(() => tours.create({ title: 'Sketch', persist: true }));
+  server.isOnline = false;
+  expect(await run(() => tours.remove({ projectId: project.id }))).toMatchObject({ deleted: true });
+  await expect(run(() => tours.remove({ projectId: published }))).rejects.toThrow('fetch failed');
+});
+
+it('does not delete a tour that is edited on another computer', async () => {
+  const projectId = await publishedTour('Loft');
+  Object.assign(server.sources.get(projectId) ?? {}, { sessionId: crypto.randomUUID() });
+  await expect(run(() => tours.remove({ projectId }))).rejects.toMatchObject({
+    code: 'vr_personal_source_lease_required',
+  });
+  expect(await titleOf(projectId)).toBe('Loft');
+});

@@ -137,9 +137,12 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     active.forget(projectId);
     await personal.leave(projectId);
     if (hasPersonalCloud()) {
+      const stored = await local.loadProject(projectId).catch(() => null);
+      const isOnlyHere = stored !== null && !stored.project.personalSource;
       await personal.remove({ projectId }).catch((error) => {
-        // While the server can't be reached, the tour would come back from there.
-        if (!isDefinite(error)) throw error;
+        // The tour would come back from the cloud while it is edited on another computer or the server can't be reached.
+        const isEdited = /_lease_required$/.test(codeOf(error) ?? '');
+        if (isEdited || !(isDefinite(error) || isOnlyHere)) throw error;
       });
     }
     return local.deleteProject(projectId);

@@ -248,7 +248,10 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       const localId = family.localProjectId(target);
       await turns.run(keyOf(localId), async () => {
         const session = find(localId);
-        await client.delete({ ...target, sessionId: session?.sessionId ?? randomUUID() });
+        const local = await readLocalCopy(localId);
+        // After a crash, the lease is still that of the session before.
+        const { sessionId = randomUUID() } = session ?? (local && family.bindingOf(local, target)) ?? {};
+        await client.delete({ ...target, sessionId });
         if (session) await end(Object.assign(session, { leaseUntil: 0 }));
       });
     },
