@@ -73,7 +73,8 @@ export function TypeChoice() {
           {
             entries: [
               { label: t('types.create'), icon: Plus, run: create },
-              { label: t('types.merge'), icon: Combine, run: () => setMerging(true) },
+              // The main process merges only into tours of the user's own.
+              !project.teamSource && { label: t('types.merge'), icon: Combine, run: () => setMerging(true) },
               { label: t('types.rename'), icon: Pencil, run: () => setNaming(true) },
               place > 0 && { label: t('types.moveUp'), icon: ChevronUp, run: () => edit(moveType(typeId, -1)) },
               place < types.length - 1 && {
