@@ -65,6 +65,13 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
     const { project: fresh, status } = answerOf(await invokeMain('vr-builder:team-source', sent));
     if (fresh) tourSession.open({ ...status, project: fresh });
   };
+  const sendAgain = async () => {
+    try {
+      answerOf(await invokeMain('vr-builder:team-source', { action: 'flush', projectId: project.id }));
+    } finally {
+      await tourSession.refreshSource();
+    }
+  };
   const giveUp = async () => {
     const isAgreed = await confirm({
       title: t('source.giveUpTitle'),
@@ -85,6 +92,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
       <p>
         {t(`source.problems.${isSelf ? 'self' : problem}`, { name })}
         {problem === 'refused' && saveError && ` ${failureText(saveError)}`}
+        {problem === 'unsent' && source.error && ` ${failureText(source.error)}`}
       </p>
       <Button size="sm" busy={isBusy} onClick={() => void run(copy)}>
         {t('source.copy')}
@@ -104,7 +112,12 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
           </Button>
         </>
       )}
-      {!isConflict && problem !== 'refused' && (
+      {problem === 'unsent' && (
+        <Button size="sm" busy={isBusy} onClick={() => void run(sendAgain)}>
+          {t('common:actions.retry')}
+        </Button>
+      )}
+      {!isConflict && problem !== 'refused' && problem !== 'unsent' && (
         <Button size="sm" busy={isBusy} onClick={() => void run(() => onOpen(target))}>
           {t('source.check')}
         </Button>

@@ -1,6 +1,7 @@
 import type { SourceStatus } from './tour/tourSession.ts';
 
-export type SourceProblem = 'conflict' | 'personal-conflict' | 'editor' | 'offline' | 'read-only' | 'refused';
+export type SourceProblem =
+  'conflict' | 'personal-conflict' | 'editor' | 'offline' | 'read-only' | 'refused' | 'unsent';
 
 const CONFLICTS: Readonly<Record<string, SourceProblem>> = {
   vr_team_source_local_conflict: 'conflict',
@@ -10,11 +11,13 @@ const CONFLICTS: Readonly<Record<string, SourceProblem>> = {
 
 /** What stands between the user and saving, the most pressing first. Null while all is well. */
 export function sourceProblemOf(
-  { readOnly, error, editor }: SourceStatus,
+  { readOnly, error, editor, dirty }: SourceStatus,
   saveError: string | null,
 ): SourceProblem | null {
   const known = error ? CONFLICTS[error] : undefined;
   if (known) return known;
   if (readOnly) return editor ? 'editor' : 'read-only';
-  return saveError ? 'refused' : null;
+  if (saveError) return 'refused';
+  // Saved on this computer, but colleagues don't get it, for example because a file is too large for the cloud.
+  return error && dirty ? 'unsent' : null;
 }
