@@ -27,6 +27,9 @@ it('keeps only harmless declarations of a style', () => {
 test.each([
   ['a <b>b</b> ', 'a b'],
   ['<div><p>one&nbsp;1</p><p> </p><p>two</p></div>', 'one 1\ntwo'],
+  ['one<div>two</div>', 'one\ntwo'],
+  ['one<div><br></div>', 'one'],
+  ['one<br>two', 'one\ntwo'],
   [' ', ''],
 ])('reads the text of %s', (html, text) => {
   expect(vrInfoHtmlToText(html)).toBe(text);

@@ -14,7 +14,7 @@ const ALLOWED_PROPERTIES = new Set(
 );
 const ALLOWED_VALUE = /^[\w\s#.,%()+-]{1,120}$/;
 const FORBIDDEN_VALUE = /(url|expression)\s*\(|javascript:|[\\<>@]/i;
-const BLOCKS = 'p, div, li, h1, h2, h3, h4, blockquote';
+const LINES = 'p, div, li, h1, h2, h3, h4, blockquote, br';
 
 const SETTINGS: Config = {
   ALLOWED_TAGS,
@@ -61,15 +61,18 @@ export function sanitizeVrInlineStyle(style: unknown): string {
     .join('; ');
 }
 
-/** One line for each innermost block. */
+/** One line for each innermost block. Browsers leave the first line that somebody types outside of any block. */
 export function vrInfoHtmlToText(html: unknown): string {
   if (typeof html !== 'string' || !html.trim() || typeof DOMParser === 'undefined') return '';
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  const blocks = [...body.querySelectorAll(BLOCKS)];
-  if (blocks.length === 0) return (body.textContent ?? '').trim();
-  return blocks
-    .filter((block) => !block.querySelector(BLOCKS))
-    .map((block) => (block.textContent ?? '').replaceAll('\u00a0', ' ').trim())
+  for (const element of body.querySelectorAll(LINES)) {
+    element.before('\n');
+    element.after('\n');
+  }
+  return (body.textContent ?? '')
+    .replaceAll('\u00a0', ' ')
+    .split('\n')
+    .map((line) => line.trim())
     .filter(Boolean)
     .join('\n');
 }
