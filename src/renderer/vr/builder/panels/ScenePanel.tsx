@@ -8,6 +8,7 @@ import {
   normalizeSceneYawLimits,
   normalizeVrInitialView,
   VR_MAX_INDIVIDUAL_OPTIONS,
+  type VrIndividualOption,
   type VrSceneYawLimits,
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { Button, IconButton, TextField } from '../../../ui/index.ts';
@@ -47,8 +48,14 @@ export function ScenePanel() {
         };
       }),
     );
-  const setOptions = (options: typeof individualOptions, name?: string) =>
-    edit(patchScene(sceneId, { individualOptions: options }), name);
+  // From the current options: others may be edited while a panorama is imported.
+  const setOptions = (change: (options: readonly VrIndividualOption[]) => VrIndividualOption[], name?: string) =>
+    edit(
+      updateScene(sceneId, (current) => ({ ...current, individualOptions: change(current.individualOptions) })),
+      name,
+    );
+  const patchOption = (id: string, patch: Partial<VrIndividualOption>, name?: string) =>
+    setOptions((options) => options.map((option) => (option.id === id ? { ...option, ...patch } : option)), name);
 
   return (
     <>
@@ -137,26 +144,20 @@ export function ScenePanel() {
       </Section>
       <Section title={t('scene.options')}>
         <p className={styles.note}>{t('scene.optionsNote')}</p>
-        {individualOptions.map((option, place) => (
+        {individualOptions.map((option) => (
           <div key={option.id}>
-            <ImageRow
-              name={option.name}
-              image={option.image}
-              onChange={(image) => setOptions(individualOptions.with(place, { ...option, image }))}
-            />
+            <ImageRow name={option.name} image={option.image} onChange={(image) => patchOption(option.id, { image })} />
             <div className={styles.row}>
               <TextField
                 aria-label={t('scene.optionName')}
                 value={option.name}
-                onChange={(name) =>
-                  setOptions(individualOptions.with(place, { ...option, name }), `option ${option.id}`)
-                }
+                onChange={(name) => patchOption(option.id, { name }, `option ${option.id}`)}
               />
               <IconButton
                 icon={Trash2}
                 size="sm"
                 label={t('scene.removeOption', { name: option.name })}
-                onClick={() => setOptions(individualOptions.toSpliced(place, 1))}
+                onClick={() => setOptions((options) => options.filter(({ id }) => id !== option.id))}
               />
             </div>
           </div>
@@ -167,7 +168,7 @@ export function ScenePanel() {
             icon={Plus}
             onClick={() => {
               const name = defaultIndividualOptionName(individualOptions.length);
-              setOptions([...individualOptions, createVrIndividualOption({ name })]);
+              setOptions((options) => [...options, createVrIndividualOption({ name })]);
             }}
           >
             {t('scene.addOption')}
