@@ -67,8 +67,11 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
       showScene(id) {
         select(null);
         showScene(id);
-        const scene = id === null ? undefined : memberOf(project.scenes, id);
-        if (scene?.typeId) setTypeId(scene.typeId);
+        const nextTypeId = id === null ? null : memberOf(project.scenes, id)?.typeId;
+        if (!nextTypeId || nextTypeId === typeId) return;
+        setTypeId(nextTypeId);
+        // New scenes join this type.
+        tourSession.edit((current) => ({ ...current, activeTypeId: nextTypeId }));
       },
       selection,
       select,
