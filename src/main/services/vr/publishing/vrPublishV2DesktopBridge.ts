@@ -124,7 +124,10 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
   }
 
   return Object.freeze({
-    listPinnedAssetIds: incremental.listPinnedAssetIds,
+    /** What unfinished publications still need, which the clean-up must keep. */
+    async listPinnedAssetIds(): Promise<readonly string[]> {
+      return [...(await incremental.listPinnedAssetIds()), ...(await operation.listPinnedAssetIds())];
+    },
 
     /** For the program itself: the pages of the user, or of a team. */
     async publishedPages(organizationId?: string): Promise<VrPublishedPage[]> {
@@ -327,7 +330,8 @@ function readInput<Schema extends z.ZodType>(schema: Schema, sent: unknown): z.o
 }
 
 function safeError(error: unknown): Failure {
-  const code = codeOf(error) ?? messageOf(error);
+  // A tour that can't be sent to its copy in the cloud, mostly because it is open or newer on another computer.
+  const code = (codeOf(error) ?? messageOf(error)).replace(/^vr_(?=(personal|team)_source_)/, 'vr_publish_');
   if (SAFE_CODE.test(code)) return { success: false, code };
   console.warn('[vr] publishing failed:', code);
   return { success: false, code: 'vr_publish_desktop_failed' };

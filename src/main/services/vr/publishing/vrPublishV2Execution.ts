@@ -9,6 +9,8 @@ import { repeatWhenUncertain } from '../../../../shared/errors/uncertainFailure.
 import { textOf } from '../../../../shared/vr/values.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { acquireWriteLease, releaseWriteLease } from '../../account/accountWriteLeaseClient.ts';
+import { requireVrAccountContext } from '../account/vrAccountScope.ts';
+import { collectImportedProjectAssetIds } from '../projects/vrProjectReferences.ts';
 import { isTemporary } from './publishFailures.ts';
 import type { OnPublishProgress, SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
@@ -278,6 +280,17 @@ export function createVrPublishV2Execution({
 
     async hasAnyPending(scope: AccountScope): Promise<boolean> {
       return (await journal.list(scope.userId ?? '')).length > 0;
+    },
+
+    /** The files that the unfinished publications of the account are built from again. */
+    async listPinnedAssetIds(): Promise<string[]> {
+      const userId = requireVrAccountContext().fence.userId ?? '';
+      const pinned: string[] = [];
+      for (const { idempotencyKey } of await journal.list(userId)) {
+        const snapshot = await journal.readSnapshot(userId, idempotencyKey);
+        pinned.push(...collectImportedProjectAssetIds(JSON.parse(Buffer.from(snapshot).toString('utf8'))));
+      }
+      return pinned;
     },
 
     /** Before and after the uploads there is nothing to cancel. */

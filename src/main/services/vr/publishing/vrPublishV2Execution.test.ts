@@ -1,0 +1,27 @@
+import { randomUUID } from 'node:crypto';
+import { expect, it } from 'vitest';
+import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
+import { runVrAccountOperation } from '../account/vrAccountScope.ts';
+import { setUpVrAccount, USERS } from '../testVrAccount.ts';
+import { createVrPublishV2Execution } from './vrPublishV2Execution.ts';
+import { CURRENT_VIEWER_VERSION } from './vrPublishV2Package.ts';
+import { createVrPublishV2RecoveryJournal } from './vrPublishV2RecoveryJournal.ts';
+
+setUpVrAccount();
+
+it('names the files that an interrupted publication needs, although its tour may have changed', () =>
+  runVrAccountOperation(async () => {
+    const { listPinnedAssetIds } = createVrPublishV2Execution({ syncPersonalSource: async () => {} });
+    expect(await listPinnedAssetIds()).toEqual([]);
+    const [userId, idempotencyKey, projectId] = [USERS[0], randomUUID(), 'vr_project_a'];
+    const tour = createPublicVrProjectConfig({ id: projectId, scenes: { s: { image: { assetId: 'vr_asset_a' } } } });
+    const journal = createVrPublishV2RecoveryJournal();
+    await journal.storeSnapshot(userId, idempotencyKey, Buffer.from(JSON.stringify(tour)));
+    await journal.persist({
+      ...{ version: 2, viewerVersion: CURRENT_VIEWER_VERSION, state: 'intent' },
+      ...{ userId, idempotencyKey, projectId, slug: 'my-loft', months: 3 },
+      ...{ operationId: null, manifestFingerprint: null, finalizeRequestId: null, claimId: null },
+      createdAt: new Date().toISOString(),
+    });
+    expect(await listPinnedAssetIds()).toEqual(['vr_asset_a']);
+  }));
