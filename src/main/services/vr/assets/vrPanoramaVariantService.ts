@@ -36,6 +36,7 @@ import {
 export type PanoramaInput = string | Uint8Array;
 
 interface SourceImage {
+  bytes: number;
   format: SourceFormat;
   width: number;
   height: number;
@@ -44,7 +45,6 @@ interface SourceImage {
 interface StagedSource extends SourceImage {
   path: string;
   sha256: string;
-  bytes: number;
 }
 
 const DISK_SAFETY_BYTES = 64 * 1024 * 1024;
@@ -92,7 +92,7 @@ async function readSourceImage(input: PanoramaInput): Promise<SourceImage> {
   if (!isSupportedFormat(format) || pages !== 1) throw codedError('vr_panorama_type_unsupported');
   const { width, height } = header.autoOrient;
   if (!(width >= 2 && height >= 1)) throw codedError('vr_panorama_dimensions_unavailable');
-  return { format, width, height };
+  return { bytes, format, width, height };
 }
 
 async function sizeOfFile(path: string): Promise<number> {
@@ -114,14 +114,17 @@ async function openImage(input: PanoramaInput): Promise<Sharp> {
   return sharp(input, OPEN_OPTIONS);
 }
 
-async function requireDiskCapacity(folder: string, { width, height }: SourceImage): Promise<void> {
+async function requireDiskCapacity(folder: string, { bytes, width, height }: SourceImage): Promise<void> {
   const space = await files.statFs(folder);
-  const required = 5 * width * height + DISK_SAFETY_BYTES;
+  const required = bytes + 5 * width * height + DISK_SAFETY_BYTES;
   if (space && space.bavail * space.bsize < required) throw codedError('vr_panorama_disk_space_insufficient');
 }
 
 /** All variants are made from this copy, so they show the same picture whatever happens to the user's file. */
-async function stageExactSource(input: PanoramaInput, path: string): Promise<Omit<StagedSource, keyof SourceImage>> {
+async function stageExactSource(
+  input: PanoramaInput,
+  path: string,
+): Promise<Pick<StagedSource, 'path' | 'sha256' | 'bytes'>> {
   if (typeof input === 'string') {
     const before = await files.lstat(input);
     await files.copyFile(input, path);
