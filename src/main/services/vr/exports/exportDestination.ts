@@ -19,8 +19,11 @@ export interface VrExportSaveSelection {
   readonly overwriteProof: VrExportOverwriteProof | null;
 }
 
-/** Not its number on the disk: some network drives give a file another one at every look. */
-export type VrExportOverwriteProof = Readonly<Pick<Stats, 'size' | 'mtimeMs' | 'ctimeMs'>>;
+/**
+ * Not its number on the disk, because some network drives give a file another one at every look; and not the time of its
+ * attributes, which backup programs set.
+ */
+export type VrExportOverwriteProof = Readonly<Pick<Stats, 'size' | 'mtimeMs'>>;
 
 export interface ExportFileKind {
   title: string;
@@ -69,11 +72,8 @@ export async function assertVrExportDestinationAuthorized(selection: VrExportSav
     if (existing) throw codedError('vr_export_destination_exists');
     return;
   }
-  const isSame =
-    existing?.isFile() &&
-    existing.size === overwriteProof.size &&
-    existing.mtimeMs === overwriteProof.mtimeMs &&
-    existing.ctimeMs === overwriteProof.ctimeMs;
+  const { size, mtimeMs } = overwriteProof;
+  const isSame = existing?.isFile() && existing.size === size && existing.mtimeMs === mtimeMs;
   if (!isSame) throw codedError('vr_export_destination_changed');
 }
 

@@ -83,7 +83,11 @@ async function run<Result>(kind: ExportKind, name: string, work: () => Promise<R
   try {
     return await work();
   } catch (error) {
-    addToast({ type: 'error', title: i18n.t(`vrExports:failed.${kind}`), message: textOfFailure(messageOf(error)) });
+    addToast({
+      type: 'error',
+      title: i18n.t(`vrExports:failed.${kind}`),
+      message: textOfFailure(kind, messageOf(error)),
+    });
     return null;
   } finally {
     stopListening();
@@ -110,9 +114,11 @@ const FAILURES = {
   vr_external_path_unsafe: 'denied',
 } as const;
 
-function textOfFailure(error: string): string {
+function textOfFailure(kind: ExportKind, error: string): string {
   // Some codes name the file after a colon.
   const [code = ''] = error.split(':');
-  if (Object.hasOwn(FAILURES, code)) return i18n.t(`vrExports:failures.${FAILURES[code as keyof typeof FAILURES]}`);
-  return /^(?:vrproj_|zip_|asset_id_)/.test(code) ? i18n.t('vrExports:failures.badBackup') : failureText(code);
+  const isOfBackup = kind === 'restore' && /^(?:vrproj_(?!import_disk_)|zip_|asset_id_)/.test(code);
+  if (isOfBackup) return i18n.t('vrExports:failures.badBackup');
+  if (!Object.hasOwn(FAILURES, code)) return failureText(code);
+  return i18n.t(`vrExports:failures.${FAILURES[code as keyof typeof FAILURES]}`);
 }
