@@ -108,6 +108,8 @@ const vrPublishing: English<typeof korean> = {
     tooLarge: 'The tour is too large. You can publish up to 255 files, 2 GB in total and 1 GB of video.',
     ended: 'The interrupted publication has expired. The page is unchanged. Please publish again.',
     conflict: 'This tour was also edited somewhere else. Please choose a version first.',
+    editedElsewhere: 'This tour is being edited on another computer. Please try again later.',
+    fileSize: 'Files over 512 MB can’t be sent to the cloud.',
     wrongCode: 'The access code is not correct.',
     unsaved: 'Please save your changes first.',
     unknown: 'The page is unchanged. Please try again later.',

@@ -8,7 +8,9 @@ import { addToast } from '../../../ui/index.ts';
 const FAILURES = [
   [/slug_taken|project_mismatch|slug_reserved|vr_publish_(expired|inactive|gc_deleted)/, 'slugTaken'],
   [/already_running|busy/, 'running'],
-  [/source_local_conflict|read_only|lease_required/, 'conflict'],
+  [/source_local_conflict|revision_conflict/, 'conflict'],
+  [/read_only|lease_required/, 'editedElsewhere'],
+  [/asset_size_invalid/, 'fileSize'],
   [/limit_exceeded|too_large/, 'tooLarge'],
   [/report_password|too_many/, 'wrongCode'],
   [/save_failed/, 'unsaved'],
