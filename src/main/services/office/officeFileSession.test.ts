@@ -131,6 +131,24 @@ test('recognizes its own version when the answer to a save was lost', async () =
   expect(file.last()).toMatchObject({ saved: true, version: 3 });
 });
 
+test('recognizes its own version after further saves failed without a connection', async () => {
+  const file = await openFile();
+  let isSent = false;
+  file.failures.commit = (commit) => {
+    if (!isSent) commit();
+    isSent = true;
+    throw codedError('office_file_transport_failed');
+  };
+  for (const text of ['second', 'third']) {
+    file.save(text);
+    await file.pass(2 * POLL_MS);
+  }
+  delete file.failures.commit;
+  await file.pass(POLL_MS);
+  expect([file.server.version, String(file.server.bytes)]).toEqual([3, 'third']);
+  expect(file.last()).toMatchObject({ saved: true, stopped: null });
+});
+
 test.for([
   ['the lease is lost', 'office_file_edit_lease_lost', (file) => Object.assign(file.failures, { renew: false })],
   [

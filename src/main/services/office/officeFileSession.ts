@@ -76,8 +76,8 @@ export function createOfficeFileSession({
   let version = 0;
   /** Of the bytes that the server has as `version`. */
   let savedSha = '';
-  /** Of the upload that was sent last. Its answer may have been lost. */
-  let sentSha = '';
+  /** Of the uploads since `version`. The answer to each of them may have been lost. */
+  const sentShas = new Set<string>();
   /** Size and time of the copy that was looked at last, and of the one seen at the last poll. */
   let lookedAt: string | null = null;
   let pending: string | null = null;
@@ -134,6 +134,7 @@ export function createOfficeFileSession({
       const saved = await commit(bytes, sha, lease);
       savedSha = sha;
       version = saved.version;
+      sentShas.clear();
       await files.noteSaved(sha);
       report({ saved: true });
     } catch (error) {
@@ -145,7 +146,6 @@ export function createOfficeFileSession({
   }
 
   async function commit(bytes: Uint8Array, sha: string, { leaseToken }: OfficeLease): Promise<OfficeFileRecord> {
-    const earlier = sentSha;
     const upload = () =>
       uploadVersion({
         api,
@@ -157,7 +157,7 @@ export function createOfficeFileSession({
         extra: { holderSessionId: sessionId, leaseToken, expectedVersion: version },
         ...(readPreview && { readPreview }),
       });
-    sentSha = sha;
+    sentShas.add(sha);
     try {
       return await upload();
     } catch (error) {
@@ -165,9 +165,9 @@ export function createOfficeFileSession({
       // An upload whose answer was lost is a version of ours, not of somebody else.
       const current = recordOfFile(await api.post('/api/office-files/download', { fileId }));
       if (current.sha256 === sha) return current;
-      if (!earlier || current.sha256 !== earlier) throw error;
+      if (!sentShas.has(current.sha256)) throw error;
       version = current.version;
-      savedSha = earlier;
+      savedSha = current.sha256;
       return upload();
     }
   }
