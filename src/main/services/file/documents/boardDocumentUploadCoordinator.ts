@@ -109,7 +109,9 @@ export function createBoardDocumentUploadCoordinator({
   }
 
   async function store(request: BoardDocumentImportRequest, source: SourceFile, scope: Scope) {
-    const { assetId, fileName, sizeBytes, signature } = source;
+    const { assetId, sizeBytes, signature } = source;
+    // The server takes no name with spaces around it, but the file system does.
+    const fileName = source.fileName.trim();
     const kind = documentKindOf(fileName);
     if (!kind || !hasDocumentSignature(kind, signature.toString('latin1'))) {
       throw codedError('board_document_desktop_upload_signature_invalid');

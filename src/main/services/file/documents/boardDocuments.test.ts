@@ -136,6 +136,13 @@ it('stores a document under a lease and is told once what became of it', async (
   expect(steps).toEqual(['cancel', 'completed']);
 });
 
+it('stores a document whose file name begins with a space', async () => {
+  const spaced = join(folder, ' Plan.pdf');
+  writeFileSync(spaced, PLAN);
+  const upload = await createCoordinator().importSource({ ...request, filePath: spaced });
+  expect(upload).toMatchObject({ fileName: 'Plan.pdf', assetObjectId: ID });
+});
+
 it('sends nothing that the owner of the board has already', async () => {
   answers.begin = stored;
   expect(await createCoordinator().importSource({ ...request, filePath: plan })).toMatchObject({
