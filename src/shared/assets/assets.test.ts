@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { extToMime, isAssetExtMimeAllowed, mimeToExt } from './assetMimeUtils.ts';
 import { isContentAddressed, parseAssetReadPhysicalKey } from './assetReadPhysicalKey.ts';
-import { hasImageMagicForMime } from './imageSignatures.ts';
+import { hasImageMagicForMime, imageTypeOf } from './imageSignatures.ts';
 
 const USER = '3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
 const ASSET = 'a1'.repeat(32);
@@ -82,4 +82,13 @@ it.each([
   ['toString', Buffer.from('x'), false],
 ])('tells %s by its first bytes', (mimeType, bytes, expected) => {
   expect(hasImageMagicForMime(bytes, mimeType)).toBe(expected);
+});
+
+it('believes the bytes of a picture more than its name', () => {
+  const jpeg = Buffer.from([0xff, 0xd8, 0xff]);
+  expect([imageTypeOf(jpeg, 'image/png'), imageTypeOf(jpeg, '')]).toEqual(['image/jpeg', 'image/jpeg']);
+  expect([imageTypeOf(Buffer.from('?'), 'image/heic'), imageTypeOf(Buffer.from('?'), '')]).toEqual([
+    'image/heic',
+    'image/png',
+  ]);
 });

@@ -29,6 +29,11 @@ export function sniffImageKind(bytes: Uint8Array): string | null {
   return Object.keys(SIGNATURES).find((type) => SIGNATURES[type]?.(bytes)) ?? null;
 }
 
+/** The type of a picture that somebody chose. Its declared type comes from the file name, which can be wrong or unknown. */
+export function imageTypeOf(bytes: Uint8Array, declaredType: string): string {
+  return sniffImageKind(bytes) ?? (declaredType || 'image/png');
+}
+
 export function assertImageMagicForMime(bytes: unknown, mimeType: string): void {
   if (hasImageMagicForMime(bytes, mimeType)) return;
   throw codedError('image_storage_magic_mismatch', { message: 'Image bytes did not match the declared MIME type' });

@@ -1,4 +1,4 @@
-import { sniffImageKind } from '../../../shared/assets/imageSignatures.ts';
+import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import type { AssetSaveAnswer } from '../../../shared/channels/asset.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
@@ -23,8 +23,7 @@ export async function savePicture(picture: Blob, { boardId, feature }: PictureUs
   return invokeMain('asset:save', {
     expectedUserId,
     base64Data: bytes.toBase64(),
-    // The type of a chosen file comes from its name, which can be wrong.
-    mimeType: sniffImageKind(bytes) ?? (picture.type || 'image/png'),
+    mimeType: imageTypeOf(bytes, picture.type),
     draftReferenceMarker: draftMarkerOf(boardId, feature),
   });
 }

@@ -3,6 +3,7 @@
  * somewhere, because only that window may save it. On a shared board they are added at once.
  */
 import { createStore } from 'zustand/vanilla';
+import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { BoardContent, Size } from '../../../shared/board/model.ts';
 import { PHOTO_CARD_ID_PREFIX, photoCardSize } from '../../../shared/board/nodes/boardPhotoDrop.ts';
@@ -133,10 +134,11 @@ async function leaveAtServer(
   invoke: InvokeMain,
 ): Promise<void> {
   const expectedUserId = captureAccountScope().userId ?? '';
+  const bytes = new Uint8Array(await image.arrayBuffer());
   const { assetId, mimeType } = await invoke('asset:save', {
     expectedUserId,
-    base64Data: new Uint8Array(await image.arrayBuffer()).toBase64(),
-    mimeType: image.type,
+    base64Data: bytes.toBase64(),
+    mimeType: imageTypeOf(bytes, image.type),
     storageFormatRole: 'import',
     includeRemoteMetadata: true,
   });

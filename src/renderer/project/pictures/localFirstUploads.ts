@@ -1,5 +1,5 @@
 /** The calls of one board about its pictures, which stand on this computer before they are in the account's store. */
-import { sniffImageKind } from '../../../shared/assets/imageSignatures.ts';
+import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import type {
   AssetLocalFirstStartResult,
   LocalFirstGeometry,
@@ -37,8 +37,7 @@ export function createLocalFirstUploadClient(
         nodeId: node.id,
         geometry: geometryOf(node),
         storageFormatRole: 'import',
-        // Many files carry the name of another format.
-        mimeType: sniffImageKind(bytes) ?? image.type,
+        mimeType: imageTypeOf(bytes, image.type),
       });
     },
     async list() {

@@ -1,5 +1,6 @@
 /** Photos on their way into a comment. The server must have them before the comment that shows them. */
 import type { ClipboardEvent, DragEvent } from 'react';
+import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { preparePictures, readPictures } from '../../board/clipboard/importPictures.ts';
@@ -22,10 +23,11 @@ export async function uploadReviewPhoto(
   const picture = read.pictures[0] ?? (await preparePictures(assets, read.others)).pictures[0];
   if (!picture) throw codedError('board_review_media_file_required');
   const { image } = picture;
+  const bytes = new Uint8Array(await image.arrayBuffer());
   const saved = await invoke('asset:save', {
     expectedUserId,
-    base64Data: new Uint8Array(await image.arrayBuffer()).toBase64(),
-    mimeType: image.type || 'image/png',
+    base64Data: bytes.toBase64(),
+    mimeType: imageTypeOf(bytes, image.type),
     storageFormatRole: 'import',
     includeRemoteMetadata: true,
   });

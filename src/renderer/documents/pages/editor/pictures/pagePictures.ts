@@ -1,14 +1,17 @@
 /** Pictures of pages lie in the account's store; a page names them by their ids alone. */
 import { createContext, useContext, useEffect, useState } from 'react';
+import { imageTypeOf } from '../../../../../shared/assets/imageSignatures.ts';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { parsePageAssetUrl, toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../../../bridge/index.ts';
 import { accountAssets, createAccountAssets } from '../../../../project/pictures/accountAssets.ts';
+import { prepareImage } from '../../../../project/pictures/prepareImage.ts';
 import { pages } from '../../state/index.ts';
 
 /** As wide as a page, on a fine screen. */
 const SHOWN_SIDE = 2_048;
+const STORED_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 
 export type ShowPicture = (url: string) => Promise<string>;
 
@@ -48,10 +51,19 @@ export function usePagePicture(url: string): string | null {
 /** Returns the address for the page once the image is on the server: until then nobody else could see it. */
 export async function uploadPageImage(file: Blob, invoke: InvokeMain = invokeMain): Promise<string> {
   if (!file.type.startsWith('image/')) throw codedError('page_image_file_required');
+  const image = await toPageImage(file, invoke);
   const page = openPage();
   // The server takes images of a team page only from the window that edits it.
   if (page?.scopeType === 'team') await pages.detail.edit();
-  return storePageImage(file, page, invoke);
+  return storePageImage(image, page, invoke);
+}
+
+/** Converts formats that a team's store refuses, and gives a file with the wrong name its real type. */
+async function toPageImage(file: Blob, invoke: InvokeMain): Promise<Blob> {
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const type = imageTypeOf(bytes, file.type);
+  const converted = STORED_TYPES.includes(type) ? null : await prepareImage(file, 'convert', invoke);
+  return converted ?? new Blob([bytes], { type });
 }
 
 /** For a team page, this window must have the edit lease. */

@@ -1,0 +1,29 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, it } from 'vitest';
+import { setCurrentAccount } from '../../../../bridge/account.ts';
+import type { InvokeMain } from '../../../../bridge/index.ts';
+import { uploadPageImage } from './pagePictures.ts';
+
+const assetId = 'a'.repeat(64);
+const JPEG = new Uint8Array([0xff, 0xd8, 0xff]);
+const TIFF = new TextEncoder().encode('II*\0');
+
+beforeEach(() => {
+  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+  // Windows have it, Node.js does not yet.
+  Object.assign(Uint8Array.prototype, { toBase64: () => '' });
+});
+
+it.each([
+  ['gives a file with the wrong name its real type', JPEG, 'image/png', ['image/jpeg']],
+  ['converts what pages cannot store', TIFF, 'image/tiff', ['convert', 'image/png']],
+])('%s', async (_name, bytes, type, expected) => {
+  const steps: string[] = [];
+  const invoke = (async (channel: string, request: { mode: string; mimeType: string }) => {
+    steps.push(request.mode ?? request.mimeType);
+    if (channel === 'asset:save') return { assetId, assetObjectId: 'object', r2Key: 'key' };
+    return { ok: true, bytes: new Uint8Array([1]), mimeType: 'image/png' };
+  }) as unknown as InvokeMain;
+  expect(await uploadPageImage(new Blob([bytes], { type }), invoke)).toContain(assetId);
+  expect(steps).toEqual(expected);
+});
