@@ -9,6 +9,8 @@ export interface PictureUse {
   boardId: string | null;
   /** The tool, for the record of what the picture is kept for. */
   feature: string;
+  /** Doesn't wait for the upload. Requests to the server that name the picture wait for it. */
+  inBackground?: true;
 }
 
 /** Stores a picture that a run needs, such as a mask, so that the run can be repeated later. Returns its id. */
@@ -16,7 +18,10 @@ export async function storePicture(picture: Blob, use: PictureUse): Promise<stri
   return (await savePicture(picture, use)).assetId;
 }
 
-export async function savePicture(picture: Blob, { boardId, feature }: PictureUse): Promise<AssetSaveAnswer> {
+export async function savePicture(
+  picture: Blob,
+  { boardId, feature, inBackground }: PictureUse,
+): Promise<AssetSaveAnswer> {
   const expectedUserId = currentExpectedUserId();
   if (!expectedUserId) throw codedError('not_authenticated');
   const bytes = new Uint8Array(await picture.arrayBuffer());
@@ -25,6 +30,7 @@ export async function savePicture(picture: Blob, { boardId, feature }: PictureUs
     base64Data: bytes.toBase64(),
     mimeType: imageTypeOf(bytes, picture.type),
     draftReferenceMarker: draftMarkerOf(boardId, feature),
+    remoteUpload: inBackground ? 'background' : null,
   });
 }
 

@@ -5,6 +5,7 @@ import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
 import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
+import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { TextKey } from '../../../locales/index.ts';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import { prepareImage } from '../../../project/pictures/prepareImage.ts';
@@ -46,7 +47,8 @@ export async function sourceOfFile(file: File): Promise<SourcePicture> {
   const read = await readPictures([file]);
   const picture = read.pictures[0] ?? (await preparePictures({ prepareImage }, read.others)).pictures[0];
   if (!picture) throw sourceFailure('notAPicture');
-  const assetId = await storePicture(picture.image, { boardId: null, feature: 'source' }).catch((cause) => {
+  const use = { boardId: null, feature: 'source', inBackground: true } as const;
+  const assetId = await storePicture(picture.image, use).catch((cause) => {
     throw sourceFailure('notUploaded', cause);
   });
   return { assetId, name: file.name.replace(/\.[^.]*$/, ''), boardId: null, nodeId: null };
@@ -59,7 +61,18 @@ export async function sourceOfFile(file: File): Promise<SourcePicture> {
 export async function sourceFor(source: SourcePicture, boardId: string | null, feature: string): Promise<string> {
   const assets = assetsOfBoard(source.boardId);
   const isReadable = source.boardId === boardId || (!namesTeamBoard(boardId) && assets === accountAssets);
-  return isReadable ? source.assetId : copyPictureFor(source, boardId, feature);
+  if (!isReadable) return copyPictureFor(source, boardId, feature);
+  await waitForUpload(source.assetId);
+  return source.assetId;
+}
+
+/** Chosen files are shown before they are uploaded. Other people would not see a result whose source is missing. */
+async function waitForUpload(assetId: string): Promise<void> {
+  const expectedUserId = currentExpectedUserId();
+  if (!expectedUserId) return;
+  await invokeMain('asset:await-background-upload', { expectedUserId, assetId }).catch((cause) => {
+    throw sourceFailure('notUploaded', cause);
+  });
 }
 
 /**
