@@ -9,6 +9,7 @@ import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import { bytesOf, decodeBase64 } from '../../../utils/byteSlices.ts';
 import { sha256OfFile } from '../../../utils/contentHash.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { requireReadableFile } from '../localFileAccess.ts';
 import type { ConvertedPresentations } from './convertedPresentations.ts';
 import { removeLeftovers } from './jobFolders.ts';
 import { convertPresentationToPdf, type PresentationConversion } from './presentationPdfConversion.ts';
@@ -94,10 +95,11 @@ export function createPresentationTempFiles({
   return {
     create,
 
+    /** Only takes files that the user has picked or dropped, because a page can name any path. */
     async stageLocalFile(sourcePath: unknown): Promise<string> {
       try {
         const named = typeof sourcePath === 'string' ? sourcePath.trim() : '';
-        const source = PRESENTATION_NAME.test(named) ? await files.realpath(files.resolve(named)) : '';
+        const source = PRESENTATION_NAME.test(named) ? await requireReadableFile(named) : '';
         const { size } = await requirePresentation(source, maxBytes);
         return await createFilled(files.basename(source), async (copy) => {
           await files.copyFile(source, copy);
