@@ -17,7 +17,7 @@ afterEach(() => vi.useRealTimers());
 
 /** A server with one file, and its copy on this computer. */
 async function openFile({ lease = true } = {}) {
-  const server = { bytes: Buffer.from('first'), version: 1 };
+  const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
   const states: OfficeFileState[] = [];
   const failures: { commit?: (commit: () => object) => object; renew?: boolean } = {};
@@ -55,7 +55,10 @@ async function openFile({ lease = true } = {}) {
         lease
           ? { leaseToken: 't', expiresAt: '' }
           : { leaseToken: null, error: 'office_file_edit_locked', holderDisplayName: 'Mina' },
-      renew: async () => ({ ok: failures.renew !== false }),
+      renew: async () => {
+        server.renewals += 1;
+        return { ok: failures.renew !== false };
+      },
       release: async () => ({ ok: true }),
     },
     files: {
@@ -147,6 +150,21 @@ test('recognizes its own version after further saves failed without a connection
   await file.pass(POLL_MS);
   expect([file.server.version, String(file.server.bytes)]).toEqual([3, 'third']);
   expect(file.last()).toMatchObject({ saved: true, stopped: null });
+});
+
+test('renews the lease during a long upload', async () => {
+  const file = await openFile();
+  const connection = Promise.withResolvers<void>();
+  file.failures.commit = async (commit) => {
+    await connection.promise;
+    return commit();
+  };
+  file.save('a large presentation');
+  await file.pass(3 * RENEW_MS);
+  expect(file.server.renewals).toBe(3);
+  connection.resolve();
+  await file.pass(POLL_MS);
+  expect(file.last()).toMatchObject({ saved: true, version: 2 });
 });
 
 test.for([

@@ -85,10 +85,11 @@ export function createOfficeFileSession({
   let finished: Promise<boolean> | null = null;
   let timers: NodeJS.Timeout[] = [];
   let tasks: Promise<unknown> = Promise.resolve();
+  let renewals: Promise<unknown> = Promise.resolve();
 
   function queue(task: () => Promise<void>): Promise<void> {
     const run = tasks.then(task);
-    tasks = run.catch((error) => console.error('[office-files] a task of an open file failed:', error));
+    tasks = run.catch(logFailure);
     return run;
   }
 
@@ -173,10 +174,12 @@ export function createOfficeFileSession({
   }
 
   async function renew(): Promise<void> {
-    if (!lease || stopped) return;
+    const held = lease;
+    if (!held || stopped) return;
     if (!isAccountCurrent()) return stop('project_write_account_changed');
-    const renewed = await leases.renew(fileId, sessionId, lease.leaseToken).catch(() => null);
-    if (!renewed?.ok) stop('office_file_edit_lease_lost');
+    const renewed = await leases.renew(fileId, sessionId, held.leaseToken).catch(() => null);
+    // The end of the session may have handed the lease back in the meantime.
+    if (!renewed?.ok && lease === held) stop('office_file_edit_lease_lost');
   }
 
   /** Returns whether the server has everything that was saved. */
@@ -237,7 +240,13 @@ export function createOfficeFileSession({
         throw error;
       }
       if (lease) {
-        timers = [setInterval(() => void queue(save), POLL_MS), setInterval(() => void queue(renew), RENEW_MS)];
+        timers = [
+          setInterval(() => void queue(save), POLL_MS),
+          // Not behind the saves: the lease would expire during a long upload, and the server would refuse the version.
+          setInterval(() => {
+            renewals = renewals.then(renew).catch(logFailure);
+          }, RENEW_MS),
+        ];
       }
       const exited = () => finish({ appQuit: false });
       opened.exited.then(exited, exited);
@@ -248,6 +257,10 @@ export function createOfficeFileSession({
     /** The program quits, and the editor keeps running. */
     closeForQuit: () => finish({ appQuit: true }),
   };
+}
+
+function logFailure(error: unknown): void {
+  console.error('[office-files] a task of an open file failed:', error);
 }
 
 /** Downloads the newest version and checks its bytes against the server's record. */
