@@ -16,7 +16,7 @@ beforeEach(() => vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }))
 afterEach(() => vi.useRealTimers());
 
 /** A server with one file, and its copy on this computer. */
-async function openFile({ lease = true } = {}) {
+async function openFile({ lease = true, quitsMeanwhile = false } = {}) {
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
   const states: OfficeFileState[] = [];
@@ -51,10 +51,12 @@ async function openFile({ lease = true } = {}) {
       },
     },
     leases: {
-      acquire: async () =>
-        lease
+      acquire: async () => {
+        if (quitsMeanwhile) await session.closeForQuit();
+        return lease
           ? { leaseToken: 't', expiresAt: '' }
-          : { leaseToken: null, error: 'office_file_edit_locked', holderDisplayName: 'Mina' },
+          : { leaseToken: null, error: 'office_file_edit_locked', holderDisplayName: 'Mina' };
+      },
       renew: async () => {
         server.renewals += 1;
         return { ok: failures.renew !== false };
@@ -211,4 +213,8 @@ test('a quit uploads a save that has not settled, and keeps the copy for the edi
   expect(await file.session.closeForQuit()).toBe(true);
   expect(file.server.version).toBe(2);
   expect(file.last()).toMatchObject({ closed: true, appQuit: true, keptCopy: '/copy/Contract.docx' });
+});
+
+test('starts no editor when the program quits while a file opens', async () => {
+  await expect(openFile({ quitsMeanwhile: true })).rejects.toMatchObject({ code: 'office_file_not_open' });
 });

@@ -222,6 +222,7 @@ export function createOfficeFileSession({
     /** `prepare` gets the server's record before the copy is written, to choose its path. */
     async open({ prepare }: { prepare?: (file: OfficeFileRecord) => void } = {}) {
       const { file, bytes } = await downloadCurrent({ api, fetchImpl, fileId, prepare });
+      if (finished) throw officeError('office_file_not_open');
       kind = file.kind;
       version = file.version;
       savedSha = file.sha256;
@@ -233,6 +234,8 @@ export function createOfficeFileSession({
       pending = lookedAt;
       let opened: { exited: Promise<unknown> };
       try {
+        // The program is quitting: no editor may start, and no lease may remain.
+        if (finished) throw officeError('office_file_not_open');
         opened = await editor.open(files.copyPath);
       } catch (error) {
         if (lease) await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {});
