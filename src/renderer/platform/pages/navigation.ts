@@ -26,6 +26,8 @@ export function openPage(route: PageRoute, params?: Record<string, string>): voi
 /** For a page that has to be made first: it opens only for somebody who is still where the waiting began. */
 export function openPageFromHere(): typeof openPage {
   const { hash } = location;
+  // Many people type the title at once. On a focused "New page" button, the first space would create another page.
+  if (document.activeElement instanceof HTMLButtonElement) document.activeElement.blur();
   return (route, params) => {
     if (location.hash === hash) openPage(route, params);
   };
