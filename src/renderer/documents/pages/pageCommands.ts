@@ -1,5 +1,6 @@
 /** What people do with pages, with the words that tell how it went. */
 
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
@@ -14,14 +15,19 @@ import { pages } from './state/index.ts';
 
 const { lists, detail, store } = pages;
 
+/** A double click creates one page. */
+const creations = createSingleFlight<void>();
+
 /** Opens it with the keys in its title. */
 export async function createPage(boardId: string, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
-  await attempt(async () => {
-    const page = await lists.createPage(boardId);
-    store.setState({ pendingOpenPage: page.id });
-    openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
-  });
+  await creations.run(boardId, () =>
+    attempt(async () => {
+      const page = await lists.createPage(boardId);
+      store.setState({ pendingOpenPage: page.id });
+      openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
+    }),
+  );
 }
 
 /** What could not be sent does not leave the screen without a word. */

@@ -1,5 +1,6 @@
 /** What people do with sheets, with a message when it fails. */
 
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../shared/channels/itemTrash.ts';
 import type { SheetListEntry, SheetRecord } from '../../../shared/channels/sheets.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
@@ -27,12 +28,17 @@ export function createBlankSheet(boardId: string): Promise<SheetRecord> {
   return lists.create(boardId, '', newWorkbook(i18n.t('sheets:firstSheet')));
 }
 
+/** A double click creates one sheet. */
+const creations = createSingleFlight<void>();
+
 export async function createSheet(boardId: string): Promise<void> {
   const openNext = openPageFromHere();
-  await attemptSheetChange(async () => {
-    const sheet = await createBlankSheet(boardId);
-    openNext('sheets', { id: boardId, sheet: sheet.id });
-  });
+  await creations.run(boardId, () =>
+    attemptSheetChange(async () => {
+      const sheet = await createBlankSheet(boardId);
+      openNext('sheets', { id: boardId, sheet: sheet.id });
+    }),
+  );
 }
 
 export function enterSheet(sheetId: string): void {
