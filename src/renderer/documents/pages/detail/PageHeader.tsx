@@ -16,7 +16,7 @@ export function PageBar({ children }: { children: ReactNode }) {
 export interface PageHeaderProps {
   page: PageRecord | null;
   isEditable: boolean;
-  /** The editor below the title takes the keyboard. */
+  /** The editor below the title has loaded. */
   isReady: boolean;
 }
 
@@ -32,8 +32,8 @@ export function PageHeader({ page, isEditable, isReady }: PageHeaderProps) {
 function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disabled: boolean; isReady: boolean }) {
   const { t } = useTranslation('pages');
   const field = useRef<HTMLTextAreaElement>(null);
-  const { pendingOpenPage, unsentTitle } = useStore(pages.store);
-  const isNew = page !== null && pendingOpenPage === page.id;
+  const { pendingOpenPage, selectedPageId, unsentTitle } = useStore(pages.store);
+  const isNew = page !== null && pendingOpenPage === page.id && selectedPageId === page.id;
   const storedTitle = unsentTitle ?? page?.title ?? '';
   // The server's name for a page without a title.
   const title = storedTitle === 'Untitled' ? '' : storedTitle;
@@ -41,12 +41,16 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
     const { current } = field;
     if (current && current !== document.activeElement) current.value = title;
   }, [title]);
-  // A new page gets its title first; Enter then leads into the text.
+  // A new page gets its title first. The editor below can take seconds to load, and the first words would be lost meanwhile.
   useEffect(() => {
-    if (!isNew || disabled || !isReady) return;
+    if (!isNew || disabled) return;
     field.current?.focus();
     pages.store.setState({ pendingOpenPage: null });
-  }, [isNew, disabled, isReady]);
+  }, [isNew, disabled]);
+  const isTitleDone = useRef(false);
+  useEffect(() => {
+    if (isReady && isTitleDone.current && document.activeElement === document.body) focusText();
+  }, [isReady]);
   return (
     <textarea
       ref={field}
@@ -61,10 +65,17 @@ function TitleField({ page, disabled, isReady }: { page: PageRecord | null; disa
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
         event.preventDefault();
-        document.querySelector<HTMLElement>('.bn-editor')?.focus();
+        if (isReady) return focusText();
+        // What follows is not part of the title. The text gets the focus as soon as it has loaded.
+        isTitleDone.current = true;
+        event.currentTarget.blur();
       }}
     />
   );
+}
+
+function focusText(): void {
+  document.querySelector<HTMLElement>('.bn-editor')?.focus();
 }
 
 const ICONS = [...'📝📐📏🪟🚪🛋🛏🪑🚿🛁🚽💡🔌🧱🪵🪨🎨🖼🌿🔨🔧📦🚚🏠🏢🏗📅✅📌💬💰⭐'];
