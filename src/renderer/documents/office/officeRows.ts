@@ -74,10 +74,12 @@ export function useOfficeFacts(boardId: string, fileId: string): OfficeFacts | n
   // Files of other projects, and deleted ones, are in no list: their record tells.
   const isOutdated = rows !== undefined && (row ? facts?.updatedAt !== updatedAt : facts !== null);
   const readFor = facts?.updatedAt;
+  // After a failure, the next list of the project is the occasion to ask again. Without it, the card would stay without a picture.
+  const unansweredFor = facts === undefined ? rows : null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version can be listed while the old one is being read
   useEffect(() => {
     if (isOutdated && fileId) void readFacts(fileId, updatedAt);
-  }, [isOutdated, fileId, updatedAt, readFor]);
+  }, [isOutdated, fileId, updatedAt, readFor, unansweredFor]);
   return facts;
 }
 
