@@ -64,6 +64,7 @@ const officeFiles: English<typeof korean> = {
     auth_unavailable: 'Check your internet connection.',
     auth_required: 'Please sign in again.',
     project_write_account_changed: 'Another account has signed in.',
+    office_file_input_invalid: 'The name has characters that are not allowed, or the document is too large.',
     office_unsupported_file: 'This file type is not supported.',
     office_unsupported_file_type: 'The content of the file does not match its extension.',
     office_unsupported_file_damaged: 'The file is damaged and cannot be read.',

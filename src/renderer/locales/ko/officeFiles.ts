@@ -60,6 +60,7 @@ const officeFiles = {
     auth_unavailable: '인터넷 연결을 확인해 주세요.',
     auth_required: '다시 로그인해 주세요.',
     project_write_account_changed: '다른 계정으로 로그인했어요.',
+    office_file_input_invalid: '이름에 쓸 수 없는 문자가 있거나 문서가 너무 커요.',
     office_unsupported_file: '지원하지 않는 파일 형식이에요.',
     office_unsupported_file_type: '파일 내용이 확장자와 달라요.',
     office_unsupported_file_damaged: '파일이 손상되어 읽을 수 없어요.',
