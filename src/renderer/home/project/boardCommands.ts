@@ -1,5 +1,6 @@
 /** What people do with the boards of one project, with the words that tell how it went. */
 
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
@@ -14,15 +15,20 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { closeBoardTab } from '../../project/tabs.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
 
+/** A double click creates one board. */
+const creations = createSingleFlight<void>();
+
 export async function createBoard(boardId: string): Promise<void> {
   const number = (canvasLists.getState()[boardId]?.length ?? 0) + 1;
   const name = i18n.t('project:boards.newName', { number });
   const openNext = openPageFromHere();
   const canvas = createCanvasId();
-  await attempt(async () => {
-    await projectActions.createBoard(boardId, name, canvas);
-    openNext('board', { id: boardId, canvas });
-  });
+  await creations.run(boardId, () =>
+    attempt(async () => {
+      await projectActions.createBoard(boardId, name, canvas);
+      openNext('board', { id: boardId, canvas });
+    }),
+  );
 }
 
 export async function renameBoard(boardId: string, canvasId: string, name: string): Promise<void> {

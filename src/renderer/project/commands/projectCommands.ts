@@ -1,4 +1,6 @@
 /** What people do with projects from lists and menus, with the words that tell how it went. */
+
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
@@ -14,25 +16,33 @@ export function openProject(boardId: string): void {
   openPage('project', { id: boardId });
 }
 
+/** A double click creates one project. */
+const creations = createSingleFlight<boolean>();
+
 export async function createProject(folderId: string | null): Promise<void> {
   const taken = projects.store.getState().projects.flatMap(({ boards }) => boards.map(({ name }) => name));
   const name = freeName(i18n.t('common:boardList.newName'), taken);
   const openNext = openPageFromHere();
   const newId = createBoardId();
-  await tellFailure(i18n.t('common:boardList.createFailed'), async () => {
-    const id = await projectActions.createProject({ id: newId, name, folderId, open: true });
-    openNext('board', { id });
-    await nameFirstBoard(id);
-  });
+  await creations.run(folderId ?? '', () =>
+    tellFailure(i18n.t('common:boardList.createFailed'), async () => {
+      const id = await projectActions.createProject({ id: newId, name, folderId, open: true });
+      openNext('board', { id });
+      // Not awaited: until this task ends, another press of the button creates nothing.
+      void nameFirstBoard(id);
+    }),
+  );
 }
 
 /** The server calls it like the project, which soon may have another name. */
 async function nameFirstBoard(boardId: string): Promise<void> {
-  await i18n.loadNamespaces('project');
-  const name = i18n.t('project:boards.newName', { number: 1 });
-  await projectActions.renameBoard(boardId, primaryBoardCanvasId(boardId), name).catch((error) => {
+  try {
+    await i18n.loadNamespaces('project');
+    const name = i18n.t('project:boards.newName', { number: 1 });
+    await projectActions.renameBoard(boardId, primaryBoardCanvasId(boardId), name);
+  } catch (error) {
     console.warn('[projects] the first board keeps its name:', error);
-  });
+  }
 }
 
 export async function renameProject(boardId: string, name: string): Promise<void> {

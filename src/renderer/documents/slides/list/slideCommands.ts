@@ -1,4 +1,5 @@
 /** Slides come into being here, from the project screen as well as from the workspace. */
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -24,10 +25,15 @@ export async function createBlankSlides(boardId: string): Promise<PublicDrawingD
   return document;
 }
 
+/** A double click creates one set of slides. */
+const creations = createSingleFlight<void>();
+
 export async function createSlides(boardId: string, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
-  const document = await createBlankSlides(boardId);
-  openNext('slides', { id: boardId, document: document.id, ...(canvas && { canvas }) });
+  await creations.run(boardId, async () => {
+    const document = await createBlankSlides(boardId);
+    openNext('slides', { id: boardId, document: document.id, ...(canvas && { canvas }) });
+  });
 }
 
 /** A copy with everything in it, which is opened in place of the original. */
