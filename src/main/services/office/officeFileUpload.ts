@@ -10,8 +10,11 @@ import { type OfficeApi, officeError, recordOfFile } from './officeFileApi.ts';
 import { type ReadPreview, readOfficeFilePreview } from './officeFilePreview.ts';
 
 const ALREADY_STORED = 412;
-/** After these errors, the server may have carried out the request although its response was lost. */
-const UNCERTAIN: readonly (string | null)[] = ['office_file_timeout', 'office_file_transport_failed'];
+/**
+ * After these errors, the server may have carried out the request although its response was lost. A response that breaks off
+ * has status 200 and no content.
+ */
+const UNCERTAIN = /^office_file_(timeout|transport_failed|http_200|http_5\d\d)$/;
 
 export interface VersionUpload {
   api: OfficeApi;
@@ -42,7 +45,7 @@ export async function uploadVersion(upload: VersionUpload): Promise<OfficeFileRe
   const record = () => api.post(`/api/office-files/${mode}`, body);
   const answer = await record().catch((error) => {
     // The same request again finds the file that it made. Without it, the file would be there without a card.
-    if (mode === 'create' && UNCERTAIN.includes(codeOf(error))) return record();
+    if (mode === 'create' && UNCERTAIN.test(codeOf(error) ?? '')) return record();
     throw error;
   });
   return recordOfFile(answer);
