@@ -16,7 +16,7 @@ beforeEach(() => vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }))
 afterEach(() => vi.useRealTimers());
 
 /** A server with one file, and its copy on this computer. */
-async function openFile({ lease = true, quitsMeanwhile = false } = {}) {
+async function openFile({ lease = true, quitsMeanwhile = false, drawsForever = false } = {}) {
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0 };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
   const states: OfficeFileState[] = [];
@@ -77,7 +77,7 @@ async function openFile({ lease = true, quitsMeanwhile = false } = {}) {
       return new Response(String(url).endsWith('current') ? new Uint8Array(server.bytes) : null);
     },
     onState: (state) => states.push(state),
-    readPreview: async () => null,
+    readPreview: async () => (drawsForever ? new Promise<null>(() => {}) : null),
     isAccountCurrent: () => account.current,
   });
   await session.open();
@@ -213,6 +213,16 @@ test('a quit uploads a save that has not settled, and keeps the copy for the edi
   expect(await file.session.closeForQuit()).toBe(true);
   expect(file.server.version).toBe(2);
   expect(file.last()).toMatchObject({ closed: true, appQuit: true, keptCopy: '/copy/Contract.docx' });
+});
+
+test('a quit uploads without the picture of the card, also when it is being drawn', async () => {
+  const file = await openFile({ drawsForever: true });
+  file.save('a large sheet');
+  await file.pass(2 * POLL_MS);
+  expect(file.last()).toMatchObject({ saving: true });
+  file.save('a larger sheet');
+  expect(await file.session.closeForQuit()).toBe(true);
+  expect(String(file.server.bytes)).toBe('a larger sheet');
 });
 
 test('starts no editor when the program quits while a file opens', async () => {

@@ -11,7 +11,7 @@ import { recordOf } from '../../../shared/records/looseValues.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import { type OfficeApi, officeError, recordOfFile } from './officeFileApi.ts';
-import type { ReadPreview } from './officeFilePreview.ts';
+import { type ReadPreview, readOfficeFilePreview } from './officeFilePreview.ts';
 import type { OfficeLease, OfficeLeases } from './officeFileRepository.ts';
 import { uploadVersion } from './officeFileUpload.ts';
 
@@ -68,7 +68,7 @@ export function createOfficeFileSession({
   fetchImpl,
   sessionId = randomUUID(),
   onState,
-  readPreview,
+  readPreview = readOfficeFilePreview,
   isAccountCurrent = () => true,
 }: OfficeFileSessionParts) {
   let kind: OfficeFileKind;
@@ -86,6 +86,17 @@ export function createOfficeFileSession({
   let timers: NodeJS.Timeout[] = [];
   let tasks: Promise<unknown> = Promise.resolve();
   let renewals: Promise<unknown> = Promise.resolve();
+  let isQuitting = false;
+  let skipPreview = () => {};
+
+  /** Drawing a large sheet can take longer than a quit waits. The upload matters more than the picture of the card. */
+  const previewUntilQuit: ReadPreview = (...file) =>
+    new Promise((resolve, reject) => {
+      skipPreview = () => resolve(null);
+      readPreview(...file).then(resolve, reject);
+      // Not at once: a picture that only has to be read from the file is still used.
+      if (isQuitting) setImmediate(skipPreview);
+    });
 
   function queue(task: () => Promise<void>): Promise<void> {
     const run = tasks.then(task);
@@ -156,7 +167,7 @@ export function createOfficeFileSession({
         kind,
         bytes,
         extra: { holderSessionId: sessionId, leaseToken, expectedVersion: version },
-        ...(readPreview && { readPreview }),
+        readPreview: previewUntilQuit,
       });
     sentShas.add(sha);
     try {
@@ -258,7 +269,11 @@ export function createOfficeFileSession({
     },
 
     /** The program quits, and the editor keeps running. */
-    closeForQuit: () => finish({ appQuit: true }),
+    closeForQuit(): Promise<boolean> {
+      isQuitting = true;
+      skipPreview();
+      return finish({ appQuit: true });
+    },
   };
 }
 
