@@ -10,7 +10,7 @@ import { bytesOf } from '../../../utils/byteSlices.ts';
 import { createFileCache } from '../../../utils/fileCache.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
-type ConvertedPdf = Pick<PresentationPdf, 'buffer' | 'converter'>;
+type ConvertedPdf = Pick<PresentationPdf, 'buffer' | 'converter'> & Partial<Pick<PresentationPdf, 'fallbackReason'>>;
 
 export type ConvertedPresentations = ReturnType<typeof createConvertedPresentations>;
 
@@ -42,7 +42,9 @@ export function createConvertedPresentations(getRoot = () => files.join(PATHS.US
       const stored = await cache.read(sourceSha256);
       if (stored) return { buffer: stored.body, converter: stored.header.converter };
       const made = await convert();
-      const { converter } = made;
+      const { converter, fallbackReason } = made;
+      // PowerPoint shows a deck as its author saw it. After a failure, the next attempt may succeed.
+      if (fallbackReason && fallbackReason !== 'drawing_ppt_powerpoint_unavailable') return made;
       const body = bytesOf(made.buffer) ?? new Uint8Array();
       await cache.write(sourceSha256, { header: { version: 1, converter, sizeBytes: body.length }, body });
       return made;

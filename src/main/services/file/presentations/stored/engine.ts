@@ -14,6 +14,8 @@ export interface PresentationEngineRequest {
 
 export interface PresentationEngineResult {
   converter: 'libreoffice' | 'powerpoint';
+  /** Why PowerPoint could not do it. */
+  fallbackReason?: string | null;
 }
 
 export interface PresentationEngineExecution {

@@ -5,7 +5,7 @@
 import type { execFile, spawn } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import type { PresentationPdf } from '../../../../../shared/channels/file.ts';
-import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { combinedPresentationConversionError, isPowerPointFallbackError } from '../conversionErrors.ts';
 import { findLibreOffice } from '../libreOffice.ts';
@@ -36,7 +36,7 @@ export interface PresentationPipelineOptions {
 
 export type PresentationPipeline = (
   source: PresentationSource,
-) => Promise<Pick<PresentationPdf, 'converter'> & { buffer: Buffer }>;
+) => Promise<Pick<PresentationPdf, 'converter' | 'fallbackReason'> & { buffer: Buffer }>;
 
 export const DEFAULT_CONVERSION_ROOT = files.join(tmpdir(), 'tarvexbrd-board-document-conversion');
 export const DEFAULT_STAGING_ROOT = files.join(tmpdir(), 'tarvexbrd-board-document-staging');
@@ -83,9 +83,10 @@ export async function createBoardDocumentPowerPointPipelineFactory({
   return async (source) => {
     const staged = await stagePresentationSource(source, stagingRoot);
     return withDisposal(staged, async ({ filePath }) =>
-      withDisposal(await convertPresentation(filePath), async ({ pdfFilePath, converter }) => ({
+      withDisposal(await convertPresentation(filePath), async ({ pdfFilePath, converter, fallbackReason = null }) => ({
         buffer: await files.readFile(pdfFilePath),
         converter,
+        fallbackReason,
       })),
     );
   };
@@ -121,7 +122,7 @@ export function createFallbackStartEngine(
       try {
         if (!startLibreOffice) throw codedError('drawing_ppt_libreoffice_missing');
         active = startLibreOffice(request);
-        return await active.completion;
+        return { ...(await active.completion), fallbackReason: codeOf(powerPointError) };
       } catch (error) {
         throw combinedPresentationConversionError('drawing_ppt_conversion_failed', powerPointError, error);
       }

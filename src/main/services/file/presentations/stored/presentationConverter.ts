@@ -40,12 +40,12 @@ export function createBoardDocumentPresentationConverter({
     const pdfFilePath = files.join(job.path, 'converted.pdf');
     try {
       const execution = startEngine({ sourceFilePath, jobDirectory: job.path, outputPdfPath: pdfFilePath });
-      const { converter } = await waitForExecution(execution, { timeoutMs, graceMs });
+      const result = await waitForExecution(execution, { timeoutMs, graceMs });
       if (fileIdentity(await files.lstat(sourceFilePath)) !== source) {
         throw codedError('board_document_presentation_conversion_source_changed');
       }
       await validatePdfOutput(pdfFilePath);
-      return { converter, pdfFilePath, dispose: job.dispose };
+      return { ...result, pdfFilePath, dispose: job.dispose };
     } catch (operationCause) {
       await job.dispose().catch((cause: unknown) => {
         throw codedError('board_document_presentation_conversion_cleanup_uncertain', { cause, operationCause });

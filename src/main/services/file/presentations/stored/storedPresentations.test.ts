@@ -102,6 +102,12 @@ it('shows a deck again without converting it', async () => {
   expect(textOf(await convert({ powerPoint: fail('drawing_ppt_powerpoint_timeout') }))).toContain('powerpoint');
 });
 
+it('tries PowerPoint again after a failure', async () => {
+  const failing = await convert({ powerPoint: fail(OPEN_FAILED), libreOffice: LIBREOFFICE });
+  expect(textOf(failing)).toContain('libreoffice');
+  expect(textOf(await convert({ powerPoint: EXPORT }))).toContain('powerpoint');
+});
+
 it('uses LibreOffice only after failures that leave PowerPoint idle', async () => {
   const powerPoint = fail(OPEN_FAILED);
   await expect(convert({ powerPoint })).rejects.toThrow(
