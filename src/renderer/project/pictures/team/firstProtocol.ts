@@ -4,7 +4,7 @@ import type { TeamPendingImage, TeamUploadReplay } from '../../../../shared/chan
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { EXT_BY_MIME, isTeamImageMimeType } from '../../../../shared/teamAssets/uploadV2Values.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
-import type { TeamPlace, TeamUpload, TeamUploadProtocol } from './protocol.ts';
+import type { TeamPlace, TeamUpload, TeamUploadProtocol, TeamUploadStage } from './protocol.ts';
 
 type Pending = Pick<TeamPendingImage, 'nodeId' | 'mimeType' | 'geometry' | 'bytes'> & { replay: TeamUploadReplay };
 
@@ -12,6 +12,7 @@ type Pending = Pick<TeamPendingImage, 'nodeId' | 'mimeType' | 'geometry' | 'byte
 const GONE = /team_asset_upload_(expired|unavailable)|This Team asset upload is no longer available/i;
 
 export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...place }: TeamPlace): TeamUploadProtocol {
+  /** By the id under which the page knows the upload. The operation behind it changes when it is sent again. */
   const images = new Map<string, Pending>();
   const ended = new Map<string, 'finalized' | 'abandoned'>();
 
@@ -39,25 +40,60 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
   async function send(operationId: string): Promise<void> {
     const image = find(operationId);
     const { nodeId, mimeType, bytes, replay } = image;
-    const { finalizeRequestId } = replay;
     const { uploadId, assetId } = await invoke('asset:team-upload-start', {
       ...place,
       nodeId,
-      operationId,
-      finalizeRequestId,
+      operationId: replay.operationId,
+      finalizeRequestId: replay.finalizeRequestId,
       bytes,
       mimeType,
       fileExt: extensionOf(mimeType),
     });
-    image.replay = { ...replay, uploadId, assetId };
-    await checkpoint(image);
+    const sent = { ...image, replay: { ...replay, uploadId, assetId } };
+    await checkpoint(sent);
+    images.set(operationId, sent);
+  }
+
+  async function askStatus(operationId: string): Promise<TeamUploadStage> {
+    if (!find(operationId).replay.uploadId) await send(operationId);
+    const { uploadId, assetId, ...replay } = find(operationId).replay;
+    const ids = { ...replay, uploadId: uploadId ?? '', assetId: assetId ?? '' };
+    const { state } = await invoke('asset:team-upload-status', { ...place, ...ids });
+    return state === 'finalized' ? state : 'uploaded';
+  }
+
+  /** Returns "abandoned" if the server no longer holds the upload. */
+  async function askStage(operationId: string): Promise<TeamUploadStage> {
+    try {
+      return await askStatus(operationId);
+    } catch (error) {
+      if (!GONE.test(`${codeOf(error)} ${messageOf(error)}`)) throw error;
+      return 'abandoned';
+    }
+  }
+
+  /** The server takes no more steps of an operation that it gave up, so the image gets a new one. */
+  async function renew(operationId: string): Promise<void> {
+    const prior = find(operationId);
+    const next = { ...prior, replay: newReplay() };
+    // In this order, a crash in between leaves the image in the journal twice, but never loses it.
+    await checkpoint(next);
+    images.set(operationId, next);
+    await forget(prior, 'abandoned').catch((error: unknown) =>
+      console.warn('[board] an abandoned upload stays in the journal:', messageOf(error)),
+    );
+  }
+
+  async function forget({ nodeId, replay }: Pending, terminal: 'finalized' | 'abandoned'): Promise<void> {
+    const transferId = transferOf(replay);
+    await invoke('asset:team-pending-remove', { ...place, nodeId, ...replay, transferId, terminal });
   }
 
   return {
     async start({ bytes, mimeType }, { nodeId, geometry }) {
-      const operationId = crypto.randomUUID();
-      const ids = { operationId, finalizeRequestId: crypto.randomUUID(), uploadId: null, assetId: null };
-      const image: Pending = { nodeId, mimeType, geometry, bytes, replay: ids };
+      const replay = newReplay();
+      const { operationId } = replay;
+      const image: Pending = { nodeId, mimeType, geometry, bytes, replay };
       const assetId = await checkpoint(image);
       images.set(operationId, image);
       const sending = send(operationId);
@@ -76,36 +112,27 @@ export function createFirstProtocol(invoke: InvokeMain, { authorityKind: _, ...p
         }),
       );
     },
-    async advance(operationId) {
-      if (!find(operationId).replay.uploadId) await send(operationId);
-      const { finalizeRequestId, uploadId, assetId } = find(operationId).replay;
-      try {
-        const ids = { operationId, finalizeRequestId, uploadId: uploadId ?? '', assetId: assetId ?? '' };
-        const { state } = await invoke('asset:team-upload-status', { ...place, ...ids });
-        if (state !== 'finalized') return 'uploaded';
-        ended.set(operationId, state);
-        return state;
-      } catch (error) {
-        if (!GONE.test(`${codeOf(error)} ${messageOf(error)}`)) throw error;
-        ended.set(operationId, 'abandoned');
-        return 'abandoned';
+    async advance(operationId, { resend = true } = {}) {
+      let stage = await askStage(operationId);
+      if (stage === 'abandoned' && resend) {
+        await renew(operationId);
+        stage = await askStage(operationId);
       }
+      if (stage !== 'uploaded') ended.set(operationId, stage);
+      return stage;
     },
     async end(operationId) {
-      const { nodeId, replay } = find(operationId);
       const terminal = ended.get(operationId);
       if (!terminal) throw codedError('team_asset_upload_not_final');
-      await invoke('asset:team-pending-remove', {
-        ...place,
-        nodeId,
-        ...replay,
-        transferId: transferOf(replay),
-        terminal,
-      });
+      await forget(find(operationId), terminal);
       images.delete(operationId);
       ended.delete(operationId);
     },
   };
+}
+
+function newReplay(): TeamUploadReplay {
+  return { operationId: crypto.randomUUID(), finalizeRequestId: crypto.randomUUID(), uploadId: null, assetId: null };
 }
 
 function transferOf({ operationId }: TeamUploadReplay): string {

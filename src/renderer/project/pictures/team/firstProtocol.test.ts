@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest';
+import type { TeamUploadReplay } from '../../../../shared/channels/teamAssets.ts';
+import type { InvokeMain } from '../../../bridge/index.ts';
+import { createFirstProtocol } from './firstProtocol.ts';
+
+const PLACE = { expectedUserId: 'user', boardId: 'board', authorityKind: 'team_member' } as const;
+
+/** A main process with one image in its journal, whose upload the server gave up after a day. */
+function createMain(uploadId: string | null) {
+  const first = { operationId: 'first', finalizeRequestId: 'request', uploadId, assetId: 'asset' };
+  const journal = new Map<string, TeamUploadReplay>([['first', first]]);
+  const invoke = (async (channel: string, request: TeamUploadReplay) => {
+    const { operationId, finalizeRequestId, uploadId, assetId } = request;
+    if (channel === 'asset:team-pending-list') {
+      const card = { nodeId: 'node', mimeType: 'image/png', geometry: {}, bytes: new Uint8Array(1) };
+      return { records: [...journal.values()].map((replay) => ({ ...card, replay })) };
+    }
+    if (channel === 'asset:team-pending-remove') return journal.delete(operationId);
+    if (channel === 'asset:team-pending-checkpoint') {
+      journal.set(operationId, { operationId, finalizeRequestId, uploadId, assetId });
+      return { sourceAssetId: 'asset' };
+    }
+    if (operationId === 'first') throw new Error('team_asset_upload_expired');
+    if (channel === 'asset:team-upload-start') return { uploadId: 'second upload', assetId: 'asset' };
+    return { state: 'verified_pending_snapshot' };
+  }) as unknown as InvokeMain;
+  return { invoke, journal };
+}
+
+it.each([
+  ['was uploaded', 'upload'],
+  ['was begun, with a lost answer', null],
+])('sends an image again that %s before the server gave it up', async (_, uploadId) => {
+  const { invoke, journal } = createMain(uploadId);
+  const protocol = createFirstProtocol(invoke, PLACE);
+  await protocol.list();
+  expect(await protocol.advance('first')).toBe('uploaded');
+  expect([...journal.values()]).toEqual([expect.objectContaining({ uploadId: 'second upload' })]);
+  expect(journal.has('first')).toBe(false);
+});
+
+it('forgets an image that the server gave up once it was deleted from its board', async () => {
+  const { invoke, journal } = createMain('upload');
+  const protocol = createFirstProtocol(invoke, PLACE);
+  await protocol.list();
+  expect(await protocol.advance('first', { resend: false })).toBe('abandoned');
+  await protocol.end('first');
+  expect(journal.size).toBe(0);
+});
