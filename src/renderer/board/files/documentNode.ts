@@ -98,6 +98,7 @@ const FAILURE_WORDS = [
   ['board_document_desktop_upload_signature_invalid', 'canvas:boardDocument.notItsKind'],
   ['board_document_desktop_upload_file_invalid', 'canvas:boardDocument.fileInvalid'],
   ['ENOENT', 'canvas:boardDocument.fileGone'],
+  ['local_file_access_denied', 'canvas:boardDocument.fileGone'],
   ['team_document_import_type_invalid', 'canvas:boardDocument.notForTeams'],
   ['team_storage_quota_exceeded', 'canvas:boardDocument.teamStorageFull'],
   ['drawing_ppt_converter_unavailable', 'canvas:boardDocument.noConverter'],

@@ -3,7 +3,11 @@
  * that a window that goes on after a crash or a lost answer puts it on the board once.
  */
 import { createStore } from 'zustand/vanilla';
-import { type BoardDocumentUpload, documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
+import {
+  type BoardDocumentCompletion,
+  type BoardDocumentUpload,
+  documentKindOf,
+} from '../../../shared/board/assets/boardDocuments.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -33,7 +37,7 @@ const LONGEST_TIMEOUT_MS = 60_000;
 
 /** Somebody has to do something before another try can go better. */
 const FINAL_REFUSALS =
-  /storage_full|quota_exceeded|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|ENOENT|EACCES/;
+  /storage_full|quota_exceeded|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|local_file_access_denied|ENOENT|EACCES/;
 
 export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions) {
   const { place, board, saveLocally, saveImage, readFile, invoke = invokeMain, pathOf = pathForFile } = options;
@@ -99,10 +103,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     const { assetId, assetObjectId, boardId, operationKey, revision, sourceFileNodeId } = stored;
     const outcome = isPlaced ? 'committed' : 'aborted';
     const completion = { assetId, assetObjectId, boardId, operationKey, revision, sourceFileNodeId, outcome } as const;
-    void invoke('board-document:complete-source', completion).catch((error: unknown) =>
-      console.warn('[board] a document could not be settled:', messageOf(error)),
-    );
     if (!isPlaced) {
+      void complete(completion);
       if (isWanted(nodeId)) show(nodeId, { state: 'failed' });
       return;
     }
@@ -111,7 +113,15 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     // Before the board is safe here, a crash would take the document with it.
     await saveLocally();
     waiting.forget(nodeId);
+    // Not earlier: the main process then forgets the file, which the next window would need after a crash.
+    void complete(completion);
     await drawFirstPage(nodeId, stored);
+  }
+
+  async function complete(completion: BoardDocumentCompletion): Promise<void> {
+    await invoke('board-document:complete-source', completion).catch((error: unknown) =>
+      console.warn('[board] a document could not be settled:', messageOf(error)),
+    );
   }
 
   function placeNode({ x, y }: WaitingDocument, stored: BoardDocumentUpload): boolean {

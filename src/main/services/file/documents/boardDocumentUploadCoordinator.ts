@@ -1,6 +1,6 @@
 /**
- * Stores a dropped document before the board shows it, and takes it back when it did not get there. Nothing is kept on
- * this computer: after a crash the same import, with the same operation key, finds what the server has.
+ * Stores a dropped document before the board shows it, and takes it back when it did not get there. Only the place of the
+ * file is kept on this computer: after a crash the same import, with the same operation key, finds what the server has.
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import { z } from 'zod';
@@ -32,6 +32,7 @@ import {
   operationKey,
   plainName,
 } from './boardDocumentUploadServerClient.ts';
+import { createChosenDocuments } from './chosenDocuments.ts';
 import { withRecognizableDeck } from './recognizableDeck.ts';
 import { type SourceFile, type SourceStorage, withSourceFile } from './sourceFile.ts';
 import { storeTeamDocument, type TeamDocumentClient } from './teamDocument.ts';
@@ -80,10 +81,12 @@ export function createBoardDocumentUploadCoordinator({
   now = Date.now,
 }: BoardDocumentUploadCoordinatorOptions = {}) {
   const pendingSources = new Map<string, PendingSource>();
+  const chosenDocuments = createChosenDocuments();
   let inFlightImports = 0;
 
   async function importSource(input: BoardDocumentImportRequest): Promise<BoardDocumentUpload> {
     const request = readExact(importInput, input, () => codedError('board_document_desktop_upload_input_invalid'));
+    await chosenDocuments.require(request);
     prunePendingSources();
     if (pendingSources.size + inFlightImports >= MAX_PENDING_SOURCES) {
       throw codedError('board_document_desktop_completion_capacity_reached');
@@ -175,6 +178,8 @@ export function createBoardDocumentUploadCoordinator({
     const { outcome, operationKey } = request;
     if (outcome === 'aborted' && !namesTeamBoard(request.boardId)) await abort(pending, operationKey);
     pendingSources.delete(identity);
+    // An aborted one may be tried again, also after a restart.
+    if (outcome === 'committed') await chosenDocuments.forget(operationKey);
     return { acknowledged: true, outcome };
   }
 

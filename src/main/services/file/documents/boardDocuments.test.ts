@@ -1,12 +1,14 @@
 import { createHash } from 'node:crypto';
-import { appendFileSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type BoardDocumentOutcome, hasDocumentSignature } from '../../../../shared/board/assets/boardDocuments.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { bindAppPaths } from '../../../utils/appPaths.ts';
 import type { AccountWriteLeaseClient } from '../../account/accountWriteLeaseClient.ts';
+import { noteChosenFiles } from '../localFileAccess.ts';
 import { createBoardDocumentUploadCoordinator } from './boardDocumentUploadCoordinator.ts';
 import { createBoardDocumentUploadServerClient } from './boardDocumentUploadServerClient.ts';
 import { withRecognizableDeck } from './recognizableDeck.ts';
@@ -31,8 +33,10 @@ const clock = { now: 0 };
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-documents-'));
+  bindAppPaths({ userDataFolder: join(folder, 'data'), packaged: false, platform: 'linux' });
   plan = join(folder, 'Plan.PDF');
   writeFileSync(plan, PLAN);
+  noteChosenFiles(plan);
   steps = [];
   answers = {};
   teamUploads = [];
@@ -139,6 +143,7 @@ it('stores a document under a lease and is told once what became of it', async (
 it('stores a document whose file name begins with a space', async () => {
   const spaced = join(folder, ' Plan.pdf');
   writeFileSync(spaced, PLAN);
+  noteChosenFiles(spaced);
   const upload = await createCoordinator().importSource({ ...request, filePath: spaced });
   expect(upload).toMatchObject({ fileName: 'Plan.pdf', assetObjectId: ID });
 });
@@ -165,9 +170,33 @@ it.each([
   else expect(steps).not.toContain('completed');
 });
 
+it('uploads only what the user chose, also after a restart', async () => {
+  const chosenBefore = join(folder, 'Yesterday.pdf');
+  writeFileSync(chosenBefore, PLAN);
+  const yesterday = { ...request, operationKey: 'operation_of_yesterday', filePath: chosenBefore };
+  const denied = { code: 'local_file_access_denied' };
+  await expect(createCoordinator().importSource(yesterday)).rejects.toMatchObject(denied);
+  expect(steps).toEqual([]);
+
+  const { importSource, completeSource } = createCoordinator();
+  await importSource({ ...request, filePath: plan });
+  const store = join(folder, 'data', 'chosen-documents.json');
+  const remembered = () => JSON.parse(readFileSync(store, 'utf8'));
+  expect(remembered()).toEqual([[operationKey, plan]]);
+  await completeSource({ ...request, assetId, assetObjectId: ID, outcome: 'committed' });
+  expect(remembered()).toEqual([]);
+
+  writeFileSync(store, JSON.stringify([[yesterday.operationKey, chosenBefore]]));
+  const afterRestart = createCoordinator();
+  await expect(afterRestart.importSource({ ...yesterday, operationKey })).rejects.toMatchObject(denied);
+  answers.begin = stored;
+  expect(await afterRestart.importSource(yesterday)).toMatchObject({ fileName: 'Yesterday.pdf' });
+});
+
 it('follows no link to a file', async () => {
   const link = join(folder, 'Link.pdf');
   symlinkSync(plan, link);
+  noteChosenFiles(link);
   const failed = createCoordinator().importSource({ ...request, filePath: link });
   await expect(failed).rejects.toThrow('board_document_desktop_upload_file_invalid');
 });

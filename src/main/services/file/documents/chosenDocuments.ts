@@ -1,0 +1,50 @@
+/**
+ * The files that the user dropped on boards, by upload. A page names them by path, and must not upload any others. They are
+ * stored until they are on their boards, because the page continues with the same uploads after a restart.
+ */
+import { z } from 'zod';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { PATHS } from '../../../utils/appPaths.ts';
+import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
+import { isChosenFile, requireReadableFile } from '../localFileAccess.ts';
+
+const FILE_NAME = 'chosen-documents.json';
+/** The file of an upload that was given up is forgotten only when newer ones take its place. */
+const MAX_UPLOADS = 500;
+
+const storedPaths = z.array(z.tuple([z.string(), z.string()]));
+
+export function createChosenDocuments() {
+  const fileOf = () => files.join(PATHS.USER_DATA_DIR(), FILE_NAME);
+  let loaded: Promise<Map<string, string>> | null = null;
+
+  function load(): Promise<Map<string, string>> {
+    loaded ??= files.readJson(fileOf()).then((stored) => new Map(storedPaths.safeParse(stored).data));
+    return loaded;
+  }
+
+  async function store(paths: ReadonlyMap<string, string>): Promise<void> {
+    await files
+      .writeJson(fileOf(), [...paths].slice(-MAX_UPLOADS))
+      .catch((error: unknown) => console.warn('[board-documents] a chosen file was not stored:', messageOf(error)));
+  }
+
+  return {
+    /** Throws unless the user chose the file for this upload, or it is one of the program's own. */
+    async require({ operationKey, filePath }: { operationKey: string; filePath: string }): Promise<void> {
+      const paths = await load();
+      if (paths.get(operationKey) === filePath) return;
+      if (!isChosenFile(filePath)) {
+        await requireReadableFile(filePath);
+        return;
+      }
+      paths.set(operationKey, filePath);
+      await store(paths);
+    },
+
+    async forget(operationKey: string): Promise<void> {
+      const paths = await load();
+      if (paths.delete(operationKey)) await store(paths);
+    },
+  };
+}
