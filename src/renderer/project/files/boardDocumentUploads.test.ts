@@ -30,8 +30,14 @@ function createComputer() {
   const operations: string[] = [];
   const outcomes: string[] = [];
   const answers: (Error | Promise<void>)[] = [];
+  /** Of completions. */
+  const refusals: string[] = [];
   const invoke = (async (channel: string, input: BoardDocumentImportRequest & BoardDocumentCompletion) => {
-    if (channel === 'board-document:complete-source') return void outcomes.push(input.outcome);
+    if (channel === 'board-document:complete-source') {
+      const refusal = refusals.shift();
+      if (refusal) throw new Error(refusal);
+      return void outcomes.push(input.outcome);
+    }
     operations.push(input.operationKey);
     const answer = answers.shift();
     if (answer instanceof Error) throw answer;
@@ -44,6 +50,7 @@ function createComputer() {
     operations,
     outcomes,
     answers,
+    refusals,
     async open(nodes: object[] = []) {
       const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: { nodes } }) });
       const { documents, ...uploads } = createBoardDocumentUploads({
@@ -116,4 +123,20 @@ it('does not try again what somebody gave up before it failed', async () => {
   documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(computer.operations).toHaveLength(1);
+});
+
+it.each([
+  ['takes back later what was given up without a connection', 'account_write_lease_acquire_uncertain', ['aborted']],
+  ['does not take back twice', 'board_document_desktop_completion_conflict', []],
+])('%s', async (_case, refusal, outcomes) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const computer = createComputer();
+  computer.refusals.push(refusal);
+  const { documents } = await computer.open();
+  documents.bring([FILE], { x: 0, y: 0 });
+  documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(computer.outcomes).toEqual(outcomes);
+  expect(computer.refusals).toEqual([]);
 });

@@ -39,6 +39,9 @@ const LONGEST_TIMEOUT_MS = 60_000;
 const FINAL_REFUSALS =
   /storage_full|quota_exceeded|signature_invalid|file_invalid|input_invalid|type_invalid|operation_conflict|board_not_found|local_file_access_denied|ENOENT|EACCES/;
 
+/** The main process no longer knows the upload, or has asked the server already. */
+const SETTLED = /completion_(unknown|conflict)|account_changed/;
+
 export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions) {
   const { place, board, saveLocally, saveImage, readFile, invoke = invokeMain, pathOf = pathForFile } = options;
   const { waiting = createWaitingDocuments(place.canvasId) } = options;
@@ -118,10 +121,17 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     await drawFirstPage(nodeId, stored);
   }
 
-  async function complete(completion: BoardDocumentCompletion): Promise<void> {
-    await invoke('board-document:complete-source', completion).catch((error: unknown) =>
-      console.warn('[board] a document could not be settled:', messageOf(error)),
-    );
+  /** Without a connection, the server can't take back what was given up, and it would fill the user's storage. */
+  async function complete(completion: BoardDocumentCompletion, patience = FIRST_TIMEOUT_MS): Promise<void> {
+    try {
+      await invoke('board-document:complete-source', completion);
+    } catch (error) {
+      console.warn('[board] a document could not be settled:', messageOf(error));
+      if (isClosed || completion.outcome === 'committed' || SETTLED.test(`${codeOf(error)} ${messageOf(error)}`))
+        return;
+      const timer = setTimeout(() => void complete(completion, Math.min(patience * 2, LONGEST_TIMEOUT_MS)), patience);
+      timers.set(completion.sourceFileNodeId, { patience: FIRST_TIMEOUT_MS, timer });
+    }
   }
 
   function placeNode({ x, y }: WaitingDocument, stored: BoardDocumentUpload): boolean {

@@ -191,6 +191,10 @@ export function createBoardDocumentUploadCoordinator({
       pending.status = 'uncertain';
       assertCurrent(scope);
       await serverClient.cancel({ expectedAccountScope: scope, operationKey, releaseCapability });
+    }).catch((error: unknown) => {
+      // Without a lease, nothing was sent, so the page may try again.
+      if (pending.status === 'aborting') pending.status = 'pending';
+      throw error;
     });
   }
 

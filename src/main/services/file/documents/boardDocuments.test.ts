@@ -29,6 +29,7 @@ let steps: string[];
 let answers: Record<string, unknown>;
 let onPut: () => void;
 let teamUploads: string[];
+let isOffline: boolean;
 const clock = { now: 0 };
 
 beforeEach(() => {
@@ -40,6 +41,7 @@ beforeEach(() => {
   steps = [];
   answers = {};
   teamUploads = [];
+  isOffline = false;
   onPut = () => {};
 });
 afterEach(() => rmSync(folder, { recursive: true }));
@@ -69,7 +71,10 @@ const USUAL: Record<string, unknown> = {
 
 function createCoordinator() {
   const leaseClient = {
-    acquireWriteLease: vi.fn(async () => ({ releaseCapability: 'c'.repeat(88) })),
+    acquireWriteLease: vi.fn(async () => {
+      if (isOffline) throw codedError('account_write_lease_acquire_uncertain');
+      return { releaseCapability: 'c'.repeat(88) };
+    }),
     releaseWriteLease: vi.fn(async ({ releaseReason }) => void steps.push(releaseReason)),
   } as unknown as AccountWriteLeaseClient;
   const serverClient = createBoardDocumentUploadServerClient({
@@ -138,6 +143,17 @@ it('stores a document under a lease and is told once what became of it', async (
   steps = [];
   expect(await complete('aborted')).toMatchObject({ outcome: 'aborted' });
   expect(steps).toEqual(['cancel', 'completed']);
+});
+
+it('takes back a document that was given up without a connection', async () => {
+  const { importSource, completeSource } = createCoordinator();
+  await importSource({ ...request, filePath: plan });
+  const abort = () => completeSource({ ...request, assetId, assetObjectId: ID, outcome: 'aborted' });
+  isOffline = true;
+  await expect(abort()).rejects.toMatchObject({ code: 'account_write_lease_acquire_uncertain' });
+  isOffline = false;
+  expect(await abort()).toMatchObject({ outcome: 'aborted' });
+  expect(steps).toContain('cancel');
 });
 
 it('stores a document whose file name begins with a space', async () => {
