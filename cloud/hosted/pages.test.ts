@@ -81,6 +81,14 @@ test('one window writes a page at a time; an abandoned lease runs out, and then 
   expect(await first.change('content', [], 0)).toMatchObject({ error: 'page_revision_conflict' });
 });
 
+test('a page is created once when its request is repeated after a lost answer', async () => {
+  const id = newPageId();
+  const window = windowOf(owner, id);
+  await window.create();
+  expect(await window.create()).toMatchObject({ success: true, page: { id, revision: 0 }, lease: { granted: true } });
+  expect(await window.create([{ type: 'paragraph' }])).toMatchObject({ error: 'page_already_exists' });
+});
+
 test('pages are seen by those who see the board, and changed by those who may edit it', async () => {
   const id = newPageId();
   const mine = windowOf(guest, id);

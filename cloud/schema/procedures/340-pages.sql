@@ -92,6 +92,7 @@ begin
   end loop;
 end $$;
 
+-- An answer can be lost: the same request again is answered as the first one.
 create function rpc_page_create_with_lease(p_page_id text, p_board_id text, p_title text, p_content json, p_holder_session_id uuid)
 returns json language plpgsql security definer set search_path = public as $$
 declare
@@ -103,9 +104,15 @@ begin
   if not found or not internal.may_edit_board(p_board_id, v_account) then
     return internal.refusal('page_edit_forbidden');
   end if;
-  insert into pages (id, board_id, user_id, title, content, sort_order)
-  values (p_page_id, p_board_id, v_board.user_id, p_title, p_content, internal.next_page_place(p_board_id)) returning * into v_page;
-  perform internal.note_page_pictures(v_page);
+  select * into v_page from pages where id = p_page_id;
+  if not found then
+    insert into pages (id, board_id, user_id, title, content, sort_order)
+    values (p_page_id, p_board_id, v_board.user_id, p_title, p_content, internal.next_page_place(p_board_id)) returning * into v_page;
+    perform internal.note_page_pictures(v_page);
+  elsif v_page.board_id <> p_board_id or v_page.revision > 0 or v_page.deleted_at is not null
+    or v_page.content::text <> p_content::text then
+    return internal.refusal('page_already_exists');
+  end if;
   return json_build_object('success', true, 'page', v_page, 'lease', internal.take_edit_lease(p_page_id, p_holder_session_id));
 end $$;
 

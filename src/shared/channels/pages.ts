@@ -89,9 +89,12 @@ export interface PagesCalls {
   'pages:list': Call<OfBoard, PageAnswer<{ pages: readonly PageRecord[] }>>;
   /** Of up to 30 boards, the newest change first; only ids, titles, icons and times say anything. */
   'pages:list-recent': Call<{ boardIds: readonly string[] }, PageAnswer<{ pages: readonly PageRecord[] }>>;
-  /** The window may edit the new page at once. */
+  /**
+   * The window may edit the new page at once. After a lost answer, repeat the request with the same `pageId` to get the page
+   * that it created.
+   */
   'pages:create': Call<
-    OfBoard & { title?: string; initialContent?: readonly PageBlock[] },
+    OfBoard & { title?: string; initialContent?: readonly PageBlock[]; pageId?: string },
     PageAnswer<{ page: PageRecord; editLease: PublicEditLease }>
   >;
   'pages:rename': Call<OfPage & { title: string }, PageAnswer<{ page: PageRecord }>>;

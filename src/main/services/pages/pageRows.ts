@@ -4,6 +4,8 @@ import type { PageRecord } from '../../../shared/channels/pages.ts';
 import type { PageBlock } from '../../../shared/pages/pageBlocks.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 
+export const PAGE_ID = /^page_[A-Za-z0-9-]{8,64}$/;
+
 const LIST_COLUMNS = [
   'id',
   'user_id',

@@ -131,6 +131,13 @@ describe('pages', () => {
     expect(booking).not.toHaveBeenCalled();
   });
 
+  it('are made under the id of an earlier attempt', async () => {
+    const { pages } = setUp();
+    const id = 'page_3f2c8a52-8d5e-4b1a-9c3d-000000000001';
+    expect(await pages.createPage('b', '', [], 'A', id)).toMatchObject({ success: true, page: { id } });
+    expect(await pages.createPage('b', '', [], 'A', '../p')).toMatchObject({ error: 'page_id_invalid' });
+  });
+
   it('are listed without icons by an older server', async () => {
     let asked = 0;
     const older = setUp();

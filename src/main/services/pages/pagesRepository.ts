@@ -19,6 +19,7 @@ import { type RunRemoteProjectWrite, runRemoteProjectWrite } from '../project/pr
 import type { PageAccount, PageChange, PageEditLease } from './pageEditLease.ts';
 import {
   isMissingIcon,
+  PAGE_ID,
   PAGE_LIST,
   pageIcon,
   pageRecordOf,
@@ -128,12 +129,19 @@ export function createPagesRepository({
       return { success: true as const, page: await readPage(account, pageId) };
     },
 
-    async createPage(boardId: string, title: unknown, initialContent: unknown, windowId: string) {
+    async createPage(
+      boardId: string,
+      title: unknown,
+      initialContent: unknown,
+      windowId: string,
+      pageId: unknown = `page_${randomUUID()}`,
+    ) {
       if (!boardId) return refusal('board_id_required');
+      if (typeof pageId !== 'string' || !PAGE_ID.test(pageId)) return refusal('page_id_invalid');
       const account = await openAccount();
       if (account.error !== undefined) return refusal(account.error);
       const content = storableBlocks(initialContent);
-      const newPage = { pageId: `page_${randomUUID()}`, boardId, title: pageTitle(title), content };
+      const newPage = { pageId, boardId, title: pageTitle(title), content };
       return write(account, async () => {
         const created = await lease.createWithLease(newPage, windowId, account);
         if (!created.success) return created;

@@ -24,8 +24,8 @@ const OPERATIONS: Operations = {
   'pages:upload-image': ({ uploadImage }, image, windowId) => uploadImage(image, windowId),
   'pages:list': ({ pages }, { boardId }) => pages.listPages(boardId),
   'pages:list-recent': ({ pages }, { boardIds }) => pages.listRecentPages(boardIds),
-  'pages:create': ({ pages }, { boardId, title, initialContent }, windowId) =>
-    pages.createPage(boardId, title, initialContent, windowId),
+  'pages:create': ({ pages }, { boardId, title, initialContent, pageId }, windowId) =>
+    pages.createPage(boardId, title, initialContent, windowId, pageId),
   'pages:rename': ({ pages }, { pageId, title }, windowId) => pages.renamePage(pageId, title, windowId),
   'pages:update-icon': ({ pages }, { pageId, icon }, windowId) => pages.updatePageIcon(pageId, icon, windowId),
   'pages:reorder': ({ pages }, { boardId, orderedIds }) => pages.reorderPages(boardId, orderedIds),

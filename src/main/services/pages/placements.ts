@@ -9,11 +9,11 @@ import { type LooseRecord, listOf, recordOf } from '../../../shared/records/loos
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 import { type RequestJson, requestJson as sendJson } from '../ai/server/paidAiServerClient.ts';
+import { PAGE_ID } from './pageRows.ts';
 
 const WAITING_ITEMS_ROUTE = '/api/board-items/waiting';
 const BOARD_ID = /^[A-Za-z0-9_-]{1,128}$/;
 const CANVAS_ID = /^[A-Za-z0-9_-]{8,80}$/;
-const NOTE_ID = /^page_[A-Za-z0-9-]{8,64}$/;
 const PHOTO_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 const ASSET_ID = /^[0-9a-f]{64}$/;
 const PHOTO_TYPES: readonly unknown[] = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
@@ -28,10 +28,10 @@ const NOTES = {
   },
   markPlaced: { procedure: 'rpc_note_card_mark_placed', ids: 'p_page_ids', failure: 'note_card_mark_placed_failed' },
   invalid: 'note_card_placement_input_invalid',
-  id: NOTE_ID,
+  id: PAGE_ID,
   most: 20,
   read: (entry: LooseRecord): PendingNote | null =>
-    matches(NOTE_ID, entry.id) ? { id: entry.id, title: nameOf(entry.title) } : null,
+    matches(PAGE_ID, entry.id) ? { id: entry.id, title: nameOf(entry.title) } : null,
 };
 
 const PHOTOS = {

@@ -6,6 +6,7 @@ import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
+import { createRepeatableCreation } from '../../items/repeatableCreation.ts';
 import type { PagesStore } from './pagesState.ts';
 
 export interface PagePorts {
@@ -52,6 +53,7 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
       .find(({ id }) => id === pageId);
   }
 
+  const create = createRepeatableCreation('page', (id) => findPage(id) !== undefined);
   const readAt = new Map<string, number>();
   const reloads = createSingleFlight<boolean>();
   const deletedIds = new Set<string>();
@@ -91,7 +93,10 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
 
     /** This window may write the new page; its right ends with `leases.letGo`. */
     async createPage(boardId: string, title = '', initialContent: readonly PageBlock[] = []): Promise<PageRecord> {
-      const { page } = accepted(await invoke('pages:create', { boardId, title, initialContent }));
+      const request = { boardId, title, initialContent };
+      const { page } = await create(request, async (pageId) =>
+        accepted(await invoke('pages:create', { ...request, pageId })),
+      );
       adopt(page);
       // Whoever opens it asks for the right anew, which the server gives to the same window at once.
       await invoke('pages:release-edit', { pageId: page.id }).catch(() => {});

@@ -7,6 +7,7 @@ import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
+import { createRepeatableCreation } from '../../items/repeatableCreation.ts';
 
 export interface SheetRows {
   /** The newest change first. A project is missing until its list was read. */
@@ -35,6 +36,8 @@ export function createSheetLists({
     Object.values(store.getState().rowsByBoard)
       .flat()
       .find(({ id }) => id === sheetId);
+
+  const create = createRepeatableCreation('sheet', (id) => find(id) !== undefined);
 
   function keep(boardId: string, rows: readonly SheetListEntry[]): void {
     store.setState(({ rowsByBoard, errors }) => ({
@@ -98,12 +101,14 @@ export function createSheetLists({
     },
 
     async create(boardId: string, title: string, snapshot: WorkbookSnapshot): Promise<SheetRecord> {
-      const sheetId = `sheet_${crypto.randomUUID()}`;
-      const { sheet } = accepted(await invoke('sheets:create', { sheetId, boardId, title, snapshot }));
+      const request = { boardId, title, snapshot };
+      const { sheet } = await create(request, async (sheetId) =>
+        accepted(await invoke('sheets:create', { ...request, sheetId })),
+      );
       if (!rowsOf(boardId)) await load(boardId);
       adopt(sheet);
       // Whoever opens the sheet takes the lease again, with the first edit.
-      await invoke('sheets:release-edit', { sheetId }).catch(() => {});
+      await invoke('sheets:release-edit', { sheetId: sheet.id }).catch(() => {});
       return sheet;
     },
 
