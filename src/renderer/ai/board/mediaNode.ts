@@ -1,7 +1,7 @@
-import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
-import { measurePicture } from './pictureFacts.ts';
+import { measureStoredPicture } from './pictureFacts.ts';
 import { placeInView } from './places.ts';
 
 export interface StoredMedia {
@@ -20,9 +20,8 @@ export async function createMediaNode(
   { assetId, mimeType, pictureId, data }: StoredMedia,
   at?: Point,
 ): Promise<BoardNode | null> {
-  const address = await canvas.assets.loadAsset(pictureId, 4096);
-  if (!address) return null;
-  const natural: Size = await measurePicture(address);
+  if (!(await canvas.assets.loadAsset(pictureId, 4096))) return null;
+  const natural = await measureStoredPicture(canvas.assets, pictureId);
   const size = fittedSize(natural, LONGEST_SIDE);
   const { rect, parentId } = at
     ? { rect: { x: at.x - size.width / 2, y: at.y - size.height / 2 }, parentId: undefined }

@@ -1,6 +1,7 @@
 /** How large a stored picture really is. */
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 
 export function storedSizeOf({ data }: BoardNode): Size | null {
   const { width, height } = data;
@@ -22,4 +23,18 @@ export async function loadImage(address: string): Promise<HTMLImageElement> {
 export async function measurePicture(address: string): Promise<Size> {
   const { naturalWidth: width, naturalHeight: height } = await loadImage(address);
   return { width, height };
+}
+
+/** `loadAsset` makes larger pictures smaller than they are stored. */
+const LOADED_SIDE = 4096;
+
+export async function measureStoredPicture(
+  assets: ReadableAssets,
+  assetId: string,
+  measure: (address: string) => Promise<Size> = measurePicture,
+): Promise<Size> {
+  const loaded = await measure((await assets.loadAsset(assetId, LOADED_SIDE)) ?? '');
+  if (Math.max(loaded.width, loaded.height) < LOADED_SIDE) return loaded;
+  const address = URL.createObjectURL(await readPictureFile(assets, assetId));
+  return measure(address).finally(() => URL.revokeObjectURL(address));
 }

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { calculateUpscaleOptions, normalizeUpscaleOptionId } from '../../../shared/ai/upscalePolicy.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Skeleton } from '../../ui/index.ts';
+import { useStoredSize } from '../board/useStoredSize.ts';
 import { OptionCards } from '../kit/page/OptionCards.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
@@ -11,9 +12,10 @@ import { sizeText } from '../kit/sizeText.ts';
 export default function UpscalerPage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('upscale', params);
-  const { picture, settings } = session;
-  const size = picture instanceof HTMLImageElement && { width: picture.naturalWidth, height: picture.naturalHeight };
-  const { visibleOptions, hiddenOptions } = calculateUpscaleOptions(size || null);
+  const { source, assets, settings } = session;
+  const measured = useStoredSize(assets, source?.assetId ?? null);
+  const size = measured === 'missing' ? null : measured;
+  const { visibleOptions, hiddenOptions } = calculateUpscaleOptions(size);
   const wanted = normalizeUpscaleOptionId(settings.optionId);
   const option = visibleOptions.find(({ id }) => id === wanted) ?? visibleOptions.at(-1);
   return (
@@ -21,7 +23,7 @@ export default function UpscalerPage({ params }: PageProps) {
       session={session}
       settings={
         <>
-          {session.source && !picture && <Skeleton height={120} />}
+          {source && !measured && <Skeleton height={120} />}
           <OptionCards
             label={t('ai.upscale')}
             value={option?.id ?? null}

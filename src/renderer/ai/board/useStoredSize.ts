@@ -1,0 +1,20 @@
+import { useEffect, useState } from 'react';
+import type { Size } from '../../../shared/board/model.ts';
+import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
+import { measureStoredPicture } from './pictureFacts.ts';
+
+/** The size of the stored picture; null while it is being measured, or without a picture. */
+export function useStoredSize(assets: ReadableAssets, assetId: string | null): Size | 'missing' | null {
+  const [measured, setMeasured] = useState<{ assetId: string; size: Size | 'missing' } | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    if (!assetId) return;
+    void measureStoredPicture(assets, assetId)
+      .catch(() => 'missing' as const)
+      .then((size) => isCurrent && setMeasured({ assetId, size }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [assets, assetId]);
+  return measured?.assetId === assetId ? measured.size : null;
+}
