@@ -94,11 +94,14 @@ function useKeptSource({ source, picture, change }: ToolSession): void {
   const isMissing = picture === 'missing';
   const newestChange = useRef(change);
   newestChange.current = change;
+  const isOpened = useRef(false);
   useEffect(() => {
-    const queued = readQueuedVideoDirectorAsset();
-    if (isMissing) clearQueuedVideoDirectorAsset();
-    else if (source) queueVideoDirectorAsset(source);
-    else if (queued) newestChange.current({ source: { ...queued, name: '', boardId: null, nodeId: null } });
+    const kept = readQueuedVideoDirectorAsset();
+    if (source && !isMissing) queueVideoDirectorAsset(source);
+    else if (!source && kept && !isOpened.current) {
+      newestChange.current({ source: { ...kept, name: '', boardId: null, nodeId: null } });
+    } else if (kept) clearQueuedVideoDirectorAsset(); // The user has removed the picture, or it is gone.
+    isOpened.current = true;
   }, [source, isMissing]);
 }
 
