@@ -61,19 +61,24 @@ export function createModelsOn(boardId: string | null | undefined): readonly Cre
 /** Settings that another release left on a board are read as far as they go. */
 export function readCreateSettings(settings: PlainRecord, models = CREATE_MODELS): CreateSettings {
   const model = models.find(({ id }) => id === settings.model) ?? models[0];
-  const references = listOf(settings.references).map(recordOf);
   return {
     // As it is being written, with its spaces.
     prompt: typeof settings.prompt === 'string' ? settings.prompt : '',
     model: model?.id ?? NANO_BANANA,
     aspectRatio: model?.aspects.find((aspect) => aspect === settings.aspectRatio) ?? model?.aspects[0] ?? '1:1',
-    references: references.flatMap(({ assetId, label, refPrompt }) =>
-      textOf(assetId) ? [{ assetId: textOf(assetId), label: textOf(label), refPrompt: String(refPrompt ?? '') }] : [],
-    ),
+    references: readReferences(settings.references),
     size: normalizeGenerationSize(settings.size) ?? '1K',
     quality: GPT_IMAGE_25_QUALITIES.find((quality) => quality === settings.quality) ?? 'medium',
     isTransparent: settings.isTransparent === true,
   };
+}
+
+function readReferences(saved: unknown): CreateReference[] {
+  return listOf(saved)
+    .map(recordOf)
+    .flatMap(({ assetId, label, refPrompt }) =>
+      textOf(assetId) ? [{ assetId: textOf(assetId), label: textOf(label), refPrompt: String(refPrompt ?? '') }] : [],
+    );
 }
 
 export const submitCreate: SubmitTool = async ({ request, settings, assets, invoke }) => {
@@ -88,11 +93,12 @@ export const submitCreate: SubmitTool = async ({ request, settings, assets, invo
   if (model !== NANO_BANANA) return invoke('text-to-image:submit', asked);
   const guides = references.slice(0, MOST_REFERENCES);
   const normalizedRefImages = await Promise.all(
-    guides.map(async ({ assetId, label }) => ({
+    guides.map(async ({ assetId, label, refPrompt }) => ({
       ...(await pictureData(assets, assetId, 1024)),
       refAssetId: assetId,
       assetId,
       label,
+      refPrompt: refPrompt.trim(),
       role: 'reference',
     })),
   );
@@ -121,7 +127,7 @@ export const restoreCreate: Restore = ({ options, prompt }) => {
     prompt: textOf(recordOf(options.textToImage).prompt) || textOf(options.prompt) || (prompt ?? ''),
     model: textOf(options.modelId) || textOf(options.model),
     aspectRatio: nearestAspect(Number(width) / Number(height)),
-    references: [],
+    references: readReferences(recordOf(options.requestPolicy).referenceImages),
     size: textOf(options.size),
     quality: textOf(options.quality),
     isTransparent: options.background === 'transparent',

@@ -66,6 +66,15 @@ test.each([
   expect(buildReferencePromptText({ prompt, referenceImages })).toBe(text);
 });
 
+test('restores the references of a picture from words', () => {
+  const referenceImages = [{ ...lamp, role: 'reference', order: 0 }];
+  const options = { textToImage: { prompt: 'a red chair' }, requestPolicy: { referenceImages } };
+  expect(aiToolOf('create')?.restore?.({ options } as never)).toMatchObject({
+    prompt: 'a red chair',
+    references: [lamp],
+  });
+});
+
 test.each([
   [
     { width: 2880, height: 1620 },
