@@ -65,7 +65,7 @@ export function HistoryGrid(props: HistoryGridProps) {
       failure={t('historyFailed')}
       onRetry={list.reload}
       skeleton={<SkeletonTiles count={6} minWidth={120} />}
-      isEmpty={list.entries.length === 0}
+      isEmpty={list.entries.length === 0 && !list.hasMore}
       empty={
         <Message icon={Sparkles} title={t('historyEmpty')} detail={t('historyEmptyDetail')}>
           {onEmpty && <Button onClick={onEmpty}>{t('title')}</Button>}
