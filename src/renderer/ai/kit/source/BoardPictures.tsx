@@ -25,7 +25,7 @@ export function BoardPictures({ firstBoardId, onPick }: BoardPicturesProps) {
   const folders = useStore(projects.store, (state) => state.projects);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
   const [chosen, setChosen] = useState(firstBoardId ?? items[0]?.board.id ?? null);
-  const { status, session } = useResultBoard(chosen);
+  const [attempt, setAttempt] = useState(0);
   if (!chosen) return <Message icon={Frame} title={t('source.noBoard')} />;
   return (
     <>
@@ -37,17 +37,35 @@ export function BoardPictures({ firstBoardId, onPick }: BoardPicturesProps) {
         value={chosen}
         onChange={setChosen}
       />
-      <ListState
-        status={status === 'open' ? 'ready' : status === 'failed' ? 'failed' : 'loading'}
-        failure={t('source.boardFailed')}
-        onRetry={() => setChosen(null)}
-        skeleton={<SkeletonTiles count={8} minWidth={140} />}
-        isEmpty={false}
-        empty={null}
-      >
-        {session && <Pictures session={session} onPick={onPick} />}
-      </ListState>
+      <OpenedBoard
+        key={`${chosen} ${attempt}`}
+        boardId={chosen}
+        onPick={onPick}
+        onRetry={() => setAttempt(attempt + 1)}
+      />
     </>
+  );
+}
+
+interface OpenedBoardProps extends Pick<BoardPicturesProps, 'onPick'> {
+  boardId: string;
+  onRetry: () => void;
+}
+
+function OpenedBoard({ boardId, onPick, onRetry }: OpenedBoardProps) {
+  const { t } = useTranslation('aiTools');
+  const { status, session } = useResultBoard(boardId);
+  return (
+    <ListState
+      status={status === 'open' ? 'ready' : status === 'failed' ? 'failed' : 'loading'}
+      failure={t('source.boardFailed')}
+      onRetry={onRetry}
+      skeleton={<SkeletonTiles count={8} minWidth={140} />}
+      isEmpty={false}
+      empty={null}
+    >
+      {session && <Pictures session={session} onPick={onPick} />}
+    </ListState>
   );
 }
 
