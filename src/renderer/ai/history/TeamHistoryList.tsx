@@ -9,11 +9,10 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { projects, teams } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { useLoadMore } from '../../ui/windowing.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { toolOfEntry } from '../tools/registry.ts';
 import { HistoryGrid } from './HistoryGrid.tsx';
-import type { HistoryListState } from './historyList.ts';
+import { type HistoryListState, useMoreWhileEmpty } from './historyList.ts';
 
 interface TeamHistoryListProps {
   canvas: Pick<BoardCanvasCore, 'board' | 'assets'>;
@@ -26,17 +25,12 @@ interface TeamHistoryListProps {
   selectedId?: string | null;
 }
 
-/** So many entries are searched for results of the tool. After them, the user has to ask for more. */
-const MOST_SEARCHED = 200;
-
 /** What all members of a team have generated on its boards. */
 export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: TeamHistoryListProps) {
   const { t } = useTranslation('team');
   const list = useTeamHistory(organizationId, canvas);
   const entries = tool ? list.entries.filter((entry) => toolOfEntry(entry)?.id === tool) : list.entries;
-  // The server lists the results of all tools. Without this, a tool whose results are older would seem to have none.
-  const isSearching = list.hasMore && entries.length === 0 && list.entries.length < MOST_SEARCHED;
-  useLoadMore(isSearching, list.entries, list.more);
+  useMoreWhileEmpty(list, entries.length);
   const team = useStore(teams.store, ({ membership }) =>
     membership.organizations.find((each) => each.organizationId === organizationId),
   );

@@ -6,6 +6,7 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent, useMainEvent } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
+import { useLoadMore } from '../../ui/windowing.ts';
 import { aiToolOf, allAiTools, toolOfEntry } from '../tools/registry.ts';
 
 const PAGE_SIZE = 20;
@@ -47,6 +48,20 @@ export interface HistoryListState {
   hasMore: boolean;
   /** Only the entries on this computer, because the server could not be reached. */
   isOffline?: boolean;
+}
+
+/** So many entries are searched for some that a list can show. After them, the user has to ask for more. */
+const MOST_SEARCHED = 200;
+
+/**
+ * For lists that show only a part of the loaded entries. Without this, they would seem empty whenever the latest page has
+ * nothing for them.
+ */
+export function useMoreWhileEmpty(
+  { entries, hasMore, more }: Pick<HistoryListState, 'entries' | 'hasMore'> & { more: () => void },
+  shownCount: number,
+): void {
+  useLoadMore(hasMore && shownCount === 0 && entries.length < MOST_SEARCHED, entries, more);
 }
 
 export interface HistoryChoice {

@@ -2,7 +2,7 @@ import { Sparkles } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { accountAssets } from '../../../project/pictures/accountAssets.ts';
 import { Button, ListState, Message, SkeletonTiles } from '../../../ui/index.ts';
-import { nameOfEntry, useHistoryList } from '../../history/historyList.ts';
+import { nameOfEntry, useHistoryList, useMoreWhileEmpty } from '../../history/historyList.ts';
 import { PictureGrid, Thumbnail } from './PictureGrid.tsx';
 import type { SourcePicture } from './sourcePicture.ts';
 
@@ -16,13 +16,14 @@ export function HistoryPictures({ onPick }: { onPick: (picture: SourcePicture) =
     const pick = () => onPick({ assetId, name, boardId: null, nodeId: null });
     return [{ key: id, name, picture: <Thumbnail assets={accountAssets} assetId={assetId} />, pick }];
   });
+  useMoreWhileEmpty(list, pictures.length);
   return (
     <ListState
       status={list.status}
       failure={t('source.historyFailed')}
       onRetry={list.reload}
       skeleton={<SkeletonTiles count={8} minWidth={140} />}
-      isEmpty={pictures.length === 0}
+      isEmpty={pictures.length === 0 && !list.hasMore}
       empty={<Message icon={Sparkles} title={t('source.historyEmpty')} />}
     >
       <PictureGrid pictures={pictures} />
