@@ -22,6 +22,7 @@ async function download(fields: Partial<typeof model>, answers: Record<string, D
 
 test('a model comes from the nearest place that has it', async () => {
   expect((await download(model, {}, '/converted.fbx')).tried).toEqual([['/converted.fbx', 'Chair.fbx']]);
+  expect((await download(model, {}, '/converted.glb')).tried).toEqual([['/converted.glb', 'Chair.glb']]);
   const failed = { success: false, error: 'gone' } as const;
   const further = await download(model, { localPath: failed, assetId: failed }, null);
   expect(further.tried.map(([place]) => place)).toEqual(['/old.glb', 'asset', 'https://a/m.glb']);

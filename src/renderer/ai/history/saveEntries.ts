@@ -111,7 +111,9 @@ export async function downloadThreeDHistoryModel(
     try {
       const source = await place();
       if (!source) continue;
-      const answer = await save({ source, defaultName: `${fileName}.${format}` });
+      // A copy on this computer may have been converted to another format.
+      const [, ownFormat] = /\.(glb|fbx|obj)$/i.exec(source.localPath ?? '') ?? [];
+      const answer = await save({ source, defaultName: `${fileName}.${ownFormat?.toLowerCase() ?? format}` });
       if (answer.success || 'canceled' in answer) return answer;
       failure = answer;
     } catch (error) {
