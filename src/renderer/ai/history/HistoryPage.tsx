@@ -63,6 +63,7 @@ export default function HistoryPage() {
 
   const isFiltered = tool !== ALL || month !== ALL || search !== '' || onlyFavorites;
   const chosen = entries.filter(({ id }) => selected.has(id));
+  const chosenIds = chosen.map(({ id }) => id);
   const openAt = entries.findIndex(({ id }) => id === openId);
   const openEntry = entries[openAt];
   const menuEntry = entries.find(({ id }) => id === menu?.id);
@@ -126,7 +127,7 @@ export default function HistoryPage() {
         <header className={styles.header}>
           <IconButton icon={X} label={t('clearSelection')} onClick={clearSelection} />
           <h1 role="status">{t('selected', { count: chosen.length })}</h1>
-          <Button icon={Star} onClick={() => void setFavorites([...selected], !chosen.every(isFavorite))}>
+          <Button icon={Star} onClick={() => void setFavorites(chosenIds, !chosen.every(isFavorite))}>
             {t(chosen.every(isFavorite) ? 'unfavorite' : 'favorite')}
           </Button>
           <Button icon={Download} onClick={() => void saveEntries(chosen)}>

@@ -26,6 +26,8 @@ export async function loadFavorites(): Promise<void> {
 
 /** Updates the star at once, and reverts it if the server does not save the change. */
 export async function setFavorites(historyIds: readonly string[], isFavorite: boolean): Promise<void> {
+  const { ids } = favorites.getState();
+  const changed = historyIds.filter((id) => ids.includes(id) !== isFavorite);
   mark(historyIds, isFavorite);
   try {
     const answer = await invokeMain('history:set-favorites', { historyIds, isFavorite });
@@ -35,7 +37,7 @@ export async function setFavorites(historyIds: readonly string[], isFavorite: bo
     if (!isSaved) throw codedError('history_entry_missing');
   } catch (error) {
     console.warn('[History] the favorites could not be saved:', messageOf(error));
-    mark(historyIds, !isFavorite);
+    mark(changed, !isFavorite);
     addToast({ type: 'error', message: textOf('history:favoriteFailed') });
   }
 }
