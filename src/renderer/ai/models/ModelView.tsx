@@ -1,11 +1,12 @@
 import { Download, Grid3x3, RotateCcw, Send } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ModelFormat } from '../../../shared/channels/threed.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { ActionMenu, Button, ColorSwatch, IconButton, Message } from '../../ui/index.ts';
 import viewer from '../kit/viewer/PictureViewer.module.css';
 import styles from './ModelView.module.css';
-import { exportFormats, type SavedModel, saveModel } from './modelExport.ts';
+import { exportFormats, formatOfFile, type SavedModel, saveModel } from './modelExport.ts';
 import { readModel } from './modelFiles.ts';
 import type { ModelScene } from './modelScene.ts';
 import { sendToSketchUp } from './sketchUp.ts';
@@ -31,6 +32,7 @@ export function ModelView({ model, tools }: ModelViewProps) {
   const { assetId, boardId } = model;
   const surface = useRef<HTMLCanvasElement>(null);
   const [scene, setScene] = useState<ModelScene | 'failed' | null>(null);
+  const [format, setFormat] = useState<ModelFormat>('glb');
   const [attempt, setAttempt] = useState(0);
   const [background, setBackground] = useState<(typeof BACKGROUNDS)[number]['id']>('none');
   const [hasWires, setWires] = useState(false);
@@ -44,7 +46,7 @@ export function ModelView({ model, tools }: ModelViewProps) {
     let opened: ModelScene | null = null;
     let observer: ResizeObserver | null = null;
     const open = async () => {
-      const [{ createModelScene }, { readModelObject }, { bytes }] = await Promise.all([
+      const [{ createModelScene }, { readModelObject }, { bytes, path }] = await Promise.all([
         import('./modelScene.ts'),
         import('./readModelObject.ts'),
         readModel(assetId, boardId),
@@ -59,6 +61,7 @@ export function ModelView({ model, tools }: ModelViewProps) {
       made.lookFromFirstSide();
       observer = new ResizeObserver(followSize);
       observer.observe(element);
+      setFormat(formatOfFile(path));
       setScene(made);
     };
     open().catch((error) => {
@@ -147,9 +150,9 @@ export function ModelView({ model, tools }: ModelViewProps) {
             <ActionMenu
               groups={() => [
                 {
-                  entries: exportFormats('glb', model).map((format) => ({
-                    label: t('aiTools:model.format', { format: format.toUpperCase() }),
-                    run: () => void saveModel(model, format),
+                  entries: exportFormats(format, model).map((offered) => ({
+                    label: t('aiTools:model.format', { format: offered.toUpperCase() }),
+                    run: () => void saveModel(model, offered),
                   })),
                 },
               ]}

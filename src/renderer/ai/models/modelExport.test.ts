@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { convertModel } from './modelExport.ts';
+import { convertModel, exportFormats, formatOfFile } from './modelExport.ts';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -14,4 +14,13 @@ it('names a converted model of a team by the file that was made', async () => {
   const converted = convertModel(model, 'obj', invoke as never);
   await vi.runAllTimersAsync();
   expect(await converted).toEqual({ source: { assetId: 'archive', sharedBoardId: 'teamboard_a' }, ext: '.zip' });
+});
+
+it.each([
+  ['/models/chair.GLB', 'job', ['glb', 'fbx', 'obj']],
+  // The server makes no GLB of an account's own FBX model.
+  ['/models/chair.fbx', 'job', ['fbx', 'obj']],
+  ['/models/chair.fbx', null, ['fbx']],
+])('offers formats for %s of the job %s', (path, jobId, formats) => {
+  expect(exportFormats(formatOfFile(path), { jobId, boardId: null })).toEqual(formats);
 });

@@ -21,6 +21,10 @@ export interface SavedModel {
 
 const FORMATS: readonly ModelFormat[] = ['glb', 'fbx', 'obj'];
 
+export function formatOfFile(path: string): ModelFormat {
+  return FORMATS.find((format) => path.toLowerCase().endsWith(`.${format}`)) ?? 'glb';
+}
+
 /** The formats that a model can be saved in. `current` is the one that it has. */
 export function exportFormats(current: ModelFormat, { jobId, boardId }: Pick<SavedModel, 'jobId' | 'boardId'>) {
   const isTeam = boardId !== null && teamScopeOf(boardId) !== null;
