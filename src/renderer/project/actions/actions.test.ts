@@ -10,7 +10,10 @@ import { createLocalCopies } from './localCopies.ts';
 import { createProjectLife } from './projectLife.ts';
 import { createRowChanges } from './rowChanges.ts';
 
-afterEach(() => void vi.unstubAllGlobals());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 async function setUp() {
   const window = createTestWindow([
@@ -69,6 +72,19 @@ describe('a change of a row', () => {
     answers['project:update-board-metadata'] = () => ({ success: true, revision: 5 });
     await createRowChanges(parts).moveProject('b', 'q');
     expect(boardNow()).toMatchObject({ project: { id: 'q' }, board: { projectId: 'q', revision: 5 } });
+  });
+
+  it('refuses to move a project whose open board cannot be saved now', async () => {
+    const { parts, boardNow } = await setUp();
+    vi.useFakeTimers();
+    const saving = { getState: () => ({ status: 'waiting' }) };
+    const openBoards = { get: () => ({ saving, saveNow: () => new Promise(() => {}) }) } as never;
+    const moved = expect(createRowChanges({ ...parts, openBoards }).moveProject('b', 'q')).rejects.toThrow(
+      'board_move_body_not_saved',
+    );
+    await vi.advanceTimersByTimeAsync(5_000);
+    await moved;
+    expect(boardNow()?.project.id).toBe('p');
   });
 });
 

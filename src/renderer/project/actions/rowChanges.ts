@@ -1,5 +1,6 @@
 /** Changes of a board row beside its body: name, star, last opening, folder. */
 
+import { pause } from '../../../shared/async/pause.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
 import type { BoardMetadataChange, ProjectCalls } from '../../../shared/channels/project.ts';
@@ -14,6 +15,7 @@ type Change = Omit<BoardMetadataChange, 'expectedUserId' | 'expectedRevision' | 
 type Changed = Extract<ProjectCalls['project:update-board-metadata']['answer'], { success: true }>;
 
 const STALE = ['board_save_stale', 'board_move_stale'];
+const SAVING_TIMEOUT_MS = 5_000;
 
 export function createRowChanges({ projects, openBoards, rows, invoke, changing }: ActionParts) {
   const { store } = projects;
@@ -72,7 +74,8 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
       const { project } = placeOf(boardId);
       if (project.id === toProjectId) return;
       const session = openBoards.get(boardId);
-      await session?.saveNow();
+      // Without a connection, a shared board waits for its save as long as the connection is down.
+      await Promise.race([session?.saveNow(), pause(SAVING_TIMEOUT_MS)]);
       if (session && session.saving.getState().status !== 'saved') throw codedError('board_move_body_not_saved');
       await changing(async () => {
         const { revision } = await write(boardId, { fromProjectId: project.id, toProjectId });
