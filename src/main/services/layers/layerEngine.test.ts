@@ -141,3 +141,11 @@ test('sideways photographs are composed upright, and too large frames are refuse
   const large = { baseBuffer: photo, baseMime: 'image/jpeg', frame: { width: 8001, height: 5000 } };
   await expect(engine.composeLayers(large)).rejects.toMatchObject({ code: 'layer_frame_too_large' });
 }, 60_000);
+
+test('a request that comes while the idle thread ends gets a new one', async () => {
+  const baseBuffer = await png(room());
+  const compose = () => engine.composeLayers({ baseBuffer, baseMime: 'image/png', frame });
+  await compose();
+  void engine.close();
+  await expect(compose()).resolves.toMatchObject(frame);
+});

@@ -61,7 +61,10 @@ export function createLayerEngineThread(): LayerEngineThread & { close(): Promis
 
   async function close(): Promise<void> {
     clearTimeout(idle);
-    await worker?.terminate();
+    const ended = worker;
+    // At once, or a request that comes now would go to the thread that is ending.
+    worker = null;
+    await ended?.terminate();
   }
 
   /** The bytes are copied, because other readers of the same pictures may still use them. */
