@@ -82,7 +82,9 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
     // A whole photograph: as PNG it could be too heavy to go with the request.
     if (role !== 'people-placement-mask' || grounded !== true) return null;
     const picture = (await openPicture(data)).webp({ quality: PLACEMENT_GUIDE_WEBP_QUALITY });
-    return { data: await imageWork.run(() => picture.toBuffer()), mime: 'image/webp' };
+    // WebP can't hold every panorama. The PNG is used then.
+    const lighter = await imageWork.run(() => picture.toBuffer()).catch(() => null);
+    return lighter && { data: lighter, mime: 'image/webp' };
   },
 };
 

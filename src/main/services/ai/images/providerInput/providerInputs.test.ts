@@ -84,6 +84,18 @@ describe('the frame of a provider input', () => {
     await expect(handleDetailEditPrepareProviderInput({ sourceData, requestPolicy })).rejects.toThrow(message);
   });
 
+  it.each([
+    [640, 'image/webp'],
+    // Wider than WebP can be.
+    [16_400, 'image/png'],
+  ])('sends a placed photograph of %i pixels as %s', async (width, mime) => {
+    const data = (await plainPicture({ width, height: 64 }).png().toBuffer()).toString('base64');
+    const extraImages = [{ role: 'people-placement-mask', grounded: true, data }];
+    const request = { sourceData: data, extraImages, requestPolicy: { feature: 'detail-edit' } };
+    const bundle = await handleDetailEditPrepareProviderInput(request);
+    expect(bundle.extraImages[0]).toMatchObject({ mime, data: expect.stringMatching(`^data:${mime};`) });
+  });
+
   it('holds a photograph the way people see it', async () => {
     const photo = await plainPicture({ width: 800, height: 600 }).withMetadata({ orientation: 6 }).jpeg().toBuffer();
     const { paddingMetadata } = await handleDetailEditPrepareProviderInput({
