@@ -3,6 +3,7 @@
  * people edit, and back into the row. Work that breaks off anywhere goes on where it was when it is asked for again.
  */
 import { createStore } from 'zustand/vanilla';
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import { pause } from '../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import {
@@ -43,21 +44,25 @@ export type BoardSharing = ReturnType<typeof createBoardSharing>;
 export function createBoardSharing({ projects, openBoards, rows, invoke, sync, changing }: ActionParts) {
   const works = createStore<Readonly<Record<string, SharingWork>>>(() => ({}));
   const flight = createSingleFlight<boolean>();
+  const turns = createKeyedQueue();
 
   function show(boardId: string, work: SharingWork | null): void {
     const { [boardId]: _, ...others } = works.getState();
     works.setState(work ? { ...others, [boardId]: work } : others, true);
   }
 
-  /** False when it failed; `works` says why. */
-  function change(boardId: string, wish: SharingWork['wish']): Promise<boolean> {
-    return flight.run(boardId, async () => {
+  /**
+   * Returns false if it failed; `works` says why. Only equal requests share one run: whoever stops sharing must not get the
+   * success of a run that shares. `isResumed` continues a preparation and never begins one.
+   */
+  function change(boardId: string, wish: SharingWork['wish'], { isResumed = false } = {}): Promise<boolean> {
+    const run = async () => {
       const enter = (step: (typeof SHARING_STEPS)[number]) => show(boardId, { wish, status: 'working', step });
       try {
         enter('saving');
         await saveOpenBoard(boardId);
         enter('preparing');
-        await changing(() => rows.enqueue(boardId, () => untilUndisturbed(() => move(boardId, wish))));
+        await changing(() => rows.enqueue(boardId, () => untilUndisturbed(() => move(boardId, wish, isResumed))));
         enter('opening');
         await openBoards.followSharing();
         show(boardId, null);
@@ -67,7 +72,8 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
         show(boardId, { wish, status: 'failed', code: codeOf(error) ?? 'board_share_failed' });
         return false;
       }
-    });
+    };
+    return flight.run(`${boardId}:${isResumed ? 'resumed' : wish}`, () => turns.run(boardId, run));
   }
 
   async function saveOpenBoard(boardId: string): Promise<void> {
@@ -75,8 +81,10 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     await Promise.race([saving, pause(SAVING_TIMEOUT_MS)]);
   }
 
-  async function move(boardId: string, wish: SharingWork['wish']): Promise<void> {
+  async function move(boardId: string, wish: SharingWork['wish'], isResumed: boolean): Promise<void> {
     const access = await readAccess(boardId);
+    // The list was old: meanwhile, sharing was stopped here or on another computer.
+    if (isResumed && access.sharingMode !== 'preparing') return;
     const isSolo = isUnsharedCollaborationBodyMode(access.sharingMode);
     // Nobody else can open it, wherever its body is.
     if (access.sharingMode === wish || (isSolo && wish === 'private')) return;
@@ -174,7 +182,10 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     resume(): void {
       for (const { boardId } of openBoards.all()) {
         const board = findBoard(projects.store.getState().projects, boardId)?.board;
-        if (readBoardSharingMode(board) === 'preparing') void change(boardId, 'shared');
+        const isWorking = works.getState()[boardId]?.status === 'working';
+        if (readBoardSharingMode(board) === 'preparing' && !isWorking) {
+          void change(boardId, 'shared', { isResumed: true });
+        }
       }
     },
 

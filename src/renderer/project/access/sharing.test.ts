@@ -138,6 +138,56 @@ it.each([
   vi.unstubAllGlobals();
 });
 
+describe('a project that is shared and made private', () => {
+  async function setUp(listedMode: string) {
+    const board = {
+      id: 'b',
+      name: 'B',
+      revision: 4,
+      bodyLoaded: false,
+      collaborationSharingMetadataStatus: 'confirmed' as const,
+      collaborationSharingMode: listedMode,
+      collaborationSharingStateVersion: 1,
+    };
+    const window = createTestWindow([{ id: 'p', name: 'P', boards: [board] }]);
+    await window.sync.syncSupabaseProjects();
+    const wishes: string[] = [];
+    const answerNow = () => ({ success: true, sharingMode: wishes.at(-1) ?? 'private', sharingStateVersion: 2 });
+    window.answers['board-share:get-access'] = () => ({ ...answerNow(), status: 'ready' });
+    window.answers['board-share:set-mode'] = ({ mode }: { mode: string }) => {
+      wishes.push(mode);
+      return { ...answerNow(), status: 'updated', preparationRequired: false };
+    };
+    const sharing = createBoardSharing({
+      projects: window.projects,
+      rows: window.rows,
+      kept: window.kept,
+      openBoards: { get: () => null, all: () => [{ boardId: 'b' }], followSharing: async () => {} } as never,
+      invoke: window.invoke as unknown as InvokeMain,
+      sync: window.sync.syncSupabaseProjects,
+      changing: (change) => change(),
+    });
+    return { sharing, wishes };
+  }
+
+  it('ends as the last request says', async () => {
+    const { sharing, wishes } = await setUp('private');
+    await Promise.all([sharing.share('b'), sharing.share('b'), sharing.unshare('b')]);
+    expect(wishes).toEqual(['shared', 'private']);
+  });
+
+  it('is not shared again because of an old list', async () => {
+    const { sharing, wishes } = await setUp('preparing');
+    const ended = new Promise<void>((resolve) => {
+      sharing.works.subscribe(({ b }) => b?.status !== 'working' && resolve());
+    });
+    sharing.resume();
+    await ended;
+    expect(sharing.works.getState()).toEqual({});
+    expect(wishes).toEqual([]);
+  });
+});
+
 it('shows shared projects only to the account that asked', async () => {
   const commitSharedProjects = vi.fn(() => true);
   let isCurrent = true;
