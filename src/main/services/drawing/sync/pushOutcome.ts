@@ -38,15 +38,15 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
     }));
     if (isPart) return; // The next part follows at once.
     const keepsStatus = keepLocked && statuses.isShown(documentId, 'locked');
-    const retriesMedia = mayStillSendMedia(state);
-    if (!retriesMedia) schedule.forgetRetry(documentId);
+    // Only the pictures have failed: later edits must not wait for them.
+    if (mayStillSendMedia(state)) schedule.retryLater(scoped, documentId, { holdsSaves: false });
+    else schedule.forgetRetry(documentId);
     if (state?.dirty) {
       if (!keepsStatus) statuses.set(documentId, { state: 'pending' });
       schedule.schedule(scoped, documentId);
       return;
     }
     if (!keepsStatus && !lease.isStale(documentId)) statuses.setSynced(documentId, state);
-    if (retriesMedia) schedule.retryLater(scoped, documentId);
   }
 
   async function reportFailure(

@@ -14,7 +14,7 @@ export interface PushTiming {
 export type PushSchedule = ReturnType<typeof createPushSchedule>;
 
 export function createPushSchedule(push: (scoped: ScopedDrawingRepository, documentId: string) => Promise<unknown>) {
-  const waiting = new Map<string, { scoped: ScopedDrawingRepository; timer: NodeJS.Timeout }>();
+  const waiting = new Map<string, { scoped: ScopedDrawingRepository; timer: NodeJS.Timeout; dueAt: number }>();
   const retries = new Map<string, { count: number; until: number }>();
 
   /** Replaces a push of the document that is waiting already. */
@@ -24,15 +24,13 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
     { delayMs = PUSH_DELAY_MS, force = false }: PushTiming = {},
   ): void {
     const holdMs = force ? 0 : (retries.get(documentId)?.until ?? 0) - Date.now();
+    const waitMs = Math.max(delayMs, holdMs);
     cancel(documentId);
-    const timer = setTimeout(
-      () => {
-        if (waiting.get(documentId)?.timer === timer) waiting.delete(documentId);
-        void push(scoped, documentId);
-      },
-      Math.max(delayMs, holdMs),
-    );
-    waiting.set(documentId, { scoped, timer });
+    const timer = setTimeout(() => {
+      if (waiting.get(documentId)?.timer === timer) waiting.delete(documentId);
+      void push(scoped, documentId);
+    }, waitMs);
+    waiting.set(documentId, { scoped, timer, dueAt: Date.now() + waitMs });
   }
 
   /** True if a push was waiting. */
@@ -53,15 +51,16 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
     cancel,
     /** Sends what is only waiting for further saves. */
     async flush(): Promise<void> {
-      const due = [...waiting].filter(([documentId]) => !isHeldBack(documentId));
+      const due = [...waiting].filter(([, { dueAt }]) => dueAt - Date.now() <= PUSH_DELAY_MS);
       for (const [documentId] of due) cancel(documentId);
       await Promise.all(due.map(([documentId, { scoped }]) => push(scoped, documentId)));
     },
     holdBack,
-    retryLater(scoped: ScopedDrawingRepository, documentId: string): void {
+    /** `holdsSaves`: new saves wait for the retry, because they would fail as well. */
+    retryLater(scoped: ScopedDrawingRepository, documentId: string, { holdsSaves = true } = {}): void {
       const count = (retries.get(documentId)?.count ?? 0) + 1;
       const delayMs = Math.min(RETRY_BASE_MS * 2 ** (count - 1), RETRY_MAX_MS);
-      holdBack(documentId, count, delayMs);
+      holdBack(documentId, count, holdsSaves ? delayMs : 0);
       schedule(scoped, documentId, { delayMs, force: true });
     },
     forgetRetry: (documentId: string) => void retries.delete(documentId),

@@ -54,3 +54,12 @@ test('a picture whose download failed comes with the next opening', async () => 
   await other.open(id);
   await until(() => read(other, picture).catch(() => null));
 });
+
+test('a picture that cannot be sent does not delay later edits', async () => {
+  await addPicture('#444');
+  computer.failUploads(Infinity);
+  await computer.push(id);
+  await computer.write(id, 'edited meanwhile');
+  await vi.advanceTimersByTimeAsync(1_500);
+  await until(() => JSON.stringify([...(server.documents.get(id)?.pages ?? [])]).includes('edited meanwhile'));
+});
