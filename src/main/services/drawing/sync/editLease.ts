@@ -244,6 +244,12 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     isWanted,
     isKnown: (documentId: string) => entries.get(documentId) !== undefined,
     holdsToken: (documentId: string) => Boolean(entries.get(documentId)?.token),
+    /** A window edits the newest version under the lease, so nobody else can change the document. */
+    isEditorInCharge(documentId: string): boolean {
+      const entry = entries.get(documentId);
+      // Until an attempt at the lease is over, the server may turn out to be ahead.
+      return Boolean(entry?.wanted && entry.token && !entry.holding && !entry.stale);
+    },
     isStale: (documentId: string) => entries.get(documentId)?.stale === true,
     isStaleForEditor: (documentId: string) => isWanted(documentId) && entries.get(documentId)?.stale === true,
     /** The document was opened again. */

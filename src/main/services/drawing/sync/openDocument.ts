@@ -46,7 +46,15 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     if (!isEligible(scoped)) return { ok: true, skipped: true };
     const id = assertDrawingDocumentId(documentId);
     const isLocal = () => scoped.repository.hasLocalCopy(id);
-    if ((await isLocal()) && !isSynced(await readState(scoped, id))) return { ok: true, skipped: true };
+    if (await isLocal()) {
+      const state = await readState(scoped, id);
+      if (!isSynced(state)) return { ok: true, skipped: true };
+      // Don't wait in the queue: a push that is sending pictures would hold up every turn of a page.
+      if (lease.isEditorInCharge(id) && !(pageId && isPending(state.pages[pageId]))) {
+        await completeShown(scoped, id, pageId);
+        return { ok: true };
+      }
+    }
     const reply = await parts.queued(scoped, id, async () =>
       (await isLocal()) ? refresh(scoped, id, pageId) : fetchFirst(scoped, id, pageId),
     );
@@ -81,8 +89,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
       if (pageId && isPending(state?.pages[pageId])) {
         await fill.fillPages(scoped, documentId, { only: pageId, isOpening: true });
       }
-      await fetchMediaOf(scoped, documentId, pageId);
-      fill.fillLater(scoped, documentId);
+      await completeShown(scoped, documentId, pageId);
       return { ok: true, ...(found === 'pulled' && { pulled: true }) };
     } catch (failure) {
       const code = errorCode(failure);
@@ -112,6 +119,11 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
       statuses.set(documentId, { state: 'locked', holder: holderCard(answer) });
     }
     return isBehind ? 'pulled' : 'current';
+  }
+
+  async function completeShown(scoped: ScopedDrawingRepository, documentId: string, page: string | null) {
+    await fetchMediaOf(scoped, documentId, page);
+    fill.fillLater(scoped, documentId);
   }
 
   /** A missing picture, or a slow one, does not keep the document closed: it follows in the background. */

@@ -63,3 +63,16 @@ test('a picture that cannot be sent does not delay later edits', async () => {
   await vi.advanceTimersByTimeAsync(1_500);
   await until(() => JSON.stringify([...(server.documents.get(id)?.pages ?? [])]).includes('edited meanwhile'));
 });
+
+test('a page can be turned while pictures are on their way to the server', async () => {
+  const page = await computer.addPage(id, 'second');
+  await computer.push(id);
+  await computer.sync.holdLease(computer.scoped, id);
+  await addPicture('#555');
+  server.fault('media_sync', 'silence');
+  const push = computer.push(id);
+  await until(() => server.calls.at(-1)?.procedure === 'rpc_markup_media_sync');
+  expect(await computer.open(id, page)).toEqual({ ok: true });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await push).toMatchObject({ ok: false });
+});
