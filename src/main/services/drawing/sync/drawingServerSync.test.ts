@@ -173,6 +173,19 @@ test('a second editor learns who holds the document, and gets it afterwards', as
   expect(await guest.textOf(id)).toBe('last words');
 });
 
+test.each(['open', 'just closed'])(
+  'the last edits of a document that is %s leave before the program ends',
+  async (state) => {
+    const id = await first.create();
+    await first.push(id);
+    await first.sync.holdLease(first.scoped, id);
+    await first.write(id, 'last words');
+    if (state === 'just closed') void first.sync.dropLease(id);
+    await first.sync.flush();
+    expect(textsOnServer()).toEqual([['Plan', 'last words']]);
+  },
+);
+
 test('without a connection work goes on here, and is sent with the next renewal', async () => {
   const id = await first.create();
   await first.push(id);

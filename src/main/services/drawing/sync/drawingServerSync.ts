@@ -58,9 +58,13 @@ export function createDrawingServerSync({
   const outbox = createTrashOutbox({ parts, server: lease.server });
   const lists = createServerLists({ parts, outbox, pushUnsynced });
 
+  const pushes = new Set<Promise<PushReply>>();
+
   async function pushNow(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
     if (!isEligible(scoped)) return { ok: false, error: SCOPE_UNSUPPORTED };
-    return parts.queued(scoped, documentId, () => push(scoped, documentId));
+    const reply = parts.queued(scoped, documentId, () => push(scoped, documentId));
+    pushes.add(reply);
+    return reply.finally(() => pushes.delete(reply));
   }
 
   /** Edits that were still waiting when the program ended, and pictures that could not be sent then. */
@@ -159,6 +163,10 @@ export function createDrawingServerSync({
 
     holdLease: lease.holdLease,
     dropLease: lease.dropLease,
-    flush: schedule.flush,
+    async flush() {
+      await schedule.flush();
+      // A document that was closed a moment ago is no longer in the schedule.
+      await Promise.all(pushes);
+    },
   };
 }
