@@ -186,6 +186,20 @@ test.each(['open', 'just closed'])(
   },
 );
 
+test('a document that may be edited again sends its edits at once', async () => {
+  const id = await first.create();
+  await vi.advanceTimersByTimeAsync(1_500);
+  await until(() => first.statuses.at(-1)?.state === 'synced');
+  server.fault('edit_acquire', { success: false, error: 'markup_edit_forbidden' });
+  await first.sync.holdLease(first.scoped, id);
+  expect(first.statuses.at(-1)).toMatchObject({ state: 'readonly' });
+  await vi.advanceTimersByTimeAsync(30_000);
+  await until(() => first.statuses.at(-1)?.state === 'synced');
+  await first.write(id, 'allowed');
+  await vi.advanceTimersByTimeAsync(1_500);
+  await until(() => textsOnServer()[0]?.[1] === 'allowed');
+});
+
 test('without a connection work goes on here, and is sent with the next renewal', async () => {
   const id = await first.create();
   await first.push(id);

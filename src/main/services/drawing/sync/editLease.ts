@@ -105,7 +105,9 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
     }
   }
 
+  /** The server accepts edits again, so new saves need not wait for a retry. */
   async function sendOrSettle(documentId: string, entry: LeaseEntry, scoped: ScopedDrawingRepository): Promise<void> {
+    schedule.forgetRetry(documentId);
     const state = await states.read(scoped.repository.rootDir, documentId);
     if (state?.dirty) {
       statuses.set(documentId, { state: 'pending' });
@@ -128,7 +130,6 @@ export function createEditLease({ parts, schedule, push, unlink, recognizeOwnSav
         await server.release(context, documentId, token);
         await tryHold(documentId);
       } else if (statuses.isShown(documentId, 'offline')) {
-        schedule.forgetRetry(documentId);
         await sendOrSettle(documentId, entry, scoped);
       }
     } catch (failure) {
