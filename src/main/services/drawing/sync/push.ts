@@ -115,7 +115,8 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       return { ok: true, unchanged: true };
     }
 
-    if (!statuses.isShown(documentId, 'locked')) statuses.set(documentId, { state: 'syncing' });
+    // Windows allow edits in any other state, and this attempt may be refused as well.
+    if (!statuses.isShown(documentId, 'locked', 'readonly')) statuses.set(documentId, { state: 'syncing' });
     const context = await calls.contextFor(scoped);
     if (state.serverRevision === null) return create(context, documentId, state, { changes, plan, known });
 

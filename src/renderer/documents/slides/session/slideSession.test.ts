@@ -130,3 +130,17 @@ test('the canvas is not filled anew while it holds what could not be saved', asy
   await expect(session.updatePage({ pageTitle: '거실' })).rejects.toThrow('revision_conflict');
   expect(session.store.getState()).toMatchObject({ shown, isChanging: false });
 });
+
+test('slides can be edited again as soon as the server allows it', async () => {
+  const { session } = await openSession();
+  const accessWith = (state: string) => {
+    session.followServer({ documentId: 'drawing_1', state } as never);
+    return session.store.getState().access;
+  };
+  expect(['readonly', 'synced', 'locked', 'pending'].map(accessWith)).toEqual([
+    'readonly',
+    'editing',
+    'locked',
+    'editing',
+  ]);
+});

@@ -46,6 +46,8 @@ export function createSlideSession(
   let isPageDirty = false;
   let isPreviewOld = false;
   let changesAtWork = 0;
+  /** What this window may do whenever the server allows edits. */
+  let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
   const previewSoon = createDebouncedRun(() => void runQueued(() => savePage({ withPreview: true })), PREVIEW_TIMES);
 
@@ -83,13 +85,18 @@ export function createSlideSession(
     if (isReadOnly) return false;
     try {
       await ask('drawing-document:claim-edit', { ...place, editToken });
-      const { server } = get();
-      set({ access: server?.state === 'locked' ? 'locked' : server?.state === 'readonly' ? 'readonly' : 'editing' });
+      claimed = 'editing';
     } catch (error) {
       if (codeOf(error) !== 'drawing_document_open_elsewhere') throw error;
-      set({ access: 'elsewhere' });
+      claimed = 'elsewhere';
     }
+    set({ access: accessUnder(get().server) });
     return get().access === 'editing';
+  }
+
+  function accessUnder(server: DrawingServerStatus | null): SlideState['access'] {
+    if (claimed === 'elsewhere') return claimed;
+    return server?.state === 'locked' || server?.state === 'readonly' ? server.state : claimed;
   }
 
   async function readServerStatus(): Promise<void> {
@@ -100,9 +107,7 @@ export function createSlideSession(
   function followServer(server: DrawingServerStatus): void {
     if (server.documentId !== place.id) return;
     const { access } = get();
-    const isBarred = server.state === 'locked' || server.state === 'readonly';
-    if (isBarred) set({ server, access: server.state === 'locked' ? 'locked' : 'readonly' });
-    else set({ server, ...(access === 'locked' && !isReadOnly && { access: 'editing' }) });
+    set({ server, access: accessUnder(server) });
     if ((access === 'editing') !== (get().access === 'editing')) void showAgain();
     if (server.reload) void reload();
   }
