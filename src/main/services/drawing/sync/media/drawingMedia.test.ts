@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testPicture } from '../../testDocuments.ts';
 import { openComputer, type TestComputer, until } from '../testComputer.ts';
@@ -53,6 +55,20 @@ test('a picture whose download failed comes with the next opening', async () => 
   server.assets.set(assetId, bytes);
   await other.open(id);
   await until(() => read(other, picture).catch(() => null));
+});
+
+test('a damaged picture file does not replace the sound one on the server', async () => {
+  const picture = await addPicture('#666');
+  await computer.push(id);
+  const [assetId] = server.assets.keys();
+  const other = openComputer(server);
+  await other.open(id);
+  await until(() => read(other, picture).catch(() => null));
+  const { media } = await read(other, picture);
+  writeFileSync(join(other.rootDir, id, 'assets', media.fileName), 'damaged');
+  await other.write(id, 'edited');
+  await other.push(id);
+  expect(server.documents.get(id)?.mediaIds).toEqual([assetId]);
 });
 
 test('a picture that cannot be sent does not delay later edits', async () => {

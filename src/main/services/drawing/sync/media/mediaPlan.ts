@@ -38,9 +38,11 @@ export async function planMedia(
   for (const entry of overlayMedia) {
     const path = drawingDocumentAssetPath(documentId, entry.fileName, rootDir);
     // Picture files are named by their content, so a known hash stays good.
-    const hash = (await files.exists(path))
+    const found = (await files.exists(path))
       ? (known.mediaHashes[entry.fileName] ?? (await sha256OfFile(path).catch(() => null)))
       : null;
+    // A damaged file counts as missing: it would take the place of the sound one on the server.
+    const hash = found && mediaIdOfAsset(found) === entry.id ? found : null;
     // What the server keeps stays, although this computer could not fetch it.
     const assetId = hash ?? known.syncedMedia?.find((id) => mediaIdOfAsset(id) === entry.id);
     if (assetId) entries.push({ assetId, media: entry, local: hash !== null });
