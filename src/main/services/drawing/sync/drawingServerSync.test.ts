@@ -173,6 +173,16 @@ test('a second editor learns who holds the document, and gets it afterwards', as
   expect(await guest.textOf(id)).toBe('last words');
 });
 
+test('nobody is locked out of a document by a lease of their own', async () => {
+  const id = await first.create();
+  await first.push(id);
+  server.fault('edit_acquire', 'drop-answer');
+  await first.sync.holdLease(first.scoped, id);
+  await first.open(id);
+  await until(() => first.statuses.at(-1)?.state === 'synced');
+  expect(first.statuses.filter(({ state }) => state === 'locked')).toEqual([]);
+});
+
 test.each(['open', 'just closed'])(
   'the last edits of a document that is %s leave before the program ends',
   async (state) => {

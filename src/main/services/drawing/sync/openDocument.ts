@@ -115,7 +115,8 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     const isBehind = isServerAhead(revisionOf(answer), state) || lease.isStale(documentId);
     if (isBehind) await pull.syncFromServer(context, documentId, { reload: false });
     lease.clearStale(documentId);
-    if (answer.locked === true && !lease.holdsToken(documentId)) {
+    // An editor learns it from the attempt at the lease. This answer may name the editor's own lease.
+    if (answer.locked === true && !lease.isWanted(documentId) && !lease.holdsToken(documentId)) {
       statuses.set(documentId, { state: 'locked', holder: holderCard(answer) });
     }
     return isBehind ? 'pulled' : 'current';
