@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { testPicture } from '../testDocuments.ts';
 import { openComputer, type TestComputer, until } from './testComputer.ts';
 import { createTestServer, type TestServer } from './testServer.ts';
 
@@ -59,6 +60,22 @@ test('a run of saves is sent once, with the changed page alone', async () => {
   expect(saves()).toHaveLength(1);
   expect(saves()[0]?.parameters.p_pages).toHaveLength(1);
   expect(textsOnServer()).toEqual([['Plan', 'abc']]);
+});
+
+test('a page that somebody else has changed loses its old preview', async () => {
+  const id = await first.create();
+  const other = await first.addPage(id, 'other');
+  await first.push(id);
+  await second.open(id);
+  await second.open(id, other);
+  const { pages } = await second.repository.load(id);
+  const picture = await testPicture('#777');
+  for (const page of pages) await second.repository.writePagePreview(id, page.id, picture);
+  await first.write(id, 'changed');
+  await first.push(id);
+  await second.open(id);
+  const previews = (await second.repository.load(id)).pages.map(({ thumbnailUrl }) => thumbnailUrl !== null);
+  expect(previews).toEqual([false, true]);
 });
 
 test('edits on two computers end in a conflict copy, which also reaches the server', async () => {

@@ -14,6 +14,7 @@ import {
 import type { RecordVersion } from '../../../../shared/drawing/recordVersion.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { cutText } from '../../../../shared/records/texts.ts';
+import { drawingDocumentPagePreviewPath } from '../drawingPaths.ts';
 import type { DrawingStorage } from '../drawingStorageContract.ts';
 import type { LockedDrawingDocument } from '../repositoryContract.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
@@ -62,6 +63,7 @@ export function createLocalReplacement(parts: SyncParts) {
       await states.updateLinked(repository.rootDir, documentId, () => ({ replacing: { incoming, copy } }));
       if (copy) await linkCopy(context.scoped, copy, server);
 
+      await removeOldPreviews(repository.rootDir, documentId, { local, server });
       await writeServerContent(document.storage, documentId, { local, server });
       const hashOf = (id: string) => server.pages.get(id)?.hash ?? local?.pages.get(id);
       await states.update(repository.rootDir, documentId, () => ({
@@ -75,6 +77,18 @@ export function createLocalReplacement(parts: SyncParts) {
       return copy;
     });
   };
+
+  /** Screens draw a page without a preview by themselves. An old one would go on showing what has changed. */
+  async function removeOldPreviews(
+    rootDir: string,
+    documentId: string,
+    { local, server }: Pick<Replacement, 'local' | 'server'>,
+  ): Promise<void> {
+    for (const [id, { hash }] of server.pages) {
+      if (id === DRAWING_MASTER_PAGE_ID || local?.pages.get(id) === hash) continue;
+      await parts.files.removeFile(drawingDocumentPagePreviewPath(documentId, id, rootDir));
+    }
+  }
 
   /** Null when this computer never had any of the document's pages. */
   async function saveConflictCopy(
