@@ -43,13 +43,13 @@ export function createDrawingDocumentLists(
   async function listEntryOf(documentId: string): Promise<DrawingDocumentListEntry | null> {
     const { manifest, recovered } = await openHead(documentId);
     if (manifest.fileImportPending) return null;
-    const { id, title, boardId, pageSetup, pages, updatedAt, createdAt, sourceAssetId, sourceNodeId } = manifest;
+    const { id, title, boardId, pageSetup, pages, createdAt, sourceAssetId, sourceNodeId } = manifest;
     return {
       id,
       title,
       boardId,
       kind: 'blank-canvas',
-      updatedAt,
+      updatedAt: lastEditOf(manifest),
       createdAt,
       recovered,
       sourceAssetId,
@@ -66,9 +66,9 @@ export function createDrawingDocumentLists(
   async function summaryRowOf(documentId: string): Promise<DrawingDocumentSummaryRow | null> {
     const { manifest } = await storage.readManifest(documentId);
     if (!manifest || manifest.unsaved) return null;
-    const { id, title, boardId, updatedAt, pages } = manifest;
+    const { id, title, boardId, pages } = manifest;
     const thumbnailUrl = previews.ofPageOrDocument(id, pages[0]?.id ?? '');
-    return { id, title, boardId, updatedAt, pageCount: pages.length, thumbnailUrl };
+    return { id, title, boardId, updatedAt: lastEditOf(manifest), pageCount: pages.length, thumbnailUrl };
   }
 
   async function removeStaleImportCopies(now = Date.now()): Promise<{ removed: string[] }> {
@@ -101,6 +101,11 @@ export function createDrawingDocumentLists(
     const entries = await localFiles.readDir(rootDir, { withFileTypes: true });
     return entries.filter((entry) => entry.isDirectory() && isDocumentId(entry.name)).map(({ name }) => name);
   }
+}
+
+/** A save of one page changes the time of that page only. */
+function lastEditOf({ updatedAt, masterPage, pages }: DrawingManifest): string {
+  return [masterPage, ...pages].reduce((last, page) => (page.updatedAt > last ? page.updatedAt : last), updatedAt);
 }
 
 function isAbandoned({ fileImportPending, updatedAt }: DrawingManifest, now: number): boolean {

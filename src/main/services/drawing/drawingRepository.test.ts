@@ -283,6 +283,14 @@ test('lists show what the user has saved, newest first, with current previews', 
   expect(existsSync(head)).toBe(false);
 });
 
+test('a document whose page was edited moves to the top of the lists', async () => {
+  await repository.create({ title: 'Section' });
+  await repository.savePage({ ...latest(document), pageId: document.activePageId, overlayJson: textOverlay('edited') });
+  for (const rows of [await repository.list(), await repository.summaries()]) {
+    expect(rows.map(({ title }) => title)).toEqual(['Plan', 'Section']);
+  }
+});
+
 test('a picture document shows its picture in the frame of its marks', async () => {
   const frame = { left: 100, top: 50, width: 800, height: 600, scaleX: 2, scaleY: 2 };
   const sourceDataUrl = `data:image/png;base64,${(await testPicture('#345')).toString('base64')}`;
