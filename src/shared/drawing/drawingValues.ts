@@ -19,6 +19,11 @@ export function cleanText(value: unknown, fallback = '', maxLength = 160): strin
   return cutText(text || fallback, maxLength).trimEnd();
 }
 
+/** For titles that nobody can correct, such as those of AI drafts: `cleanText` takes the answer. */
+export function withoutDataMarkers(text: string): string {
+  return text.replace(/(data|blob):/gi, '$1 :').replace(/base64/gi, 'Base 64');
+}
+
 export function cleanTextOrNull(value: unknown, maxLength: number): string | null {
   return cleanText(value, '', maxLength) || null;
 }

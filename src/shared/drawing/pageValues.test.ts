@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cleanText, normalizeIso, normalizePositiveInteger } from './drawingValues.ts';
+import { cleanText, normalizeIso, normalizePositiveInteger, withoutDataMarkers } from './drawingValues.ts';
 import { DEFAULT_PAGE_CHROME, normalizeChromeOverrides, normalizePageChrome } from './pageChrome.ts';
 import { inferPagePreset, normalizePageSetup, resolvePageSetupPreset } from './pageSetup.ts';
 import { normalizePageMeasure, normalizeViewport } from './pageView.ts';
@@ -18,6 +18,7 @@ test.each([
 
 test.each(['see BLOB:x', 'a base64 title', 'Data:'])('the text "%s" is refused', (value) => {
   expect(() => cleanText(value)).toThrow('drawing_document_text_unsafe');
+  expect(() => cleanText(withoutDataMarkers(value))).not.toThrow();
 });
 
 test('sizes and times out of reach', () => {

@@ -2,6 +2,7 @@
 
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
+import { withoutDataMarkers } from '../../../../shared/drawing/drawingValues.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import { formatSlideDraftErrors, validateSlideDraft } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
 import type {
@@ -58,7 +59,7 @@ async function makeSlides(
   try {
     const checked = validateSlideDraft(claimed.draft);
     if (!checked.ok) throw codedError(DRAFT_INVALID, { message: formatSlideDraftErrors(checked) });
-    const { draft } = checked;
+    const draft = withStorableTitles(checked.draft);
     const isNew = claimed.documentId === null;
     const { document } = isNew
       ? await createHidden(boardId, draft)
@@ -90,6 +91,12 @@ function createHidden(boardId: string, { title, pageSetup, background }: Normali
     pageSetup: { preset: pageSetup },
     ...(background && { canvasBackground: { ...background, patternScale: 1 } }),
   });
+}
+
+/** Slides refuse titles such as "Project data: overview", and a draft with one could never be opened. */
+function withStorableTitles(draft: NormalizedSlideDraft): NormalizedSlideDraft {
+  const pages = draft.pages.map((page) => ({ ...page, title: withoutDataMarkers(page.title) }));
+  return { ...draft, title: withoutDataMarkers(draft.title), pages };
 }
 
 interface Filling {
