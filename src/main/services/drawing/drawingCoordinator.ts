@@ -25,7 +25,7 @@ import {
 import { createDrawingMultiPageRepository } from './drawingRepository.ts';
 import { createEditClaims } from './editClaims.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
-import { attachPreview, saveRequested } from './saveRequest.ts';
+import { attachPreview, needsAllPages, saveRequested } from './saveRequest.ts';
 import type { CreateDrawingServerSync, DrawingServerSync, ScopedDrawingRepository, SyncReply } from './syncContract.ts';
 
 export interface DrawingCoordinatorOptions {
@@ -106,6 +106,11 @@ export function createDrawingDocumentCoordinator({
     return result;
   }
 
+  /** Outside of the queue. If it fails, the operation says which page is missing. */
+  async function fetchAllPages(scoped: ScopedDrawingRepository, documentId: unknown): Promise<void> {
+    await sync?.fetchAllPages(scoped, assertDrawingDocumentId(documentId)).catch(logFailure);
+  }
+
   async function serverOnlyRows(
     scoped: ScopedDrawingRepository,
     local: readonly { id: string }[],
@@ -127,6 +132,7 @@ export function createDrawingDocumentCoordinator({
           const made = await (payload.cloneDocumentFromId ? repository.cloneDocument(input) : repository.create(input));
           return inQueue(scoped, made.id, () => attachPreview(repository, made, payload.previewDataUrl));
         };
+        if (payload.cloneDocumentFromId) await fetchAllPages(scoped, payload.cloneDocumentFromId);
         const source = textOf(payload.cloneDocumentFromId) || textOf(payload.cloneOverlayMediaFromDocumentId);
         const answer = source ? await inQueue(scoped, source, create) : await create();
         assertCurrent(scoped);
@@ -136,9 +142,10 @@ export function createDrawingDocumentCoordinator({
       }),
 
     saveDocument: (payload: LooseRecord, holder: Holder) =>
-      answered('drawing_document_save_failed', () =>
-        changeDocument(payload, holder, (repository) => saveRequested(repository, payload)),
-      ),
+      answered('drawing_document_save_failed', async () => {
+        if (needsAllPages(payload)) await fetchAllPages(capture(payload), payload.id);
+        return changeDocument(payload, holder, (repository) => saveRequested(repository, payload));
+      }),
 
     loadDocument: (payload: LooseRecord) =>
       answered('drawing_document_load_failed', async () => {

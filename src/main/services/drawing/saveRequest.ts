@@ -31,6 +31,17 @@ const SAVE_OPERATIONS: Readonly<Record<string, SaveOperation>> = {
   'rollback-pdf-import': (repository, payload) => repository.rollbackImportBatch(payload),
 };
 
+const NEED_ALL_PAGES: readonly unknown[] = [
+  'change-page-setup',
+  'duplicate-page',
+  'delete-page',
+  'rollback-pdf-import',
+];
+
+export function needsAllPages({ operation }: LooseRecord): boolean {
+  return NEED_ALL_PAGES.includes(operation);
+}
+
 export async function saveRequested(
   repository: DrawingRepository,
   payload: LooseRecord,

@@ -52,6 +52,8 @@ export interface DrawingServerSync {
 
   /** Before a document is loaded. Fails only if there is no local copy and none could be fetched. */
   prepareOpen(scoped: ScopedDrawingRepository, documentId: string, pageId: string | null): Promise<unknown>;
+  /** Before a change that needs every page: a document from the server arrives page by page. */
+  fetchAllPages(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   serverOnlyDocuments(
     scoped: ScopedDrawingRepository,
     localIds: ReadonlySet<string>,

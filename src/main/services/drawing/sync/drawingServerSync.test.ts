@@ -45,6 +45,15 @@ test('a document reaches the second computer, its first page at once and the oth
   expect(server.calls).toHaveLength(calls);
 });
 
+test('a document that is still arriving is complete before it is copied', async () => {
+  const id = await first.create();
+  for (let page = 2; page <= 4; page += 1) await first.addPage(id, `page ${page}`);
+  await first.push(id);
+  await second.open(id);
+  await second.sync.fetchAllPages(second.scoped, id);
+  expect((await second.repository.cloneDocument({ cloneDocumentFromId: id })).pages).toHaveLength(4);
+});
+
 test('a run of saves is sent once, with the changed page alone', async () => {
   const id = await first.create();
   await first.addPage(id, 'other');

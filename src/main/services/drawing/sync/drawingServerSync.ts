@@ -138,6 +138,7 @@ export function createDrawingServerSync({
     },
 
     prepareOpen: createDocumentOpening({ parts, lease, pull, fill }),
+    fetchAllPages: async (scoped, documentId) => isEligible(scoped) && fill.fillAllPages(scoped, documentId),
     serverOnlyDocuments: lists.serverOnlyDocuments,
     ...createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }),
     linkDocument: linkDocument as (scoped: ScopedDrawingRepository, documentId: string) => Promise<SyncReply>,

@@ -145,20 +145,25 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
     return parts.locked(scoped, documentId, async ({ storage }) => (await storage.readManifest(documentId)).manifest);
   }
 
-  /** Between two batches of pages, a page that somebody opens gets its turn. */
-  async function fillDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+  /** Between two batches of pages, a page that somebody opens gets its turn. Answers as `fillPages`. */
+  async function fillAllPages(scoped: ScopedDrawingRepository, documentId: string): Promise<boolean> {
     const hasPending = async () => {
       const state = await states.read(scoped.repository.rootDir, documentId);
       return isSynced(state) && pendingPagesOf(state).length > 0;
     };
     while (await hasPending()) {
-      if (!(await parts.queued(scoped, documentId, () => fillPages(scoped, documentId)))) return;
+      if (!(await parts.queued(scoped, documentId, () => fillPages(scoped, documentId)))) return false;
     }
-    await fillMedia(scoped, documentId);
+    return true;
+  }
+
+  async function fillDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+    if (await fillAllPages(scoped, documentId)) await fillMedia(scoped, documentId);
   }
 
   return {
     fillPages,
+    fillAllPages,
     fillMedia,
 
     /** `hasNews`: the server's content has just come, and may name pictures that this computer lacks. */
