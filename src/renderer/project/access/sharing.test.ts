@@ -139,7 +139,7 @@ it.each([
 });
 
 describe('a project that is shared and made private', () => {
-  async function setUp(listedMode: string) {
+  async function setUp(listedMode: 'private' | 'preparing') {
     const board = {
       id: 'b',
       name: 'B',
