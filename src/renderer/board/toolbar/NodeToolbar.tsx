@@ -114,7 +114,7 @@ function settingsOf({ features }: BoardCanvasCore, node: BoardNode): ComponentTy
 /** To the words or the cell that somebody was writing in, otherwise to the board. */
 function returnKeys(board: HTMLElement): void {
   const words = board.querySelector<HTMLElement>('[contenteditable="true"]');
-  const field = words ?? board.querySelector<HTMLElement>('[data-cell] > textarea');
+  const field = words ?? board.querySelector<HTMLElement>('[data-cell] textarea');
   if (field) field.focus({ preventScroll: true });
   else takeFocus(board);
   if (!words) return;
