@@ -120,7 +120,10 @@ test('each edit of a sideways photograph is a layer, and without them the photog
   await selectPicture(page);
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '레이어', exact: true }).click();
-  await button(page, '레이어 숨기기').first().click();
+  // One undo takes back both changes, unless the computer was so slow that they were saved one by one.
+  await button(page, '레이어 숨기기').first().waitFor();
+  const visible = await button(page, '레이어 숨기기').count();
+  for (let layer = 0; layer < visible; layer += 1) await button(page, '레이어 숨기기').first().click();
   // Closing the board waits for the finished picture.
   await button(page, /닫기.*Lobby|Lobby.*닫기/).click();
   await expect.poll(async () => (await storedPicture('Lobby')).assetId, SOON).toBe(photoId);
