@@ -114,6 +114,9 @@ test('what is kept on one board goes on another, for everybody who has it open',
   expect(await clipboard()).toBe('');
   await second.invoke('auth:signin', { email: 'jun@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 0 });
+  // The window learns only at its start that somebody has signed in without it.
+  await board.reload();
+  await button(board, '새 프로젝트').first().waitFor();
   await signOut(second);
   await second.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 1 });
