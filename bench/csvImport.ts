@@ -3,6 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
+import { pause } from '../src/shared/async/pause.ts';
 import { dropFiles } from '../tests/support/pageActions.ts';
 import { signUp, startProgram } from '../tests/support/program.ts';
 import type { Measured } from './table.ts';
@@ -10,6 +11,7 @@ import type { Measured } from './table.ts';
 const ROUNDS = 3;
 const CSV_BYTES = 32 * 1024 * 1024;
 const LONGEST_PAUSE_MS = 50;
+const SETTLING_MS = 10_000;
 const PATIENCE = { timeout: 180_000 };
 
 export async function measureCsvImport(): Promise<Measured[]> {
@@ -23,6 +25,8 @@ export async function measureCsvImport(): Promise<Measured[]> {
   await page.getByRole('button', { name: '건너뛰기' }).click(PATIENCE);
   await page.getByRole('button', { name: '새 프로젝트' }).first().click(PATIENCE);
   await page.locator('[data-board-canvas]').waitFor(PATIENCE);
+  // Otherwise, the garbage collection that follows the start would be charged to the first file.
+  await pause(SETTLING_MS);
 
   const longest: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
