@@ -54,11 +54,13 @@ export function installCloseProtection(
     desktop,
     channels,
     ports,
+    vrBuilderAllowsClose,
     env = process.env,
   }: {
     desktop: Desktop;
     channels: AppChannels;
     ports: CloseProtectionPorts;
+    vrBuilderAllowsClose: () => Promise<boolean>;
     env?: NodeJS.ProcessEnv;
   },
 ): void {
@@ -79,8 +81,11 @@ export function installCloseProtection(
   }
 
   async function confirmClose({ window: closing }: { window: AppWindow }): Promise<boolean> {
-    const moving = closing === window ? ports.fileLibrary.movingUploads() : 0;
-    return moving === 0 || (await dialogs.message(uploadsMovingBox(closing, moving, application.locale))) === 1;
+    if (closing !== window) return true;
+    const moving = ports.fileLibrary.movingUploads();
+    const mayPause =
+      moving === 0 || (await dialogs.message(uploadsMovingBox(closing, moving, application.locale))) === 1;
+    return mayPause && vrBuilderAllowsClose();
   }
 
   function emergencyExit({ restart }: { restart: boolean }): void {

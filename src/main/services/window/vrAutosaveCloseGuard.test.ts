@@ -10,12 +10,12 @@ function setUp() {
   const fake = createFakeWindow();
   const { channels, call } = createFakeChannels();
   const message = vi.fn(async () => 0);
-  installVrAutosaveCloseGuard(fake.window, channels, { message } as unknown as Dialogs);
+  const guard = installVrAutosaveCloseGuard(fake.window, channels, { message } as unknown as Dialogs);
   const respond = (answer: object, sender: unknown = fake.page) => {
     const { requestId } = fake.sent.at(-1)!.payload as { requestId: string };
     return call('vr-builder:flush-autosave-response', { requestId, ...answer }, sender);
   };
-  return { ...fake, message, respond };
+  return { ...fake, guard, message, respond };
 }
 
 test('closes once its own page has saved', async () => {
@@ -47,4 +47,25 @@ test.each(['before the close', 'during the close'])('closes when its page has cr
   expect(window.destroyed).toBe(true);
   await vi.advanceTimersByTimeAsync(VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS);
   expect(message).not.toHaveBeenCalled();
+});
+
+test.each([
+  { answer: { success: true }, isAllowed: true },
+  { answer: { success: false, error: 'vr_team_source_local_conflict' }, isAllowed: false },
+])('keeps the main window open unless the edits are saved: $isAllowed', async ({ answer, isAllowed }) => {
+  const { guard, emitFromPage, message, respond, window } = setUp();
+  emitFromPage('did-finish-load');
+  const allowed = guard.allowsMainWindowToClose();
+  await respond(answer);
+  expect(await allowed).toBe(isAllowed);
+  expect(message).toHaveBeenCalledTimes(isAllowed ? 0 : 1);
+  expect(window.destroyed).toBe(false);
+});
+
+test('lets the main window close while the page of the builder hangs', async () => {
+  const { guard, emit, emitFromPage, sent } = setUp();
+  emitFromPage('did-finish-load');
+  emit('unresponsive');
+  expect(await guard.allowsMainWindowToClose()).toBe(true);
+  expect(sent).toEqual([]);
 });

@@ -21,41 +21,68 @@ const SAVE_UNCONFIRMED_BOX = {
 
 export type FlushResult = { success: true } | { success: false; error: string };
 
+export interface VrAutosaveCloseGuard {
+  /** False if edits could not be saved. The user has been told, and the main window must stay open as well. */
+  allowsMainWindowToClose(): Promise<boolean>;
+}
+
 /** Holds the VR builder window open until its page has saved what it would lose. */
-export function installVrAutosaveCloseGuard(window: AppWindow, registry: AppChannels, dialogs: Dialogs): void {
-  let closeAllowed = false;
-  let flushPending = false;
+export function installVrAutosaveCloseGuard(
+  window: AppWindow,
+  registry: AppChannels,
+  dialogs: Dialogs,
+): VrAutosaveCloseGuard {
+  let isLoaded = false;
   let hasCrashed = false;
+  let isHanging = false;
+  let saving: Promise<boolean> | null = null;
   // A crashed page can't answer. Its window must close anyway, or the builder couldn't be opened again.
   window.page.on('gone', () => {
     hasCrashed = true;
-    if (flushPending) window.destroy();
+    if (saving) window.destroy();
   });
   window.page.on('did-finish-load', () => {
+    isLoaded = true;
     hasCrashed = false;
   });
+  window.on('unresponsive', () => {
+    isHanging = true;
+  });
+  window.on('responsive', () => {
+    isHanging = false;
+  });
   window.on('close', (request) => {
-    if (closeAllowed || hasCrashed) return;
+    if (hasCrashed) return;
     request.prevent();
-    if (!flushPending) void flushThenClose();
+    if (!saving) void saveOrWarn().then((isSaved) => isSaved && window.destroy());
   });
 
-  async function flushThenClose(): Promise<void> {
-    flushPending = true;
+  function saveOrWarn(): Promise<boolean> {
+    saving ??= flushThenWarn().finally(() => {
+      saving = null;
+    });
+    return saving;
+  }
+
+  async function flushThenWarn(): Promise<boolean> {
+    const flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
+    if (flushed.success || window.destroyed) return true;
     try {
-      const flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
-      if (flushed.success) {
-        closeAllowed = true;
-        window.destroy();
-      } else if (!window.destroyed) {
-        await dialogs.message({ window, ...SAVE_UNCONFIRMED_BOX, buttons: [...SAVE_UNCONFIRMED_BOX.buttons] });
-      }
+      window.focus();
+      await dialogs.message({ window, ...SAVE_UNCONFIRMED_BOX, buttons: [...SAVE_UNCONFIRMED_BOX.buttons] });
     } catch (error) {
       warnOfWindow('VR autosave notice failed:', error);
-    } finally {
-      flushPending = false;
     }
+    return false;
   }
+
+  return {
+    async allowsMainWindowToClose() {
+      // A page that hangs will never save anything, and would keep the program from ending.
+      if (!isLoaded || hasCrashed || isHanging || window.destroyed) return true;
+      return saveOrWarn();
+    },
+  };
 }
 
 export function requestVrAutosaveFlushBeforeClose(window: AppWindow, registry: AppChannels): Promise<FlushResult> {

@@ -2,7 +2,7 @@ import type { AppWindow, Desktop, WindowOptions } from '../../../desktop/contrac
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { closeOnAccountChange } from './accountFollow.ts';
-import { installVrAutosaveCloseGuard } from './vrAutosaveCloseGuard.ts';
+import { installVrAutosaveCloseGuard, type VrAutosaveCloseGuard } from './vrAutosaveCloseGuard.ts';
 
 export type VrBuilderOpened = { ok: true; reused: boolean } | { ok: false; error: string };
 type CloseHandler = () => unknown;
@@ -17,12 +17,17 @@ interface VrBuilderWindowParts {
 
 /** The one VR builder window. Whoever opened it is told when it has closed, so that sources can be released. */
 export function createVrBuilderWindowKeeper() {
-  let current: { window: AppWindow; closeHandlers: Set<CloseHandler> } | null = null;
+  let current: { window: AppWindow; closeHandlers: Set<CloseHandler>; guard: VrAutosaveCloseGuard } | null = null;
 
   return {
     isVrBuilderWindow(window: AppWindow | null | undefined): boolean {
       if (!window || window.destroyed) return false;
       return window === current?.window || window.page.url.includes('mode=vr-builder');
+    },
+
+    /** The VR builder window closes with the main window, without a question of its own. */
+    async allowsMainWindowToClose(): Promise<boolean> {
+      return (await current?.guard.allowsMainWindowToClose()) ?? true;
     },
 
     async open(parts: VrBuilderWindowParts, onClosed?: CloseHandler): Promise<VrBuilderOpened> {
@@ -34,8 +39,8 @@ export function createVrBuilderWindowKeeper() {
       const parent = parts.findMainWindow();
       const window = parts.desktop.windows.create({ ...parts.windowOptions(), ...(parent && { parent }) });
       const closeHandlers = new Set(onClosed ? [onClosed] : []);
-      current = { window, closeHandlers };
-      installVrAutosaveCloseGuard(window, parts.registry, parts.desktop.dialogs);
+      const guard = installVrAutosaveCloseGuard(window, parts.registry, parts.desktop.dialogs);
+      current = { window, closeHandlers, guard };
       closeOnAccountChange(window);
       window.once('closed', () => {
         current = null;

@@ -116,7 +116,13 @@ export function createWindowService({
     /** Serves the window channels for the main window. */
     register(registry: AppChannels, window: AppWindow): void {
       mainWindow = window;
-      installCloseProtection(window, { desktop, channels: registry, ports: closeProtection, env });
+      installCloseProtection(window, {
+        desktop,
+        channels: registry,
+        ports: closeProtection,
+        vrBuilderAllowsClose: vrBuilder.allowsMainWindowToClose,
+        env,
+      });
       registerWindowChannels(registry, desktop, window);
     },
   };
