@@ -4,6 +4,9 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
 
+// Older versions fail in the next line, with an error that does not name the reason.
+if (!import.meta.dirname) stop(`Tarvexbrd needs Node 20.11 or newer. This is Node ${process.version}.`);
+
 export const root = resolve(import.meta.dirname, '..');
 const binaries = join(root, 'node_modules', '.bin');
 const installedMark = join(root, 'node_modules', '.installed-lock');
@@ -33,8 +36,16 @@ export function toolEnvironment() {
 
 /** Packages of the lock file, and the browser and fonts that the pages are drawn with. */
 export async function setUp({ forTests = false } = {}) {
-  await installPackages();
+  // First the system packages: without root they have to be installed by hand, which people want to know at once.
   if (process.platform === 'linux') await installSystemPackages(forTests);
+  await installPackages();
+}
+
+/** Ends the process if no window can open here, before an installation that takes minutes. */
+export function requireDisplay({ platform, env } = process) {
+  if (platform === 'win32' || platform === 'darwin' || env.TARVEXBRD_HEADLESS === '1') return;
+  if (env.DISPLAY || env.WAYLAND_DISPLAY) return;
+  stop('Tarvexbrd needs a graphical desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
 }
 
 /** Runs a script of the project under its own Node, handing on this process's terminal. */
@@ -82,8 +93,11 @@ async function installSystemPackages(forTests) {
   ];
   if (missing.length === 0) return;
   if (process.getuid?.() !== 0 || !found('apt-get')) {
-    console.error(`Please install: ${missing.join(' ')}`);
-    if (missing.includes('chromium')) process.exit(1);
+    const isBrowserMissing = missing.includes('chromium');
+    if (isBrowserMissing) console.error('Tarvexbrd needs Chromium, Google Chrome or Microsoft Edge.');
+    const command = found('apt-get') ? 'sudo apt-get install ' : '';
+    console.error(`Please install these packages: ${command}${missing.join(' ')}`);
+    if (isBrowserMissing) process.exit(1);
     return;
   }
   const options = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };

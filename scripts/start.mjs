@@ -1,4 +1,5 @@
-import { runTypeScript, setUp } from './setup.mjs';
+import { requireDisplay, runTypeScript, setUp } from './setup.mjs';
 
+requireDisplay();
 await setUp();
 process.exitCode = runTypeScript('scripts/start.ts', process.argv.slice(2));
