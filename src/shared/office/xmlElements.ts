@@ -20,6 +20,9 @@ export interface XmlElement {
 export interface XmlAttribute {
   name: string;
   value: string;
+  /** The range in `source`, with the white space before the name. */
+  start: number;
+  end: number;
 }
 
 interface ParseOptions {
@@ -118,7 +121,8 @@ export function attributesOf({ name, source, start, contentStart }: XmlElement):
     const quote = firstVisible(tag, equals + 1);
     const end = tag.indexOf(tag[quote] ?? '', quote + 1);
     if (end < 0) return found;
-    found.push({ name: tag.slice(at, equals).trim(), value: decodeXmlText(tag.slice(quote + 1, end)) });
+    const value = decodeXmlText(tag.slice(quote + 1, end));
+    found.push({ name: tag.slice(at, equals).trim(), value, start: start + at, end: start + end + 1 });
     at = end + 1;
   }
 }

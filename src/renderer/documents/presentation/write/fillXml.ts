@@ -23,6 +23,8 @@ export interface LineSpec {
   gradient?: { stops: readonly GradientStop[]; angle: number };
 }
 
+const LINE_ENDS = ['a:headEnd', 'a:tailEnd'];
+
 export const FILL_ELEMENTS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill'];
 
 /** The children of `p:spPr` in schema order. */
@@ -84,8 +86,13 @@ export function patchShapeFill(shape: string, fill: FillSpec): string {
 }
 
 export function patchShapeLine(shape: string, line: LineSpec | null): string {
-  const xml = line ? lineXml(line) : '<a:ln><a:noFill/></a:ln>';
-  return patchShapeProperties(shape, (spPr) => withChild(spPr, { order: SHAPE_PROPERTIES, replaces: ['a:ln'], xml }));
+  return patchShapeProperties(shape, (spPr) => {
+    const old = childOf(fragmentElement(spPr), 'a:ln');
+    // A line keeps its arrowheads: they aren't part of the changes.
+    const ends = old?.children.filter(({ name }) => LINE_ENDS.includes(name)).map(xmlOf) ?? [];
+    const xml = line ? lineXml(line, ends.join('')) : '<a:ln><a:noFill/></a:ln>';
+    return withChild(spPr, { order: SHAPE_PROPERTIES, replaces: ['a:ln'], xml });
+  });
 }
 
 export function patchShapeProperties(shape: string, patch: (spPr: string) => string): string {
@@ -108,8 +115,9 @@ export function lineSpecFromModel({ fill, width, dash, cap, join, compound }: Li
   return { ...common, color: fill.stops[0]?.color ?? '#000000', gradient };
 }
 
-export function lineXml({ widthEmu, dash, cap, join, compound, color, gradient }: LineSpec): string {
+/** `ends`: the arrowheads. */
+export function lineXml({ widthEmu, dash, cap, join, compound, color, gradient }: LineSpec, ends = ''): string {
   const attributes = `w="${Math.round(widthEmu)}"${cap ? ` cap="${cap}"` : ''}${compound ? ` cmpd="${compound}"` : ''}`;
   const corner = join ? `<a:${join}${join === 'miter' ? ' lim="800000"' : ''}/>` : '';
-  return `<a:ln ${attributes}>${fillXml(gradient ?? color)}<a:prstDash val="${escapeXml(dash)}"/>${corner}</a:ln>`;
+  return `<a:ln ${attributes}>${fillXml(gradient ?? color)}<a:prstDash val="${escapeXml(dash)}"/>${corner}${ends}</a:ln>`;
 }

@@ -34,13 +34,17 @@ export function commitSlide(context: PptxEditContext, index: number): PptxSlideM
   const text = new TextEncoder().encode(serializeSlide(slide, context.archive));
   const before = context.archive.entries.get(slide.path);
   context.archive.entries.set(slide.path, text);
+  const read = readWritten(context.archive, slide.path);
+  if (read) context.deck.slides[index] = read;
+  // Don't save XML that can't be read again: it would damage the presentation.
+  else if (before) context.archive.entries.set(slide.path, before);
+  return read;
+}
+
+function readWritten(archive: PptxPackage, path: string): PptxSlideModel | undefined {
   try {
-    const read = readSlide(context.archive, slide.path);
-    if (read) context.deck.slides[index] = read;
-    return read ?? undefined;
+    return readSlide(archive, path) ?? undefined;
   } catch {
-    // Don't save XML that can't be read again: it would damage the presentation.
-    if (before) context.archive.entries.set(slide.path, before);
     return undefined;
   }
 }

@@ -108,6 +108,16 @@ describe('only changes the edited part of the XML for', () => {
     expect([transform.offset.x, fill, stroke, adjust]).toEqual([5, star.fill, undefined, star.adjust]);
   });
 
+  test('the color of a line with an arrowhead', () => {
+    const arrow =
+      '<a:ln w="9525"><a:solidFill><a:srgbClr val="000000"/></a:solidFill><a:tailEnd type="triangle"/></a:ln>';
+    const context = openParts(deckParts({ slides: [{ elements: shapeXml({ name: 'Arrow', look: arrow }) }] }));
+    const { stroke } = shapeOf(context, 'Arrow');
+    if (stroke) stroke.fill = { type: 'solid', color: '#FF0000' };
+    const { text } = write(context, deckParts());
+    expect(text).toMatch(/<a:srgbClr val="FF0000"\/>.*<a:tailEnd type="triangle"\/><\/a:ln>/);
+  });
+
   test('an element in alternate content', () => {
     const context = openParts(parts);
     shapeOf(context, 'Old').transform.offset.y = 7;
@@ -293,9 +303,10 @@ describe('pieces of XML', () => {
       run(`<a:rPr>${fonts}<a:cs/></a:rPr>`),
     );
     expect(setRunTypeface(run('<a:rPr b="1"/>'), 'N&N')).toBe(run(`<a:rPr b="1">${fonts}</a:rPr>`));
-    expect(setTypefaceAttribute(`<a:latin typeface='x' charset="1"/>`, 'y')).toBe(
-      '<a:latin typeface="y" charset="1"/>',
+    expect(setTypefaceAttribute(`<a:latin  typeface = 'x' panose='a"b'  />`, 'y')).toBe(
+      `<a:latin typeface="y" panose='a"b'  />`,
     );
+    expect(setTypefaceAttribute(`<a:latin charset='1' />`, 'y')).toBe(`<a:latin charset='1' typeface="y" />`);
     expect(hyperlinkClickXml({ hyperlinkRId: '', hyperlinkAction: 'ppaction://x' })).toContain(
       'r:id="" action="ppaction://x"',
     );

@@ -36,16 +36,17 @@ export function startTagXml(
   element: XmlElement,
   changes: Readonly<Record<string, string | number | undefined>>,
 ): string {
-  const tag = element.source.slice(element.start, element.contentStart);
-  const attributes = new Map(attributesOf(element).map(({ name, value }) => [name, value]));
-  const isUnchanged = Object.entries(changes).every(([name, value]) => attributes.get(name) === value?.toString());
-  if (isUnchanged) return tag;
-  for (const [name, value] of Object.entries(changes)) {
-    if (value === undefined) attributes.delete(name);
-    else attributes.set(name, String(value));
-  }
-  const written = [...attributes].map(([name, value]) => ` ${name}="${escapeXml(value)}"`).join('');
-  return `<${element.name}${written}${tag.endsWith('/>') ? '/>' : '>'}`;
+  const { name: tagName, start, contentStart } = element;
+  const tag = element.source.slice(start, contentStart);
+  const attributes = attributesOf(element);
+  const lastEnd = (attributes.at(-1)?.end ?? start + 1 + tagName.length) - start;
+  const edits = Object.entries(changes).flatMap(([name, value]) => {
+    const text = value === undefined ? '' : ` ${name}="${escapeXml(String(value))}"`;
+    const old = attributes.find((attribute) => attribute.name === name);
+    if (!old) return [{ start: lastEnd, end: lastEnd, text }];
+    return old.value === value?.toString() ? [] : [{ start: old.start - start, end: old.end - start, text }];
+  });
+  return applyEdits(tag, edits);
 }
 
 export function withAttributes(
