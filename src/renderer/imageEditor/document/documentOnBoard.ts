@@ -1,9 +1,10 @@
 /** Shows a saved document on its board: in the node that it was opened from, or in a new one. */
 import { pause } from '../../../shared/async/pause.ts';
 import type { BoardNode, CommitResult } from '../../../shared/board/model.ts';
-import { createImageDocNode } from '../../../shared/board/nodes/nodeFactories.ts';
-import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
+import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/board/nodes/nodeFactories.ts';
+import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { placeUnseen } from '../../ai/board/places.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
 
@@ -28,7 +29,7 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   const result =
     nodeId === known?.id
       ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'none')
-      : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, nodes, save, shown)] }]);
+      : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, board, save, shown)] }]);
   return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
 }
 
@@ -81,17 +82,11 @@ function fieldsOf({ style }: BoardNode, { docId, saveId, preview, width, height 
   };
 }
 
-function newNode(
-  id: string,
-  nodes: readonly BoardNode[],
-  save: DocumentSave,
-  { label, besideNodeId }: Shown,
-): BoardNode {
-  const node = createImageDocNode({ id, ...save, label });
-  const beside = nodes.find((each) => each.id === besideNodeId);
-  const { width = 0, height = 0 } = recordOf(node.style) as { width?: number; height?: number };
-  const start = beside
-    ? { x: beside.position.x + (Number(beside.style?.width) || 0) + 40, y: beside.position.y }
-    : { x: 0, y: 0 };
-  return { ...node, position: findFreeNodePosition(start, nodes, width, height, 40) };
+/** Like the results of AI tools. It fits into a free place that is as large as the picture that it was made from. */
+function newNode(id: string, board: OpenBoard, save: DocumentSave, { label, besideNodeId }: Shown): BoardNode {
+  const { width, height } = save;
+  const { rect, parentId } = placeUnseen(board, besideNodeId ?? null, fittedSize(save, IMAGE_DOC_DISPLAY_SIDE));
+  const displaySide = Math.max(width, height) * Math.min(rect.width / width, rect.height / height);
+  const node = createImageDocNode({ id, ...save, label, position: rect, displaySide });
+  return { ...node, ...(parentId && { parentId }) };
 }

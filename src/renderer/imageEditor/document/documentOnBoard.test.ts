@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardEdit, OpenBoard } from '../../board/store/openBoard.ts';
+import { showDocumentOnBoard } from './documentOnBoard.ts';
+
+const node = (id: string, type: string, [x, y, width, height]: readonly number[], parentId?: string) =>
+  ({ id, type, position: { x, y }, style: { width, height }, data: {}, ...(parentId && { parentId }) }) as BoardNode;
+
+test('a new document lands beside the picture that it was made from, in the same frame', async () => {
+  let nodes = [
+    node('frame', 'frameNode', [2000, 1000, 900, 600]),
+    node('photo', 'mediaNode', [50, 50, 300, 200], 'frame'),
+    node('far', 'mediaNode', [0, 0, 300, 200]),
+  ];
+  const board = {
+    store: { getState: () => ({ content: { nodes } }) },
+    edit([edit]: readonly BoardEdit[]) {
+      if (edit?.type === 'nodes.add') nodes = [...nodes, ...edit.nodes];
+      return { ok: true, receipt: { savedLocally: Promise.resolve(), savedRemotely: Promise.resolve() } };
+    },
+  } as unknown as OpenBoard;
+  const preview = { assetId: 'a'.repeat(64), mimeType: 'image/png' };
+  const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000 };
+  const id = await showDocumentOnBoard(board, save, { nodeId: null, besideNodeId: 'photo', label: 'Room' });
+  expect(nodes.find((each) => each.id === id)).toMatchObject({
+    ...{ type: 'imageDocNode', parentId: 'frame' },
+    ...{ position: { x: 390, y: 50 }, style: { width: 300, height: 200 } },
+  });
+});
