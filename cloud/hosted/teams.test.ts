@@ -170,6 +170,11 @@ test('members and invited editors change a row’s canvases and read its tables;
   expect((await create(stranger, 'cv_stranger')).error?.message).toBe('board_not_found');
   const rows = await Promise.all([member, guest, stranger].map(({ client }) => client.from('boards').select('id')));
   expect(rows.map(({ data }) => data?.length)).toEqual([1, 1, 0]);
+  const naming = { p_board_id: 'teamboard_1', p_id: picture };
+  const found = await Promise.all(
+    [member, guest, stranger].map(({ client }) => client.rpc('read_board_nodes_naming', naming)),
+  );
+  expect(found.map(({ data }) => data.nodes.length)).toEqual([1, 1, 0]);
 });
 
 test('the home screen gets the coming days and the cards their figures', async () => {
