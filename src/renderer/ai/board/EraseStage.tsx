@@ -11,6 +11,7 @@ import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
+import { measureStoredPicture } from './pictureFacts.ts';
 import { placeBeside } from './places.ts';
 import { closeStage } from './stage.ts';
 import { useStagePicture } from './useStagePicture.ts';
@@ -31,6 +32,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
     try {
       const settings = await prepareErase({
         picture: image,
+        original: await measureStoredPicture(canvas.assets, assetId),
         assetId,
         mask: mask.shapes,
         boardId: canvas.board.boardId,

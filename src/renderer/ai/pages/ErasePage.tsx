@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { measureStoredPicture } from '../board/pictureFacts.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
 import { useMask } from '../kit/mask/useMask.ts';
 import { useStoredMask } from '../kit/mask/useStoredMask.ts';
@@ -13,7 +14,7 @@ export default function ErasePage({ params }: PageProps) {
   const { t } = useTranslation('tools');
   const session = useTool('erase', params);
   const mask = useMask(session.source?.assetId);
-  const { picture, source } = session;
+  const { picture, source, assets } = session;
   const image = picture instanceof HTMLImageElement ? picture : null;
   // Another picture needs a selection of its own.
   const isOfSource = source !== null && session.settings.sourceAssetId === source.assetId;
@@ -29,9 +30,10 @@ export default function ErasePage({ params }: PageProps) {
         run: () =>
           image &&
           source &&
-          void session.run(({ assetId, boardId }) =>
-            prepareErase({ picture: image, assetId, mask: mask.shapes, boardId }),
-          ),
+          void session.run(async ({ assetId, boardId }) => {
+            const original = await measureStoredPicture(assets, source.assetId);
+            return prepareErase({ picture: image, original, assetId, mask: mask.shapes, boardId });
+          }),
       }}
     />
   );

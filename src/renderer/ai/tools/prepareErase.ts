@@ -6,16 +6,17 @@ import { type EraseSettings, magicEraseWorkingSize } from './erase.ts';
 import { SOURCE_MISSING } from './tool.ts';
 
 interface EraseInput {
+  /** Large pictures are shown in a smaller size. */
   picture: HTMLImageElement;
-  /** Of the same picture. */
+  /** The size of the stored picture. */
+  original: Size;
   assetId: string;
   mask: readonly MaskShape[];
   boardId: string | null;
 }
 
 /** Stores the mask, and a smaller copy of a picture that is larger than the provider works. */
-export async function prepareErase({ picture, assetId, mask, boardId }: EraseInput): Promise<EraseSettings> {
-  const original = { width: picture.naturalWidth, height: picture.naturalHeight };
+export async function prepareErase({ picture, original, assetId, mask, boardId }: EraseInput): Promise<EraseSettings> {
   const working = magicEraseWorkingSize(original);
   if (!working) throw codedError(SOURCE_MISSING);
   const use = { boardId, feature: 'magic_erase' };
