@@ -5,7 +5,13 @@
 import { pause } from '../../../shared/async/pause.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
-import { type Layer, type LayerStack, layersOf, type PendingLayer } from '../../../shared/layers/layerStack.ts';
+import {
+  type Layer,
+  type LayerStack,
+  layersOf,
+  MAX_LAYERS,
+  type PendingLayer,
+} from '../../../shared/layers/layerStack.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 import { i18n, textOf } from '../../locales/index.ts';
@@ -35,6 +41,9 @@ interface LayerRun {
 /** Later attempts may succeed. All other failures of the layer engine would repeat themselves. */
 const TEMPORARY = ['layer_asset_unavailable', 'layer_asset_save_failed', 'asset_write_account_changed'];
 
+/** Other runs may have added the last possible layers since this one was started. */
+const STACK_FULL = 'layer_stack_full';
+
 const CONNECTING_MS = 10_000;
 
 /** The result of a job, or a picture that was made in this window. */
@@ -57,8 +66,10 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
       if (outcome) return outcome;
     } catch (error) {
       const code = codeOf(error) ?? '';
-      if (!code.startsWith('layer_') || code.startsWith('layer_stack_') || TEMPORARY.includes(code)) throw error;
-      await notify('layers:notPlaced');
+      const isFull = code === STACK_FULL;
+      const isTemporary = !code.startsWith('layer_') || code.startsWith('layer_stack_') || TEMPORARY.includes(code);
+      if (isTemporary && !isFull) throw error;
+      await notify(isFull ? 'layers:full' : 'layers:notPlaced');
       return 'gone';
     } finally {
       hide();
@@ -173,7 +184,7 @@ async function storeLayer(
   try {
     return await addAll(stack.stackId);
   } catch (error) {
-    if (codeOf(error) !== 'layer_stack_full') throw error;
+    if (codeOf(error) !== STACK_FULL || (known?.layers.length ?? 0) >= MAX_LAYERS) throw error;
     // Other boards have filled the default stack of this picture.
     const stackId = `stack_${crypto.randomUUID()}`;
     await requestLayerStack(boardId, { operation: 'newStack', stackId, ...place });
@@ -250,7 +261,7 @@ function openedSession(boardId: string, canvasId: string): Promise<BoardSession 
   });
 }
 
-async function notify(message: 'layers:notPlaced' | 'layers:nothingChanged'): Promise<void> {
+async function notify(message: 'layers:notPlaced' | 'layers:full' | 'layers:nothingChanged'): Promise<void> {
   await i18n.loadNamespaces('layers');
   addToast({ type: 'warning', message: textOf(message), duration: 0 });
 }

@@ -27,6 +27,7 @@ const layers: English<typeof korean> = {
   notSaved: 'The changes of the layers could not be saved.',
   unreachable: 'The images of these layers could not be loaded. Check your connection and try again.',
   notPlaced: 'The result could not be added as a layer. You can find it in the history.',
+  full: 'This picture already has the maximum number of layers. You can find the result in the history.',
   nothingChanged: 'The result changes nothing, so no layer was added. You can find it in the history.',
   failed: 'The layer could not be created',
 };
