@@ -1,29 +1,22 @@
-import {
-  Copy,
-  Download,
-  Ellipsis,
-  ImagePlus,
-  SlidersHorizontal,
-  Sparkles,
-  TextCursorInput,
-  Trash2,
-} from 'lucide-react';
+import { Copy, Download, ImagePlus, SlidersHorizontal, Sparkles, TextCursorInput, Trash2 } from 'lucide-react';
 import { memo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { copyPicture, savePictureAs } from '../../board/nodes/picture/pictureFiles.ts';
 import {
-  ActionMenu,
   addToast,
   Button,
-  IconButton,
   ListState,
   type MenuAction,
+  type MenuAnchor,
   type MenuGroup,
   Message,
+  PointMenu,
   SkeletonTiles,
 } from '../../ui/index.ts';
+import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
+import { timeAgo } from '../../ui/timeAgo.ts';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { toolOfEntry } from '../tools/registry.ts';
@@ -40,6 +33,8 @@ interface HistoryGridProps {
   assetsOf: (entry: HistoryEntry) => EntryAssets;
   /** For entries of several people. */
   authorOf?: (entry: HistoryEntry) => string;
+  /** Tiles then show when a result was made, because its tool is known. */
+  isOfOneTool?: boolean;
   pickLabel: string;
   onPick: (entry: HistoryEntry) => void | Promise<void>;
   onRemove?: (entry: HistoryEntry) => void;
@@ -47,17 +42,24 @@ interface HistoryGridProps {
   selectedId?: string | null;
 }
 
+interface OpenMenu {
+  entry: HistoryEntry;
+  anchor: MenuAnchor;
+}
+
 /** The results of a history as tiles, each with what can be done with it. */
 export function HistoryGrid(props: HistoryGridProps) {
-  const { list, assetsOf, authorOf, pickLabel, onRemove, onEmpty, selectedId = null } = props;
-  const { t } = useTranslation('textToImage');
+  const { list, assetsOf, authorOf, isOfOneTool = false, pickLabel, onEmpty, selectedId = null } = props;
+  const { t, i18n } = useTranslation('textToImage');
+  const [menu, setMenu] = useState<OpenMenu | null>(null);
   const latest = useRef(props);
   latest.current = props;
   // The same object for all tiles, so that loading more entries doesn't draw the loaded ones again.
   const [actions] = useState<TileActions>(() => ({
     pick: (entry) => void latest.current.onPick(entry),
-    remove: (entry) => latest.current.onRemove?.(entry),
+    showMenu: (entry, anchor) => setMenu(anchor && { entry, anchor }),
   }));
+  const menuOf = useEntryMenu(props);
 
   return (
     <ListState
@@ -79,9 +81,10 @@ export function HistoryGrid(props: HistoryGridProps) {
             entry={entry}
             assets={assetsOf(entry)}
             author={authorOf?.(entry)}
+            caption={isOfOneTool ? timeAgo(Date.parse(entry.createdAt), i18n.language) : nameOfEntry(entry)}
             pickLabel={pickLabel}
             isSelected={entry.id === selectedId}
-            isRemovable={onRemove !== undefined}
+            menuIsOpen={entry.id === menu?.entry.id}
             actions={actions}
           />
         ))}
@@ -91,55 +94,50 @@ export function HistoryGrid(props: HistoryGridProps) {
           {t('more')}
         </Button>
       )}
+      <PointMenu
+        anchor={menu?.anchor ?? null}
+        groups={() => (menu ? menuOf(menu.entry) : [])}
+        onClose={() => setMenu(null)}
+      />
     </ListState>
   );
 }
 
-interface TileActions {
-  pick: (entry: HistoryEntry) => void;
-  remove: (entry: HistoryEntry) => void;
-}
-
-interface TileProps {
-  entry: HistoryEntry;
-  assets: EntryAssets;
-  author: string | undefined;
-  pickLabel: string;
-  isSelected: boolean;
-  isRemovable: boolean;
-  actions: TileActions;
-}
-
-const Tile = memo(function Tile({ entry, assets, author, pickLabel, isSelected, isRemovable, actions }: TileProps) {
+function useEntryMenu({
+  assetsOf,
+  pickLabel,
+  onPick,
+  onRemove,
+}: HistoryGridProps): (entry: HistoryEntry) => MenuGroup[] {
   const { t } = useTranslation(['textToImage', 'canvas', 'aiTools', 'video']);
   const settingsLabel = t('aiTools:result.settings');
-  const name = nameOfEntry(entry);
-  const pictureId = pictureIdOf(entry);
 
-  async function reuse(): Promise<void> {
+  async function reuse(entry: HistoryEntry): Promise<void> {
     const isReused = await reusePrompt(entry).catch(() => false);
     if (!isReused) addToast({ type: 'warning', message: t('noPrompt') });
   }
 
-  function fileActions(): MenuAction[] {
+  function fileActions(entry: HistoryEntry): MenuAction[] {
     const { resultAssetId, boardId = null } = entry;
+    const name = nameOfEntry(entry);
+    const pictureId = pictureIdOf(entry);
     if (isVideoEntry(entry) && resultAssetId) {
       const video = { assetId: resultAssetId, boardId, name };
       return [{ label: t('video:save'), icon: Download, run: () => void saveVideo(video) }];
     }
     if (!pictureId) return [];
-    const picture = { assets, assetId: pictureId };
+    const picture = { assets: assetsOf(entry), assetId: pictureId };
     return [
       { label: t('canvas:picture.saveAs'), icon: Download, run: () => void savePictureAs({ ...picture, name }) },
       { label: t('canvas:picture.copy'), icon: Copy, run: () => void copyPicture(picture) },
     ];
   }
 
-  const menu = (): MenuGroup[] => [
+  return (entry) => [
     {
       entries: [
-        { label: pickLabel, icon: ImagePlus, run: () => actions.pick(entry) },
-        ...fileActions(),
+        { label: pickLabel, icon: ImagePlus, run: () => void onPick(entry) },
+        ...fileActions(entry),
         // On the page of the tool, picking an entry does this already.
         pickLabel !== settingsLabel &&
           toolOfEntry(entry)?.page !== undefined && {
@@ -150,19 +148,40 @@ const Tile = memo(function Tile({ entry, assets, author, pickLabel, isSelected, 
         toolOfEntry(entry)?.id === 'create' && {
           label: t('reuse'),
           icon: TextCursorInput,
-          run: () => void reuse(),
+          run: () => void reuse(entry),
         },
       ],
     },
     {
-      entries: [
-        isRemovable && { label: t('removeEntry'), icon: Trash2, danger: true, run: () => actions.remove(entry) },
-      ],
+      entries: [onRemove && { label: t('removeEntry'), icon: Trash2, danger: true, run: () => onRemove(entry) }],
     },
   ];
+}
 
+interface TileActions {
+  pick: (entry: HistoryEntry) => void;
+  showMenu: (entry: HistoryEntry, anchor: MenuAnchor | null) => void;
+}
+
+interface TileProps {
+  entry: HistoryEntry;
+  assets: EntryAssets;
+  author: string | undefined;
+  caption: string;
+  pickLabel: string;
+  isSelected: boolean;
+  menuIsOpen: boolean;
+  actions: TileActions;
+}
+
+const Tile = memo(function Tile(props: TileProps) {
+  const { entry, assets, author, caption, pickLabel, isSelected, menuIsOpen, actions } = props;
+  const { t } = useTranslation('textToImage');
+  const name = nameOfEntry(entry);
+  const pictureId = pictureIdOf(entry);
+  const showMenu = (anchor: MenuAnchor | null) => actions.showMenu(entry, anchor);
   return (
-    <li data-selected={isSelected || undefined}>
+    <li data-selected={isSelected || undefined} {...contextMenuHandlers(showMenu)}>
       <button
         type="button"
         className={styles.picture}
@@ -174,12 +193,15 @@ const Tile = memo(function Tile({ entry, assets, author, pickLabel, isSelected, 
       </button>
       <div className={styles.caption}>
         <span>
-          {name}
+          {caption}
           {author !== undefined && <small>{author}</small>}
         </span>
-        <ActionMenu groups={menu}>
-          <IconButton icon={Ellipsis} size="sm" label={t('entryMenu', { name })} />
-        </ActionMenu>
+        <MoreButton
+          label={t('entryMenu', { name })}
+          isOpen={menuIsOpen}
+          onOpen={showMenu}
+          onClose={() => showMenu(null)}
+        />
       </div>
     </li>
   );

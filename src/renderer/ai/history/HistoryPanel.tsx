@@ -89,6 +89,7 @@ export function HistoryList({ tool: fixedTool, pickLabel, onPick, onEmpty, selec
         list={list}
         // The start frame of a video can be a picture that somebody else put on a shared board.
         assetsOf={({ boardId }) => assetsOfBoard(boardId)}
+        isOfOneTool={fixedTool !== undefined}
         pickLabel={pickLabel}
         onPick={onPick}
         onRemove={remove}

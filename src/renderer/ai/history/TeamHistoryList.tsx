@@ -38,6 +38,7 @@ export function TeamHistoryList({ canvas, organizationId, tool, ...choice }: Tea
     <HistoryGrid
       {...choice}
       list={{ ...list, entries }}
+      isOfOneTool={tool !== undefined}
       authorOf={({ userId }) =>
         team?.members.find((member) => member.userId === userId)?.displayName ?? t('usage.somebody')
       }
