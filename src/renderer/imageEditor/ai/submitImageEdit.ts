@@ -8,10 +8,12 @@ import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/reco
 import { enginePolicy, isGpt } from '../../ai/regions/regionSettings.ts';
 import {
   buildDetailEditPrompt,
+  globalReferenceLabel,
   globalReferencePromptLines,
   manualMaskLabel,
   requestReferenceLabel,
 } from '../../ai/regions/request/editPrompt.ts';
+import { attachManualEditMasks } from '../../ai/regions/request/manualEditMasks.ts';
 import type { Quality } from '../../ai/tools/quality.ts';
 import {
   type PictureData,
@@ -69,7 +71,7 @@ export const submitImageEdit: SubmitTool = async (run) => {
         references.map(async ({ assetId, label }, index) => ({
           ...(await referenceImage(run.assets, assetId)),
           role: 'global-reference',
-          label: label || `ref_${index + 1}`,
+          label: globalReferenceLabel(label, index),
         })),
       )),
     ],
@@ -193,14 +195,19 @@ async function send({ request, source, settings, assets, invoke }: ToolRequest, 
     resolution: quality.size,
     quality: quality.tier,
     refImages: [...listOf(prepared.extraImages).map(recordOf), ...references],
-    img2imgEdit: {
-      feature: FEATURE,
-      engineTier: quality.tier,
-      output: { size: quality.size },
-      settings,
-      ...edit,
-    },
-    requestPolicy: { ...requestPolicy, providerInputPadding: recordOf(prepared.paddingMetadata) },
+    ...attachManualEditMasks(
+      {
+        img2imgEdit: {
+          feature: FEATURE,
+          engineTier: quality.tier,
+          output: { size: quality.size },
+          settings,
+          ...edit,
+        },
+        requestPolicy: { ...requestPolicy, providerInputPadding: recordOf(prepared.paddingMetadata) },
+      },
+      masks,
+    ),
   });
 }
 
@@ -232,7 +239,7 @@ async function requestReferenceImages(
         ? {
             ...(await referenceImage(assets, reference.assetId)),
             ...{ role: 'request-reference', label: requestReferenceLabel(index + 1) },
-            ...{ requestId: id, requestIndex: index + 1, requestLabel: `request ${index + 1}` },
+            ...{ requestId: id, requestIndex: index + 1, requestLabel: `Area ${index + 1}` },
           }
         : null,
     ),

@@ -26,6 +26,8 @@ export interface EditPrompt {
 export const manualMaskLabel = (requestIndex: number) => `request_${requestIndex}_manual_edit_mask`;
 export const requestReferenceLabel = (requestIndex: number) => `request_${requestIndex}_ref`;
 
+export const globalReferenceLabel = (label: string | undefined, index: number) => label?.trim() || `ref_${index + 1}`;
+
 export function buildDetailEditPrompt({ basePrompt, requests, items, globalReferences }: EditPrompt): string {
   const lines = requests.flatMap((request, index) => [
     `${index + 1}. ${describeRegionTarget(request, index)}: ${buildAtmosphereLine(request.prompt)}`,
@@ -111,7 +113,7 @@ export function globalReferencePromptLines(
   references: readonly { label?: string; refPrompt?: string }[],
 ): readonly string[] {
   return references.slice(0, 2).map(({ label, refPrompt }, index) => {
-    const name = label?.trim() || `ref_${index + 1}`;
+    const name = globalReferenceLabel(label, index);
     const use = refPrompt?.trim()
       ? `Apply it for this requirement: ${refPrompt.trim()}`
       : 'Use it only where the visible prompt asks for it.';

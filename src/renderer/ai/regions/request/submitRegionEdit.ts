@@ -17,10 +17,12 @@ import {
 import {
   buildDetailEditPrompt,
   type EditRequest,
+  globalReferenceLabel,
   globalReferencePromptLines,
   manualMaskLabel,
   requestReferenceLabel,
 } from './editPrompt.ts';
+import { attachManualEditMasks } from './manualEditMasks.ts';
 import { moveItem } from './providerCoordinates.ts';
 
 const FEATURE = 'detail-edit';
@@ -40,10 +42,11 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
     activityMessageKey: 'activity:job.preparingServerInputsMessage',
     ...enginePolicy(edit, { width, height }),
   };
+  const masks = await masksOf(assets, areas);
   const prepared = await invoke('detail-edit:prepare-provider-input', {
     sourceData: picture.data,
     sourceMime: picture.mime,
-    extraImages: await masksOf(assets, areas),
+    extraImages: masks,
     requestPolicy,
   });
   const padding = recordOf(prepared.paddingMetadata);
@@ -72,8 +75,13 @@ export const submitRegionEdit: SubmitTool = async ({ request, settings, source, 
     resolution: edit.size,
     quality: edit.tier,
     refImages,
-    img2imgEdit: editRecord(edit, imageEditDomain),
-    requestPolicy: { ...requestPolicy, providerInputPadding: padding },
+    ...attachManualEditMasks(
+      {
+        img2imgEdit: editRecord(edit, imageEditDomain),
+        requestPolicy: { ...requestPolicy, providerInputPadding: padding },
+      },
+      masks,
+    ),
   });
 };
 
@@ -122,7 +130,7 @@ function globalReferences(assets: ReadableAssets, { references }: RegionSettings
     references.map(async ({ assetId, label }, index) => ({
       ...(await referenceImage(assets, assetId)),
       role: 'global-reference',
-      label: label || `ref_${index + 1}`,
+      label: globalReferenceLabel(label, index),
     })),
   );
 }
