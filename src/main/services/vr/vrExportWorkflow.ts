@@ -1,6 +1,8 @@
 /** Tours leave the program as offline ZIPs and backups, and come back from backups. */
 import type { ChannelEvent, Page } from '../../../desktop/contract.ts';
 import type { VrBuilderCalls } from '../../../shared/channels/vrBuilder.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { VrProject } from '../../../shared/vr/model.ts';
 import { noteChosenFiles } from '../file/localFileAccess.ts';
 import { createVrProjectArchiveService, type RestoredProject } from './archives/vrProjectArchiveService.ts';
 import type { DialogHost } from './exports/exportDestination.ts';
@@ -35,6 +37,8 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
     const target = await teamTargetOf(tour);
     const sessions = target ? team : personal;
     const localId = target ? teamSources.localProjectId(target) : tour.projectId;
+    // The first opening of a tour has its session before its copy on this computer.
+    await sessions.whenOpened(localId);
     if (sessions.has(localId)) {
       void sessions.flush(localId).catch(() => {}); // Noted in the session. Every edit is on this computer, too.
       return localId;
@@ -46,23 +50,23 @@ export function createVrExportWorkflow(parts: VrExportWorkflowParts) {
   }
 
   async function moveToTeam(organizationId: string, restored: Exclude<RestoredProject, { canceled: true }>) {
-    const removeOwnCopy = () =>
-      local.deleteProject(restored.projectId).then(
-        () => false,
-        () => true,
-      );
-    try {
-      const { project: created } = await team.create({ organizationId }, restored.project.title);
-      const { project } = await local.saveConfig({ ...restored.project, id: created.id });
-      team.noteDirty(project);
-      // If sending fails, the next heartbeat sends it.
-      const status = await team.flush(project.id).catch(() => team.status(project.id));
-      const stagingCleanupDeferred = await removeOwnCopy();
-      return { ...restored, ...status, project, projectId: project.id, stagingCleanupDeferred };
-    } catch (error) {
-      await removeOwnCopy();
-      throw error;
-    }
+    const { project } = await addToTeam(organizationId, restored.project).catch((cause) => {
+      throw codedError('vr_restored_to_own_tours', { cause });
+    });
+    // If sending fails, the next heartbeat sends it.
+    const status = await team.flush(project.id).catch(() => team.status(project.id));
+    const stagingCleanupDeferred = await local.deleteProject(restored.projectId).then(
+      () => false,
+      () => true,
+    );
+    return { ...restored, ...status, project, projectId: project.id, stagingCleanupDeferred };
+  }
+
+  async function addToTeam(organizationId: string, restored: VrProject) {
+    const { project: created } = await team.create({ organizationId }, restored.title);
+    const saved = await local.saveConfig({ ...restored, id: created.id });
+    team.noteDirty(saved.project);
+    return saved;
   }
 
   return {

@@ -1,5 +1,7 @@
 /** Tours with a cloud copy, against a server that holds the copies in memory. */
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ChannelEvent } from '../../../desktop/contract.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { setUpVrAccount } from './testVrAccount.ts';
 import { createVrWorkflowHandlers } from './vrWorkflow.ts';
@@ -21,6 +23,8 @@ const server = vi.hoisted(() => ({
   isOnline: true,
   /** A save waits for it. */
   saving: Promise.resolve(),
+  /** How long the server takes to send a tour. */
+  readMs: 0,
 }));
 
 async function answer({ action, projectId, sessionId, project }: Sent): Promise<object> {
@@ -32,6 +36,7 @@ async function answer({ action, projectId, sessionId, project }: Sent): Promise<
   const isFree = source.sessionId === null || source.sessionId === sessionId;
   if (action === 'acquire' && isFree) source.sessionId = sessionId;
   if (action === 'release' && isFree) source.sessionId = null;
+  if (action === 'read') await wait(server.readMs);
   if (action === 'save') {
     await server.saving;
     Object.assign(source, { project, revision: source.revision + 1 });
@@ -52,9 +57,14 @@ vi.mock('../ai/server/paidAiServerClient.ts', async (original) => ({
 setUpVrAccount();
 let tours: ReturnType<typeof createVrWorkflowHandlers>;
 beforeEach(() => {
-  Object.assign(server, { sources: new Map(), isOnline: true, saving: Promise.resolve() });
-  // Nothing here opens a dialog.
-  tours = createVrWorkflowHandlers({} as never, { VR_PERSONAL_SOURCE_ENABLED: '1' });
+  Object.assign(server, { sources: new Map(), isOnline: true, saving: Promise.resolve(), readMs: 0 });
+  // The user cancels every dialog.
+  const host = {
+    application: { folder: () => '/documents' },
+    windows: { fromPage: () => null },
+    dialogs: { save: async () => null },
+  };
+  tours = createVrWorkflowHandlers(host as never, { VR_PERSONAL_SOURCE_ENABLED: '1' });
 });
 afterEach(() => run(() => tours.onWindowClosed()));
 
@@ -135,4 +145,15 @@ it('does not delete a tour that is edited on another computer', async () => {
     code: 'vr_personal_source_lease_required',
   });
   expect(await titleOf(projectId)).toBe('Loft');
+});
+
+it('exports a tour that is being opened here for the first time', async () => {
+  const project = { id: 'vr_project_elsewhere', schemaVersion: 1, title: 'Loft', scenes: {}, sceneOrder: [] };
+  server.sources.set(project.id, { project, revision: 1, sessionId: null });
+  server.readMs = 100;
+  const opening = run(() => tours.load({ projectId: project.id }));
+  const event = { sender: {} } as ChannelEvent;
+  await vi.waitFor(() => expect(server.sources.get(project.id)?.sessionId).not.toBeNull());
+  expect(await run(() => tours.exportZip({ projectId: project.id }, event))).toEqual({ canceled: true });
+  await opening;
 });

@@ -31,6 +31,7 @@ const vrExports: English<typeof korean> = {
     damagedFile: 'A file of this tour is damaged.',
     diskSpace: 'There isn’t enough disk space. Free up some space and try again.',
     denied: 'Can’t save here. Please choose another folder.',
+    keptAsOwn: 'The tour couldn’t be added to the team. You’ll find it in “My tours”.',
     badBackup: 'This file is damaged or isn’t a backup of a VR tour.',
   },
 };

@@ -196,6 +196,8 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     open,
     leave,
     has: (localId: string) => find(localId) !== undefined,
+    /** Resolves when no opening of the tour is running, also if it failed. */
+    whenOpened: (localId: string) => turns.run(keyOf(localId), () => {}),
     status: (localId: string) => statusOf(requireSession(localId)),
 
     /** Before every save of the builder. */

@@ -112,6 +112,7 @@ const FAILURES = {
   EROFS: 'denied',
   vr_export_destination_unsafe: 'denied',
   vr_external_path_unsafe: 'denied',
+  vr_restored_to_own_tours: 'keptAsOwn',
 } as const;
 
 function textOfFailure(kind: ExportKind, error: string): string {
