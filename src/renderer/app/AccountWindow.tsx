@@ -13,7 +13,8 @@ import { useFileTransfers } from '../library/files/transfers.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
 import { usePlace } from '../platform/pages/navigation.ts';
-import { registerPages } from '../platform/pages/pageRegistry.ts';
+import { PageView } from '../platform/pages/PageView.tsx';
+import { outerPageOf, registerPages } from '../platform/pages/pageRegistry.ts';
 import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { clearStorageOfDeletedAccount } from '../platform/session/accountStorage.ts';
 import { useAccountProjects } from '../project/useAccountProjects.ts';
@@ -26,7 +27,6 @@ import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
 import { ClosingVeil } from './frame/ClosingVeil.tsx';
 import { TopBar } from './frame/TopBar.tsx';
 import styles from './MainWindow.module.css';
-import { PageHost } from './pages/PageHost.tsx';
 import { PAGES } from './pages/pages.ts';
 import { SignInAgain } from './signIn/SignInScreen.tsx';
 import { signOut } from './signIn/signOut.ts';
@@ -73,11 +73,14 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
 
 /** Only the home has a form of its own for phones. Any other page stays as it is while the window changes its width. */
 function ShownPage({ isPhone }: { isPhone: boolean }) {
-  const { route } = usePlace();
+  const { route, params } = usePlace();
+  const outer = outerPageOf(route);
   return (
     // Another page begins at its top.
-    <main key={route} className={styles.page}>
-      <Suspense fallback={null}>{isPhone && route === 'home' ? <MobileHome /> : <PageHost />}</Suspense>
+    <main key={outer} className={styles.page}>
+      <Suspense fallback={null}>
+        {isPhone && route === 'home' ? <MobileHome /> : <PageView route={outer} params={params} />}
+      </Suspense>
     </main>
   );
 }

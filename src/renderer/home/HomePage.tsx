@@ -4,14 +4,24 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { importWithRetry } from '../platform/pages/importWithRetry.ts';
-import { openPage } from '../platform/pages/navigation.ts';
+import { openPage, usePlace } from '../platform/pages/navigation.ts';
+import { PageView, type PageViewProps } from '../platform/pages/PageView.tsx';
 import type { PageProps } from '../platform/pages/pageRegistry.ts';
 import { markStartup } from '../platform/session/startupReport.ts';
 import { createProject } from '../project/commands/projectCommands.ts';
-import { folderNameOf } from '../project/folderNames.ts';
+import { folderNameOf, teamNameOf } from '../project/folderNames.ts';
 import { openBoards, projects, syncSupabaseProjects } from '../project/index.ts';
 import { type ListPlace, listProjects, PROJECT_ORDERS, type ProjectOrder } from '../project/projectItems.ts';
-import { Button, IconButton, ListState, Message, Select, SkeletonRows, SkeletonTiles } from '../ui/index.ts';
+import {
+  Button,
+  IconButton,
+  ListState,
+  Message,
+  Select,
+  SkeletonRows,
+  SkeletonTiles,
+  useIsPhone,
+} from '../ui/index.ts';
 import { RefreshButton } from '../ui/rowControls.tsx';
 import { useStoredChoice } from '../ui/storedChoice.ts';
 import { openVrBuilder } from '../vr/openVrBuilder.ts';
@@ -29,19 +39,34 @@ const HomePanel = lazy(() => importWithRetry(() => import('./recent/HomePanel.ts
 export default function HomePage({ params }: PageProps) {
   useTranslation(['common', 'tools']);
   const folders = useStore(projects.store, (state) => state.projects);
-  const place = params.in ?? 'all';
+  const { route } = usePlace();
+  const place = route === 'home' ? (params.in ?? 'all') : route;
   const Screen = place === 'recent' ? HomePanel : place === 'trash' && TrashList;
+  const isPhone = useIsPhone();
   useEffect(() => staleProjectFigures, []);
   return (
     <div className={styles.home}>
-      <ProjectPanel folders={folders} place={place} />
-      {Screen ? (
+      {!isPhone && <ProjectPanel folders={folders} place={place} />}
+      {route !== 'home' ? (
+        <InnerPage route={route} params={params} />
+      ) : Screen ? (
         <Suspense fallback={null}>
           <Screen />
         </Suspense>
       ) : (
         <Projects key={place} folders={folders} place={placeOf(place, folders)} />
       )}
+    </div>
+  );
+}
+
+/** A page like the files or the history, beside the list of places. */
+function InnerPage(page: PageViewProps) {
+  // Files may have been added or removed there.
+  useEffect(() => staleProjectFigures, []);
+  return (
+    <div className={styles.page}>
+      <PageView {...page} />
     </div>
   );
 }
@@ -74,6 +99,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   const folder = place.kind === 'folder' ? folders.find(({ id }) => id === place.folderId) : undefined;
   const folderId = folder?.id ?? null;
   const title = folder ? folderNameOf(folder) : t(place.kind === 'starred' ? 'boardList.starred' : 'boardList.all');
+  const team = folder?.organizationId && teamNameOf(folder);
   const create = (
     <Button
       variant="primary"
@@ -92,7 +118,10 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   return (
     <div className={styles.content} ref={setScroller}>
       <header className={styles.header}>
-        <h1>{title}</h1>
+        <h1>
+          {team && <span className={styles.team}>{team} / </span>}
+          {title}
+        </h1>
         <span className={styles.tools}>
           <RefreshButton refresh={syncSupabaseProjects} />
           <Button icon={Rotate3d} onClick={() => void openVrBuilder()}>

@@ -33,7 +33,7 @@ import { FirstTeam, TeamHeading } from './TeamHeading.tsx';
 
 export interface ProjectPanelProps {
   folders: readonly ProjectRecord[];
-  /** The `in` of the address: "all", "recent", "starred", "trash" or a folder's id. */
+  /** The `in` of the address ("all", "recent", "starred", "trash" or a folder's id), or the route of a page within home. */
   place: string;
 }
 
@@ -120,9 +120,9 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
             isCurrent={place === folder.id}
           />
         ))}
-        <PlaceRow icon={FolderArchive} label={t('pages.files')} to={pageLink('files')} isCurrent={false} />
-        <PlaceRow icon={History} label={t('pages.history')} to={pageLink('history')} isCurrent={false} />
-        <PlaceRow icon={Images} label={t('pages.gallery')} to={pageLink('gallery')} isCurrent={false} />
+        <PlaceRow icon={FolderArchive} label={t('pages.files')} to={pageLink('files')} isCurrent={place === 'files'} />
+        <PlaceRow icon={History} label={t('pages.history')} to={pageLink('history')} isCurrent={place === 'history'} />
+        <PlaceRow icon={Images} label={t('pages.gallery')} to={pageLink('gallery')} isCurrent={place === 'gallery'} />
         <PlaceRow icon={Trash2} label={t('boardList.trash')} to={linkTo('trash')} isCurrent={place === 'trash'} />
       </ul>
 

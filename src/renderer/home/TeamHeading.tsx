@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { isFlagOn } from '../bridge/index.ts';
+import { teamNameOf } from '../project/folderNames.ts';
 import { teams } from '../project/index.ts';
 import { FirstTeamCard } from '../sharing/teams/FirstTeamCard.tsx';
 import { openTeamDialog } from '../sharing/teams/teamDialogState.ts';
@@ -18,7 +19,7 @@ interface TeamHeadingProps {
 /** The name of a team above its folders. */
 export function TeamHeading({ folder, onNewFolder }: TeamHeadingProps) {
   const { t } = useTranslation(['common', 'team']);
-  const name = folder?.organizationName || t('boardList.ownerTeamNoName');
+  const name = teamNameOf(folder);
   const organizationId = folder?.organizationId ?? '';
   return (
     <header className={styles.heading}>

@@ -9,3 +9,8 @@ export function folderNameOf(folder: ProjectRecord): string {
   if (folder.id === TEAM_EXTERNAL_PROJECT_ID) return i18n.t('common:boardList.where.guest');
   return folder.name && folder.name !== DEFAULT_FOLDER_NAME ? folder.name : i18n.t('tools:project.general');
 }
+
+/** The name of the team that a folder belongs to. */
+export function teamNameOf(folder: ProjectRecord | undefined): string {
+  return folder?.organizationName || i18n.t('common:boardList.ownerTeamNoName');
+}

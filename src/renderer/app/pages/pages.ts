@@ -65,16 +65,19 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
   history: {
     title: 'common:pages.history',
     icon: History,
+    within: 'home',
     load: () => import('../../ai/history/HistoryPage.tsx'),
   },
   gallery: {
     title: 'common:pages.gallery',
     icon: Images,
+    within: 'home',
     load: () => import('../../ai/gallery/GalleryPage.tsx'),
   },
   files: {
     title: 'common:pages.files',
     icon: FolderArchive,
+    within: 'home',
     load: () => import('../../library/files/FilesPage.tsx'),
   },
   account: {

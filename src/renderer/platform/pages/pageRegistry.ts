@@ -36,6 +36,8 @@ export interface PageEntry {
   load: () => Promise<{ default: ComponentType<PageProps> }>;
   /** Shows one thing that the address names, so nobody is led there by the page's own name. */
   ofOne?: true;
+  /** Shown inside this page, which stays while its user moves between the pages that it holds. */
+  within?: PageRoute;
 }
 
 export type RoutedPage = PageEntry & { route: PageRoute };
@@ -52,4 +54,9 @@ export function allPages(): readonly RoutedPage[] {
 
 export function pageAt(route: string): RoutedPage | undefined {
   return pages.find((page) => page.route === route);
+}
+
+/** The page that fills the window at a route: the page itself, or the one that it is shown in. */
+export function outerPageOf(route: string): string {
+  return pageAt(route)?.within ?? route;
 }

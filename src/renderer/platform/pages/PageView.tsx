@@ -1,21 +1,22 @@
-import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
+import { type ComponentType, lazy, Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
-import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
-import { openPage, usePlace } from '../../platform/pages/navigation.ts';
-import { type PageProps, pageAt } from '../../platform/pages/pageRegistry.ts';
 import { Button, Message } from '../../ui/index.ts';
+import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
+import { importWithRetry } from './importWithRetry.ts';
+import { openPage } from './navigation.ts';
+import { type PageProps, pageAt } from './pageRegistry.ts';
+
+export interface PageViewProps extends PageProps {
+  route: string;
+}
 
 const loaded = new Map<string, ComponentType<PageProps>>();
 
-/** The page that the address names. */
-export function PageHost() {
+/** Loads the page of a route and shows it. */
+export function PageView({ route, params }: PageViewProps) {
   const { t } = useTranslation();
-  const { route, params } = usePlace();
   const Page = pageComponent(route);
-  const backHome: ReactNode = route !== 'home' && (
-    <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>
-  );
+  const backHome = route !== 'home' && <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>;
 
   if (!Page) return <Message title={t('pages.unknown')}>{backHome}</Message>;
   return (
