@@ -225,6 +225,14 @@ test('a quit uploads without the picture of the card, also when it is being draw
   expect(String(file.server.bytes)).toBe('a larger sheet');
 });
 
+test('a quit removes the uploaded copy of an editor that was closed, even if its process still runs', async () => {
+  const file = await openFile({ drawsForever: true });
+  file.save('second');
+  expect(await file.session.closeForQuit({ isEditorClosed: true })).toBe(true);
+  expect([String(file.server.bytes), file.copy.bytes]).toEqual(['second', null]);
+  expect(file.last()).toMatchObject({ closed: true, keptCopy: null });
+});
+
 test('starts no editor when the program quits while a file opens', async () => {
   await expect(openFile({ quitsMeanwhile: true })).rejects.toMatchObject({ code: 'office_file_not_open' });
 });

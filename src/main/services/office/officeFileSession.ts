@@ -268,11 +268,11 @@ export function createOfficeFileSession({
       return { fileId, version, readOnly: lease === null };
     },
 
-    /** The program quits, and the editor keeps running. */
-    closeForQuit(): Promise<boolean> {
+    /** Without drawing a picture for the card. The copy stays if the editor goes on without the program. */
+    closeForQuit({ isEditorClosed = false } = {}): Promise<boolean> {
       isQuitting = true;
       skipPreview();
-      return finish({ appQuit: true });
+      return finish({ appQuit: !isEditorClosed });
     },
   };
 }
