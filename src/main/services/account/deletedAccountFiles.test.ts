@@ -5,6 +5,7 @@ import { expect, it } from 'vitest';
 import { bindAppPaths, PATHS } from '../../utils/appPaths.ts';
 import { drawingAccountRoot } from '../drawing/drawingAccountScope.ts';
 import { createImageEditorDraftStore } from '../imageEditor/imageEditorDraftStore.ts';
+import { workingCopy } from '../office/workingCopies.ts';
 import { accountStorageKey } from '../vr/account/vrAccountScope.ts';
 import { accountRootOf } from '../vr/account/vrPathBoundary.ts';
 import { JOURNAL_DIR_NAME } from './accountWriteLeaseRecoveryJournal.ts';
@@ -33,6 +34,9 @@ it('removes the files of the deleted account and keeps those of others', async (
       fs.mkdirSync(folder, { recursive: true });
       fs.writeFileSync(path.join(folder, 'work.json'), '{}');
     }
+    const officeCopy = workingCopy('office_file', `session of ${userId}`, userId);
+    officeCopy.name('Contract.docx');
+    await officeCopy.writeCopy(new Uint8Array(1));
   }
   fs.writeFileSync(path.join(userDataFolder, 'Preferences'), '');
   const storedFiles = () =>
@@ -40,7 +44,7 @@ it('removes the files of the deleted account and keeps those of others', async (
 
   const before = storedFiles();
   await removeFilesOfDeletedAccount(LEAVING);
-  expect([before, storedFiles()]).toEqual([13, 8]);
+  expect([before, storedFiles()]).toEqual([17, 10]);
   expect(fs.readdirSync(path.join(userDataFolder, JOURNAL_DIR_NAME))).toEqual([LEAVING, STAYING]);
   expect(fs.existsSync(drawingAccountRoot({ userId: LEAVING, space: { kind: 'personal' } }))).toBe(false);
   fs.rmSync(userDataFolder, { recursive: true });

@@ -7,6 +7,7 @@ import {
   DRAWING_TEAM_ACCOUNTS_DIR,
   drawingAccountStorageKey,
 } from '../drawing/drawingAccountScope.ts';
+import { findCopiesOfAccount } from '../office/workingCopies.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { accountStorageKey as tourStorageKey } from '../vr/account/vrAccountScope.ts';
 import { accountRootOf as tourFolderOf } from '../vr/account/vrPathBoundary.ts';
@@ -16,7 +17,8 @@ const RETRY_MS = 1_000;
 
 /** Call it after the sign-out, when no window writes for the account any more. What cannot be removed is only logged. */
 export async function removeFilesOfDeletedAccount(userId: string): Promise<void> {
-  for (const folder of [...foldersOf(userId), ...(await foldersNamedBy(userId))]) {
+  const found = await Promise.all([foldersNamedBy(userId), findCopiesOfAccount(userId)]);
+  for (const folder of [...foldersOf(userId), ...found.flat()]) {
     // The last write of a window that was just closed may still be under way.
     await files
       .removeDir(folder)

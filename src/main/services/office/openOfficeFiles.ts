@@ -79,7 +79,7 @@ export function createOpenOfficeFiles({
     });
     const sessionId = randomUUID();
     const completed = Promise.withResolvers<void>();
-    const copy = workingCopy(fileId, sessionId);
+    const copy = workingCopy(fileId, sessionId, String(account.scope.userId));
     const session = createOfficeFileSession({
       fileId,
       sessionId,
@@ -166,8 +166,10 @@ export function createOpenOfficeFiles({
 
   /** Uploads what the user has saved, and lets the editors go on. "kept": some of it is only on this computer. */
   async function closeAllForQuit(): Promise<'closed' | 'uploaded' | 'kept'> {
-    for (const { embed, completed } of [...open.values()]) {
-      if (embed && (await within(embed.close(), ANSWER_MS, false))) await within(completed, SAVE_MS, undefined);
+    for (const { embed, session } of [...open.values()]) {
+      if (!embed || !(await within(embed.close(), ANSWER_MS, false))) continue;
+      // Don't wait for the exit of the editor instead: it can hang, and would upload only after drawing the card's picture.
+      await within(session.closeForQuit({ isEditorClosed: true }), SAVE_MS, false);
     }
     const left = [...open.values()];
     if (left.length === 0) return 'closed';

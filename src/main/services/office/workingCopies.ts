@@ -7,9 +7,16 @@ import type { CopyFiles } from './officeFileSession.ts';
 
 /** Beside the copy: the fingerprint of the last content that the server has. */
 const SAVED = '.saved';
-const isOwnName = (name: string) => name === SAVED || name.startsWith('.~lock.');
+/** Beside the copy: the id of the account that opened the file. */
+const ACCOUNT = '.account';
+const isLock = (name: string) => name.startsWith('.~lock.');
+const isOwnName = (name: string) => name === SAVED || name === ACCOUNT || isLock(name);
 
-export function workingCopy(fileId: string, sessionId: string): CopyFiles & { name(name: string): void } {
+export function workingCopy(
+  fileId: string,
+  sessionId: string,
+  userId: string,
+): CopyFiles & { name(name: string): void } {
   const folder = files.join(PATHS.OFFICE_EDIT_DIR(), fileId, sessionId);
   let copyPath = '';
   return {
@@ -21,7 +28,10 @@ export function workingCopy(fileId: string, sessionId: string): CopyFiles & { na
     },
     stat: (path) => files.stat(path).catch(() => null),
     readFile: (path) => files.readFile(path),
-    writeCopy: (bytes) => files.writeFile(copyPath, bytes, { mode: 0o600 }),
+    async writeCopy(bytes) {
+      await files.writeFile(files.join(folder, ACCOUNT), userId);
+      await files.writeFile(copyPath, bytes, { mode: 0o600 });
+    },
     noteSaved: (sha256) => files.writeFile(files.join(folder, SAVED), sha256),
     async removeCopy() {
       await files.removeDir(folder);
@@ -45,4 +55,22 @@ export async function findUnsavedCopies(fileId: string): Promise<string | null> 
     }
   }
   return found.sort((one, other) => other.time - one.time)[0]?.folder ?? null;
+}
+
+/** Leaves out copies that LibreOffice still has open: its user can go on saving there. */
+export async function findCopiesOfAccount(userId: string): Promise<string[]> {
+  const found: string[] = [];
+  for (const fileFolder of await listFolder(PATHS.OFFICE_EDIT_DIR())) {
+    for (const folder of await listFolder(fileFolder)) {
+      const owner = await files.readFile(files.join(folder, ACCOUNT), 'utf8').catch(() => null);
+      const isOpen = (await files.readDir(folder).catch(() => [])).some(isLock);
+      if (owner === userId && !isOpen) found.push(folder);
+    }
+  }
+  return found;
+}
+
+async function listFolder(folder: string): Promise<string[]> {
+  const names = await files.readDir(folder).catch(() => []);
+  return names.map((name) => files.join(folder, name));
 }
