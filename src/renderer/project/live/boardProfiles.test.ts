@@ -22,3 +22,14 @@ it.each([
   await vi.runAllTimersAsync();
   expect([readAt, [...profiles.getState().keys()]]).toEqual([times, named]);
 });
+
+it('loads the names of more people on a team board than one request may name', async () => {
+  const requests: number[] = [];
+  const invoke = (async (_channel: string, { participantUserIds }: { participantUserIds: string[] }) => {
+    requests.push(participantUserIds.length);
+    return listing(...participantUserIds);
+  }) as unknown as InvokeMain;
+  const { learn, profiles } = createBoardProfiles({ userId: 'me', boardId: 'teamboard_b' }, invoke);
+  await learn(Array.from({ length: 150 }, (_, index) => `user-${index}`));
+  expect([requests, profiles.getState().size]).toEqual([[64, 64, 22], 150]);
+});

@@ -1,5 +1,6 @@
 /** The names and pictures of the people on a shared board. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { slicesOf } from '../../../shared/records/slices.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { PersonProfile } from '../../board/people/people.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
@@ -25,30 +26,36 @@ export function createBoardProfiles(
       const unknown = userIds.filter((userId) => !asked.has(userId));
       if (!unknown.length) return;
       for (const userId of unknown) asked.add(userId);
-      const first = Promise.withResolvers<void>();
-      publishProfilesWithRetry({
-        expectedUserIds: unknown,
-        async read() {
-          // Team boards have no list of their people, so the users are named.
-          const named = namesTeamBoard(boardId) ? { participantUserIds: unknown.slice(0, MOST_NAMED) } : {};
-          const request = { expectedUserId, boardId, ...named };
-          const answer = await invoke('board-share:list-profiles', request).catch(() => null);
-          if (answer?.success) return { status: 'ready', profiles: answer.profiles };
-          first.resolve();
-          return { status: 'unavailable' };
-        },
-        publish(read) {
-          const known = read.map(
-            ({ userId, displayName, email, avatarDataUrl }) =>
-              [userId, { name: displayName ?? email ?? '', picture: avatarDataUrl }] as const,
-          );
-          profiles.setState(new Map([...profiles.getState(), ...known.filter(([, { name }]) => name)]), true);
-          first.resolve();
-        },
-      });
-      return first.promise;
+      // Team boards have no list of their people, so the users are named. The server accepts only so many names at once.
+      const groups = namesTeamBoard(boardId) ? slicesOf(unknown, MOST_NAMED) : [unknown];
+      await Promise.all(groups.map(load));
     },
   };
+
+  /** Resolves after the first response. */
+  function load(userIds: readonly string[]): Promise<void> {
+    const first = Promise.withResolvers<void>();
+    const named = namesTeamBoard(boardId) && { participantUserIds: userIds };
+    publishProfilesWithRetry({
+      expectedUserIds: userIds,
+      async read() {
+        const request = { expectedUserId, boardId, ...named };
+        const answer = await invoke('board-share:list-profiles', request).catch(() => null);
+        if (answer?.success) return { status: 'ready', profiles: answer.profiles };
+        first.resolve();
+        return { status: 'unavailable' };
+      },
+      publish(read) {
+        const known = read.map(
+          ({ userId, displayName, email, avatarDataUrl }) =>
+            [userId, { name: displayName ?? email ?? '', picture: avatarDataUrl }] as const,
+        );
+        profiles.setState(new Map([...profiles.getState(), ...known.filter(([, { name }]) => name)]), true);
+        first.resolve();
+      },
+    });
+    return first.promise;
+  }
 }
 
 export interface ProfileReading<Profile> {
