@@ -49,7 +49,8 @@ export function CommentComposer({
   const ids = useRef(newIds());
   const files = useRef<HTMLInputElement>(null);
   const body = words.trim();
-  const mayLeave = body !== '' && [...body].length <= LONGEST && photos.every(({ assetId }) => assetId) && !isSending;
+  const excess = [...body].length - LONGEST;
+  const mayLeave = body !== '' && excess <= 0 && photos.every(({ assetId }) => assetId) && !isSending;
 
   function write(next: string): void {
     ids.current = newIds();
@@ -121,6 +122,11 @@ export function CommentComposer({
           void send();
         }}
       />
+      {excess > 0 && (
+        <p role="alert" className={styles.tooLong}>
+          {t('project.review.tooLong', { most: LONGEST.toLocaleString(), count: excess })}
+        </p>
+      )}
       {photos.length > 0 && (
         <ul className={styles.photos}>
           {photos.map((photo) => (
