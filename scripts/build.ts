@@ -88,7 +88,12 @@ export function buildTourViewer(outDir: string) {
       modulePreload: false,
       chunkSizeWarningLimit: 4096,
       rolldownOptions: {
-        output: { format: 'iife', entryFileNames: 'assets/viewer.js', assetFileNames: 'assets/viewer[extname]' },
+        output: {
+          format: 'iife',
+          entryFileNames: 'assets/viewer.js',
+          assetFileNames: ({ names: [name = ''] }) =>
+            name.endsWith('.css') ? 'assets/viewer[extname]' : 'assets/fonts/[name][extname]',
+        },
         checks: { moduleLevelDirective: false },
       },
     },

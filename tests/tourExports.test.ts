@@ -97,6 +97,7 @@ test('an exported tour works in any browser, from a disk and without a network',
       visitor.on('pageerror', ({ message }) => surprises.push(message));
       await visitor.goto(`file://${join(folder, 'tour', 'index.html')}`);
       await visitor.getByRole('heading', { name: TITLE }).waitFor();
+      await visitor.waitForFunction(() => [...document.fonts].some(({ status }) => status === 'loaded'));
       await visitor.getByRole('button', { name: 'Start the tour' }).click();
       await visitor.getByRole('button', { name: 'Door' }).click();
       await visitor.getByRole('group', { name: 'Kitchen' }).and(visitor.locator('[data-shown]')).waitFor();
@@ -126,6 +127,14 @@ test('a team’s tour is backed up offline, and restored for the team and for it
   }
   const { projects } = await ask('vr-builder:list-projects', { organizationId: ORGANIZATION });
   expect(projects.map(({ title }) => title)).toEqual(['Shared', 'Shared']);
+
+  await cloud.fault({ path: '/api/vr/', effect: 'refuse' });
+  program.dialogs.answer('open', join(folder, 'shared.vrproj'));
+  const refused = await program.invoke('vr-builder:import-vrproj', { organizationId: ORGANIZATION });
+  expect(refused).toEqual({ success: false, error: 'vr_restored_to_own_tours' });
+  await cloud.clearFaults();
+  const own = (await ask('vr-builder:list-projects', {})).projects;
+  expect(own.filter(({ title }) => title === 'Shared')).toHaveLength(2);
 });
 
 test('a canceled or killed export leaves the earlier file, and the next one clears up', async () => {

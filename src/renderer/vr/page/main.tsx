@@ -2,6 +2,7 @@
  * The page of a finished tour. An exported tour has everything in files beside the page and is opened from a disk; a
  * published one loads the same from its server.
  */
+import 'pretendard/dist/web/variable/pretendardvariable-dynamic-subset.css';
 import { createRoot } from 'react-dom/client';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
