@@ -52,8 +52,8 @@ test('a tour is built, walked through, and reopened as it was left', async () =>
 
   await button('이동').click();
   await pressPanorama(0.6, 0.6);
-  await page.getByRole('combobox', { name: '이동할 장면' }).click();
-  await page.getByRole('option', { name: 'Kitchen' }).click();
+  const target = page.getByRole('combobox', { name: '이동할 장면' });
+  await expect.poll(() => target.inputValue(), { message: 'the only other scene' }).toBe('Kitchen');
 
   await button('정보').click();
   await pressPanorama(0.3, 0.4);

@@ -1,7 +1,8 @@
 import { ArrowLeftRight, ArrowUp, Eye, Info } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
+import type { VrHotspotDesignKind, VrProject } from '../../../shared/vr/model.ts';
+import { memberOf } from '../../../shared/vr/values.ts';
 import {
   createVrIndividualHotspot,
   createVrInfoHotspot,
@@ -12,6 +13,7 @@ import { VR_TEXTS } from '../../../shared/vr/vrTexts.ts';
 import { addToast, Button } from '../../ui/index.ts';
 import type { PanoramaController, ViewAngles } from '../viewer/panorama/panoramaController.ts';
 import { TourViewer, type ViewerEditing } from '../viewer/TourViewer.tsx';
+import { scenesOfType } from '../viewer/viewerTour.ts';
 import { vrHotspotPlacementHint } from './placementHint.ts';
 import { FirstScenes } from './scenes/FirstScenes.tsx';
 import { builderAssets } from './tour/builderAssets.ts';
@@ -47,7 +49,7 @@ export function Stage({ onPanorama }: { onPanorama: (panorama: PanoramaControlle
       onPanorama,
       onPanoramaPress(place) {
         if (!sceneId || !placing || isReadOnly) return select(null);
-        const created = newHotspot(placing, place);
+        const created = newHotspot(placing, place, { project, sceneId });
         edit(addHotspot(sceneId, placing, created));
         setPlacing(null);
         select({ kind: placing, id: created.id });
@@ -64,7 +66,7 @@ export function Stage({ onPanorama }: { onPanorama: (panorama: PanoramaControlle
           return patchViewer({ overlayPositions: { ...overlayPositions, [key]: position } })(current);
         }),
     }),
-    [placing, selection, sceneId, isReadOnly, onPanorama, edit, select, setPlacing],
+    [placing, selection, project, sceneId, isReadOnly, onPanorama, edit, select, setPlacing],
   );
   if (!scene || !sceneId) return <FirstScenes />;
 
@@ -127,7 +129,22 @@ export function Stage({ onPanorama }: { onPanorama: (panorama: PanoramaControlle
   );
 }
 
-function newHotspot(kind: VrHotspotDesignKind, place: ViewAngles) {
-  if (kind === 'link') return createVrLinkHotspot(place);
-  return kind === 'info' ? createVrInfoHotspot(place) : createVrIndividualHotspot(place);
+/** What it leads to is chosen already where there is only one choice. */
+function newHotspot(kind: VrHotspotDesignKind, place: ViewAngles, { project, sceneId }: ShownScene) {
+  if (kind === 'info') return createVrInfoHotspot(place);
+  const scene = memberOf(project.scenes, sceneId);
+  if (kind === 'individual') {
+    return createVrIndividualHotspot({ ...place, individualOptionId: onlyOne(scene?.individualOptions ?? []) });
+  }
+  const others = scenesOfType(project, scene?.typeId ?? null).filter(({ id }) => id !== sceneId);
+  return createVrLinkHotspot({ ...place, target: onlyOne(others) });
+}
+
+interface ShownScene {
+  project: VrProject;
+  sceneId: string;
+}
+
+function onlyOne(choices: readonly { id: string }[]): string | null {
+  return (choices.length === 1 && choices[0]?.id) || null;
 }

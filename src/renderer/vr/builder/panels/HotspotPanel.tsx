@@ -103,6 +103,7 @@ function LinkFields({ hotspot, patch }: FieldsProps<VrLinkHotspot>) {
         label={t('hotspot.target')}
         placeholder={t('hotspot.chooseTarget')}
         clearable
+        allowDeselect={false}
         data={targets.map(({ id, scene: { name } }) => ({ value: id, label: name }))}
         value={target}
         onChange={(next) => patch({ target: next })}
@@ -175,6 +176,7 @@ function OptionFields({ hotspot, patch }: FieldsProps<VrIndividualHotspot>) {
         label={t('hotspot.option')}
         placeholder={t('hotspot.chooseOption')}
         clearable
+        allowDeselect={false}
         data={scene?.individualOptions.map(({ id, name }) => ({ value: id, label: name })) ?? []}
         nothingFoundMessage={t('hotspot.noOptions')}
         value={hotspot.individualOptionId}
