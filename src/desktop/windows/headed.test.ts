@@ -11,17 +11,17 @@ const DISPLAY_PROGRAMS = ['/usr/bin/Xvfb', '/usr/bin/openbox', '/usr/bin/xdotool
 const hasDisplay = DISPLAY_PROGRAMS.every((program) => existsSync(program));
 
 /** A screen that nobody looks at, with a window manager, because windows behave by its rules. */
-async function startDisplay() {
+async function startDisplay({ managed = true } = {}) {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const [number] = await once(server.stdio[3] as Readable, 'data');
   const display = `:${`${number}`.trim()}`;
-  const manager = spawn('openbox', { env: { ...process.env, DISPLAY: display }, stdio: 'ignore' });
+  const manager = managed && spawn('openbox', { env: { ...process.env, DISPLAY: display }, stdio: 'ignore' });
   return {
     display,
     stop() {
-      manager.kill();
+      if (manager) manager.kill();
       server.kill();
     },
   };
@@ -74,6 +74,21 @@ test.runIf(hasDisplay)('a hidden window lives unseen, in its full size, until it
   const shown = { windowState: 'normal', left: 300, top: 150, width: 1000, height: 700 };
   await eventually(async () => expect(await nativeState(window)).toMatchObject(shown));
   expect(window.visible).toBe(true);
+});
+
+test.runIf(hasDisplay)('a hidden window covers no other one where there is no window manager', async () => {
+  const bare = await startDisplay({ managed: false });
+  const other = await startTestDesktop({}, { headless: false, env: { ...process.env, DISPLAY: bare.display } });
+  try {
+    const window = await other.open('index.html', { show: false, width: 1000, height: 700 });
+    await eventually(async () => expect((await window.bounds()).x).toBeLessThan(-1000));
+    window.show();
+    const shown = { x: 300, y: 150, width: 1000, height: 700 };
+    await eventually(async () => expect(await window.bounds()).toEqual(shown));
+  } finally {
+    await other.stop();
+    bare.stop();
+  }
 });
 
 test.runIf(hasDisplay)('a closed print dialog has printed nothing', async () => {

@@ -1,4 +1,5 @@
 /** Where a window stands on the screen and whether it is seen. */
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AppWindow, Rect, WindowOptions } from '../contract.ts';
 import { type CommandParameters, dismiss, type Protocol } from '../protocol.ts';
 import type { NativeWindow } from './nativeWindows.ts';
@@ -21,6 +22,11 @@ type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 /** A size below the least is corrected when the user has let go of the window's edge. */
 const CORRECTION_DELAY_MS = 300;
+/** A window manager needs a moment to minimize a window. */
+const MINIMIZE_CHECKS = 10;
+const MINIMIZE_CHECK_DELAY_MS = 50;
+/** Further left than any screen is wide. */
+const OFF_SCREEN_LEFT = -20_000;
 
 export function createWindowFrame({
   protocol,
@@ -37,6 +43,8 @@ export function createWindowFrame({
   let visible = options.show !== false;
   let state: WindowState = 'normal';
   let correction: NodeJS.Timeout | undefined;
+  /** Hidden without a window manager. */
+  let offScreen = false;
 
   const act = (work: (native: NativeWindow) => Promise<unknown>) => dismiss(native().then(work));
 
@@ -64,6 +72,29 @@ export function createWindowFrame({
     dismiss(actSeen(window, true));
     state = 'minimized';
     await arrange(window, { windowState: 'minimized' });
+    if ((await becomesMinimized(window)) || visible) return;
+    // Without a window manager nothing minimizes a window, and a hidden one would cover the others.
+    offScreen = true;
+    await moveOffScreen(window);
+  }
+
+  async function becomesMinimized(window: NativeWindow): Promise<boolean> {
+    for (let check = 0; check < MINIMIZE_CHECKS; check++) {
+      await readBounds(window);
+      if (state === 'minimized') return true;
+      await wait(MINIMIZE_CHECK_DELAY_MS);
+    }
+    return false;
+  }
+
+  function moveOffScreen(window: NativeWindow) {
+    const { width, height } = options;
+    return arrange(window, { left: OFF_SCREEN_LEFT, top: 0, width, height });
+  }
+
+  function place(window: NativeWindow) {
+    if (offScreen) return dismiss(moveOffScreen(window));
+    dismiss(window.session.send('Runtime.evaluate', { expression: placeExpression(options), userGesture: true }));
   }
 
   async function readBounds({ windowId }: NativeWindow): Promise<Rect> {
@@ -87,6 +118,10 @@ export function createWindowFrame({
       if (!visible && !headless) {
         enter('normal');
         act((window) => actSeen(window, false));
+        if (offScreen) {
+          offScreen = false;
+          act(async (window) => place(window));
+        }
       }
       visible = true;
       bringForward();
@@ -109,9 +144,7 @@ export function createWindowFrame({
       act((window) => arrange(window, { left, top, width, height }));
     },
     conceal,
-    place({ session }) {
-      dismiss(session.send('Runtime.evaluate', { expression: placeExpression(options), userGesture: true }));
-    },
+    place,
     refresh() {
       clearTimeout(correction);
       correction = setTimeout(() => {
