@@ -65,6 +65,7 @@ export function SceneList() {
             className={styles.scene}
             data-current={id === sceneId || undefined}
             data-dragged={id === dragged || undefined}
+            data-menu={menu?.id === id || undefined}
             draggable={naming !== id && !isReadOnly}
             onDragStart={(event) => {
               event.dataTransfer.effectAllowed = 'move';
@@ -92,6 +93,7 @@ export function SceneList() {
                 type="button"
                 className={styles.open}
                 aria-current={id === sceneId || undefined}
+                title={scene.name}
                 onClick={() => showScene(id)}
                 onDoubleClick={() => !isReadOnly && setNaming(id)}
               >
@@ -100,13 +102,15 @@ export function SceneList() {
                 {id === startId && <Flag size={14} strokeWidth={1.8} aria-label={t('scenes.isStart')} />}
               </button>
             )}
-            {!isReadOnly && (
-              <MoreButton
-                label={t('scenes.more', { name: scene.name })}
-                isOpen={menu?.id === id}
-                onOpen={(anchor) => setMenu({ id, anchor })}
-                onClose={() => setMenu(null)}
-              />
+            {!isReadOnly && naming !== id && (
+              <div className={styles.controls}>
+                <MoreButton
+                  label={t('scenes.more', { name: scene.name })}
+                  isOpen={menu?.id === id}
+                  onOpen={(anchor) => setMenu({ id, anchor })}
+                  onClose={() => setMenu(null)}
+                />
+              </div>
             )}
           </li>
         ))}
