@@ -5,7 +5,7 @@ interface MailText {
 
 export const MAIL_TEXTS = {
   confirmation: {
-    subject: 'Tarvexbrd 이메일 확인 · Confirm your e-mail address',
+    subject: 'Tarvexbrd 이메일 확인 · Confirm your email address',
     text: '아래 링크를 열면 가입이 끝납니다.\nOpen the link below to finish signing up.',
   },
   recovery: {

@@ -17,9 +17,9 @@ const TEXTS = {
     open: '링크 열기',
   },
   en: {
-    title: 'Sent mails',
-    text: 'The local server on this computer sends no mail to the outside; it keeps them here.',
-    empty: 'No mails yet. Sign up in the program, and the confirmation appears here.',
+    title: 'Sent emails',
+    text: 'The local server on this computer sends no emails to the outside. It keeps them here.',
+    empty: 'No emails yet. Sign up in the program, and the confirmation appears here.',
     open: 'Open the link',
   },
 };
