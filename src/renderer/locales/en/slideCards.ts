@@ -8,7 +8,7 @@ const slideCards: English<typeof korean> = {
   notHere: 'Downloads when opened',
   draw: 'Mark up in slides',
   drawFailed: 'Couldn’t open the image in slides.',
-  choose: 'Choose slides for the board',
+  choose: 'Add slides to the board',
   create: 'New slides',
   fromDeck: 'Import PowerPoint file',
   createFailed: 'Couldn’t create the slides.',
