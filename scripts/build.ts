@@ -17,6 +17,8 @@ const GUEST_BOARD_FOLDER = 'dist-guest-board';
 export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** What the program looks for in the folders around it. */
 const SURROUNDINGS = ['package.json', 'node_modules'];
+/** Warnings that say nothing about this program: directives of libraries, and a build that is slow on a busy computer. */
+const CHECKS = { moduleLevelDirective: false, bundlerTimings: false };
 /** Read at run time from the bundle's folder, so they must stay files of their own. */
 const ENTRIES = {
   main: join(root, 'src/main/index.ts'),
@@ -29,6 +31,7 @@ export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?
   const mark = join(folder, 'built-from');
   const sources = await digest(SOURCES);
   if (existsSync(mark) && (await readFile(mark, 'utf8')) === sources) return folder;
+  console.log('Building the program. This takes about a minute.');
   const staging = `${folder}.${process.pid}.building`;
   try {
     await mkdir(staging, { recursive: true });
@@ -69,7 +72,11 @@ async function asProduction(work: () => Promise<unknown>): Promise<void> {
 }
 
 function buildPages(outDir: string) {
-  return build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn', build: { outDir, emptyOutDir: true } });
+  return build({
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    build: { outDir, emptyOutDir: true, rolldownOptions: { checks: CHECKS } },
+  });
 }
 
 /** One classic script: a page that is opened from a disk may load no modules. */
@@ -94,7 +101,7 @@ export function buildTourViewer(outDir: string) {
           assetFileNames: ({ names: [name = ''] }) =>
             name.endsWith('.css') ? 'assets/viewer[extname]' : 'assets/fonts/[name][extname]',
         },
-        checks: { moduleLevelDirective: false },
+        checks: CHECKS,
       },
     },
   });
@@ -117,7 +124,7 @@ function buildGuestBoard(outDir: string) {
       chunkSizeWarningLimit: 4096,
       rolldownOptions: {
         input: join(root, 'src/renderer/guest.html'),
-        checks: { moduleLevelDirective: false },
+        checks: CHECKS,
       },
     },
     worker: { format: 'es' },
@@ -143,6 +150,7 @@ function buildMain(outDir: string) {
       rolldownOptions: {
         input: ENTRIES,
         output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js', keepNames: true },
+        checks: CHECKS,
       },
     },
   });
