@@ -95,6 +95,12 @@ export type DrawingChange =
     } & DocumentFields &
       PageFields)
   | ({ operation: 'save-page'; pageId: string; expectedPageRevision: number } & PageFields)
+  | {
+      /** Only the preview of a page, which is no edit: the page keeps its revision and date. */
+      operation: 'save-preview';
+      pageId: string;
+      expectedPageRevision: number;
+    }
   | ({
       operation: 'save-master';
       activePageId?: string;

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PublicDrawingDocument } from '../../../shared/drawing/drawingDocument.ts';
@@ -140,6 +140,21 @@ test('a delete for the trash needs a server copy, and a failed one takes its not
   expect(calls.at(-1)).toBe('withdrawLocalDelete');
 });
 
+test('a page that cannot be read is opened after the server sync has restored it', async () => {
+  const { id, page } = await create();
+  const [folder] = readdirSync(rootDir, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    name.endsWith('/pages'),
+  );
+  const file = readdirSync(join(rootDir, String(folder)), { encoding: 'utf8' }).find((name) => name.includes(page.id));
+  const path = join(rootDir, String(folder), String(file));
+  const stored = readFileSync(path);
+  writeFileSync(path, 'damaged');
+  const load = () => documents.loadDocument({ ...personal, id });
+  expect(await load()).toEqual({ ok: false, error: 'drawing_document_page_not_found' });
+  sync.restoreDamagedPages = async () => writeFileSync(path, stored);
+  expect(await load()).toMatchObject({ ok: true, document: { id } });
+});
+
 test('a change of account during a save keeps the save, and nothing is sent', async () => {
   const document = await create();
   sync.noteLocalWrite = async () => {
@@ -160,6 +175,18 @@ test('a preview comes with the document, and a bad one does not spoil the save',
   expect(await sharp(file).metadata()).toMatchObject({ format: 'webp', width: 512, height: 256 });
   const saved = await save(document, null, { previewDataUrl: 'data:image/gif;base64,AAAA' });
   expect(saved).toMatchObject({ ok: true, previewError: 'drawing_document_source_invalid', document: { revision: 2 } });
+
+  // A preview alone is no edit, and of an older page it is refused.
+  calls.length = 0;
+  const preview = (expectedPageRevision: number) =>
+    save(document, null, { operation: 'save-preview', pageId: document.page.id, expectedPageRevision, previewDataUrl });
+  const { updatedAt } = (saved.ok && saved.document.page) || {};
+  expect(await preview(2)).toMatchObject({
+    previewError: null,
+    document: { revision: 2, page: { revision: 2, updatedAt } },
+  });
+  expect(await preview(1)).toEqual({ ok: false, error: 'drawing_document_page_revision_conflict' });
+  expect(calls).not.toContain('noteLocalWrite');
 
   // An imported page is its own preview.
   const page = { operation: 'import-pdf-page', sourceBuffer: picture, importBatchId: BATCH, expectedRevision: 2 };

@@ -11,7 +11,7 @@ import type {
 } from '../../../shared/drawing/drawingDocument.ts';
 import { assertDrawingDocumentId } from '../../../shared/drawing/drawingIds.ts';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
-import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { type LocalFileStorage, localFileStorageService } from '../storage/localFileStorageService.ts';
@@ -25,7 +25,7 @@ import {
 import { createDrawingMultiPageRepository } from './drawingRepository.ts';
 import { createEditClaims } from './editClaims.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
-import { attachPreview, needsAllPages, saveRequested } from './saveRequest.ts';
+import { attachPreview, needsAllPages, saveRequested, savesOnlyPreview } from './saveRequest.ts';
 import type { CreateDrawingServerSync, DrawingServerSync, ScopedDrawingRepository, SyncReply } from './syncContract.ts';
 
 export interface DrawingCoordinatorOptions {
@@ -143,6 +143,10 @@ export function createDrawingDocumentCoordinator({
 
     saveDocument: (payload: LooseRecord, holder: Holder) =>
       answered('drawing_document_save_failed', async () => {
+        if (savesOnlyPreview(payload)) {
+          const { repository } = capture(payload);
+          return saveRequested(repository, payload);
+        }
         if (needsAllPages(payload)) await fetchAllPages(capture(payload), payload.id);
         return changeDocument(payload, holder, (repository) => saveRequested(repository, payload));
       }),
@@ -152,7 +156,12 @@ export function createDrawingDocumentCoordinator({
         const scoped = capture(payload);
         const documentId = assertDrawingDocumentId(payload.id);
         await sync?.prepareOpen(scoped, documentId, textOf(payload.pageId) || null);
-        const document = await scoped.repository.load(documentId, { pageId: payload.pageId });
+        const load = () => scoped.repository.load(documentId, { pageId: payload.pageId });
+        const document = await load().catch(async (error) => {
+          if (codeOf(error) !== 'drawing_document_page_not_found') throw error;
+          await sync?.restoreDamagedPages(scoped, documentId).catch(logFailure);
+          return load();
+        });
         assertCurrent(scoped);
         return { document };
       }),
@@ -165,8 +174,13 @@ export function createDrawingDocumentCoordinator({
     readOverlayMedia: (payload: LooseRecord) =>
       answered('drawing_document_media_read_failed', async () => {
         const scoped = capture(payload);
+        const documentId = assertDrawingDocumentId(payload.id);
         const read = () => scoped.repository.readOverlayMedia(payload);
-        const answer = await inQueue(scoped, textOf(payload.id), read);
+        const answer = await inQueue(scoped, documentId, read).catch((error) => {
+          // Windows ask again after a while.
+          inBackground(() => sync?.fetchMissingMedia(scoped, documentId));
+          throw error;
+        });
         assertCurrent(scoped);
         return answer;
       }),

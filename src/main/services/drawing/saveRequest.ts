@@ -5,6 +5,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { bytesOf } from '../../utils/byteSlices.ts';
 import type { DrawingRepository } from './repositoryContract.ts';
+import { assertRevisions } from './repositoryKit.ts';
 
 type Saved = { document: PublicDrawingDocument } & Omit<DrawingDocumentSaved, keyof DrawingDocumentAnswer>;
 /** The operations that answer the document alone. */
@@ -13,10 +14,17 @@ type DocumentOperation = {
 }[keyof DrawingRepository];
 type SaveOperation = (repository: DrawingRepository, payload: LooseRecord) => Promise<Saved>;
 
+const SAVE_PREVIEW = 'save-preview';
+
 /** By the `operation` of a save request. */
 const SAVE_OPERATIONS: Readonly<Record<string, SaveOperation>> = {
   '': documentOf('save'),
   'save-page': documentOf('savePage'),
+  [SAVE_PREVIEW]: async (repository, payload) => {
+    const document = await repository.load(payload.id, { pageId: payload.pageId });
+    assertRevisions(['page', payload.expectedPageRevision, document.pageRevision]);
+    return { document };
+  },
   'save-master': documentOf('saveMaster'),
   'update-document': documentOf('updateDocument'),
   'change-document-background': documentOf('changeDocumentBackground'),
@@ -40,6 +48,11 @@ const NEED_ALL_PAGES: readonly unknown[] = [
 
 export function needsAllPages({ operation }: LooseRecord): boolean {
   return NEED_ALL_PAGES.includes(operation);
+}
+
+/** Anything else has to reach the server. */
+export function savesOnlyPreview({ operation }: LooseRecord): boolean {
+  return operation === SAVE_PREVIEW;
 }
 
 export async function saveRequested(

@@ -54,6 +54,10 @@ export interface DrawingServerSync {
   prepareOpen(scoped: ScopedDrawingRepository, documentId: string, pageId: string | null): Promise<unknown>;
   /** Before a change that needs every page: a document from the server arrives page by page. */
   fetchAllPages(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
+  /** After an opening that failed: fetches the pages again of which no file can be read. */
+  restoreDamagedPages(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
+  /** Begins to download the pictures that this computer lacks, unless that is happening already. */
+  fetchMissingMedia(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   serverOnlyDocuments(
     scoped: ScopedDrawingRepository,
     localIds: ReadonlySet<string>,

@@ -1,3 +1,5 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testPicture } from '../testDocuments.ts';
 import { openComputer, type TestComputer, until } from './testComputer.ts';
@@ -69,6 +71,26 @@ test('a run of saves is sent once, with the changed page alone', async () => {
   expect(saves()).toHaveLength(1);
   expect(saves()[0]?.parameters.p_pages).toHaveLength(1);
   expect(textsOnServer()).toEqual([['Plan', 'abc']]);
+});
+
+test('a page whose files are all damaged comes from the server again, and does not hold up the next edits', async () => {
+  const id = await first.create();
+  const other = await first.addPage(id, 'other');
+  await first.push(id);
+  const damage = () => {
+    const folder = join(first.rootDir, id, 'pages');
+    for (const name of readdirSync(folder)) if (name.includes(other)) writeFileSync(join(folder, name), 'damaged');
+  };
+  damage();
+  await expect(first.textOf(id, other)).rejects.toThrow('drawing_document_page_not_found');
+  await first.sync.restoreDamagedPages(first.scoped, id);
+  expect(await first.textOf(id, other)).toBe('other');
+
+  damage();
+  await first.write(id, 'edited');
+  expect(await first.push(id)).toMatchObject({ ok: true });
+  expect(await first.textOf(id, other)).toBe('other');
+  expect(textsOnServer()).toEqual([['Plan', 'edited']]);
 });
 
 test('a page that somebody else has changed loses its old preview', async () => {

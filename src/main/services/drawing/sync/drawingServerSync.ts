@@ -139,6 +139,9 @@ export function createDrawingServerSync({
 
     prepareOpen: createDocumentOpening({ parts, lease, pull, fill }),
     fetchAllPages: async (scoped, documentId) => isEligible(scoped) && fill.fillAllPages(scoped, documentId),
+    restoreDamagedPages: async (scoped, documentId) =>
+      isEligible(scoped) && fill.restoreDamagedPages(scoped, documentId),
+    fetchMissingMedia: async (scoped, documentId) => isEligible(scoped) && fill.fillLater(scoped, documentId),
     serverOnlyDocuments: lists.serverOnlyDocuments,
     ...createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }),
     linkDocument: linkDocument as (scoped: ScopedDrawingRepository, documentId: string) => Promise<SyncReply>,

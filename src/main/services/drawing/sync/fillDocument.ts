@@ -14,7 +14,7 @@ import type { CallContext } from './serverCalls.ts';
 import { PAGE_READ_BATCH, pendingPagesOf, type ServerPage } from './serverContent.ts';
 import { ACCOUNT_CHANGED, errorCode, isTransient } from './syncCodes.ts';
 import type { SyncParts } from './syncParts.ts';
-import { type DrawingServerSyncState, isPending, isSynced } from './syncState.ts';
+import { type DrawingServerSyncState, isPending, isSynced, syncedHash } from './syncState.ts';
 
 export interface DocumentFillParts {
   parts: SyncParts;
@@ -55,6 +55,24 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
       await pull.syncFromServer(context, documentId, { reload: false });
     }
     return true;
+  }
+
+  /**
+   * Notes pages whose files are all damaged as not fetched yet, so that they come from the server again. Answers whether
+   * there are any. What was never sent cannot come back.
+   */
+  async function markDamagedPages(scoped: ScopedDrawingRepository, documentId: string): Promise<boolean> {
+    const { missing } = await parts.locked(scoped, documentId, ({ storage }) =>
+      parts.readLocalContent(storage, documentId),
+    );
+    let hasDamaged = false;
+    await states.updateLinked(scoped.repository.rootDir, documentId, ({ pages }) => {
+      const damaged = Object.entries(pages).filter(([id, page]) => missing.has(id) && syncedHash(page) !== null);
+      hasDamaged = damaged.length > 0;
+      const marked = damaged.map(([id, { revision }]) => [id, { revision, hash: null, pending: true }]);
+      return { pages: { ...pages, ...Object.fromEntries(marked) } };
+    });
+    return hasDamaged;
   }
 
   /** Null when one of them is no longer what the document's head was fetched with. */
@@ -165,6 +183,10 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
     fillPages,
     fillAllPages,
     fillMedia,
+    markDamagedPages,
+    async restoreDamagedPages(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+      if (await markDamagedPages(scoped, documentId)) await fillAllPages(scoped, documentId);
+    },
 
     /** `hasNews`: the server's content has just come, and may name pictures that this computer lacks. */
     fillLater(scoped: ScopedDrawingRepository, documentId: string, { hasNews = false } = {}): void {

@@ -16,7 +16,7 @@ import type { Pull } from './pull.ts';
 import type { PushOutcome } from './pushOutcome.ts';
 import { type CallContext, serverError } from './serverCalls.ts';
 import { pendingPagesOf } from './serverContent.ts';
-import { EDIT_LEASE_LOST, errorCode } from './syncCodes.ts';
+import { EDIT_LEASE_LOST, errorCode, PAGE_NOT_FOUND } from './syncCodes.ts';
 import type { SyncParts } from './syncParts.ts';
 import type { DrawingServerSyncState, SyncedPage } from './syncState.ts';
 
@@ -58,6 +58,8 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       const state = await completeState(scoped, documentId);
       if (typeof state === 'string') return { ok: false, error: state };
       const changes = await readChanges(scoped, documentId, state).catch(errorCode);
+      const hasDamaged = changes === PAGE_NOT_FOUND && (await fill.markDamagedPages(scoped, documentId));
+      if (hasDamaged) return await push(scoped, documentId);
       // What cannot be read now may be read after the next save.
       if (typeof changes === 'string') return { ok: false, error: changes };
       const reply = await send(scoped, documentId, state, changes);

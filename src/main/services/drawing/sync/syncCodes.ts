@@ -5,6 +5,7 @@ export const ACCOUNT_CHANGED = 'drawing_document_account_changed';
 export const SERVER_TIMEOUT = 'markup_server_timeout';
 export const SERVER_UNAVAILABLE = 'markup_server_unavailable';
 export const DOCUMENT_NOT_FOUND = 'markup_document_not_found';
+export const PAGE_NOT_FOUND = 'drawing_document_page_not_found';
 export const EDIT_FORBIDDEN = 'markup_edit_forbidden';
 export const EDIT_LEASE_LOST = 'markup_edit_lease_lost';
 export const SCOPE_UNSUPPORTED = 'markup_server_scope_unsupported';

@@ -36,11 +36,13 @@ export function lockInteractionProps(object: FabricObject) {
   const isOutOfReach = object.sornMasterObject === true;
   const locked = isLocked(object);
   const isMeasure = object.sornTool?.startsWith('measure-') === true;
-  const isFixedSize = locked || isMeasure || isBubble(object);
+  // A pin is as small as its handles, which would hide its number and get in the way of a drag.
+  const isPin = object.sornTool === 'review-pin';
+  const isFixedSize = locked || isMeasure || isPin || isBubble(object);
   return {
     selectable: !isOutOfReach,
     evented: !isOutOfReach,
-    hasControls: !locked && !isMeasure,
+    hasControls: !locked && !isMeasure && !isPin,
     lockMovementX: locked,
     lockMovementY: locked,
     lockScalingX: isFixedSize,

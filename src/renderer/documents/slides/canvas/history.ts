@@ -21,6 +21,10 @@ export function createHistory(start: PageState) {
     current,
     canUndo: () => position > 0,
     canRedo: () => position < steps.length - 1,
+    /** Replaces the JSON of objects that are stored differently now, without a step: nobody has changed them. */
+    rewrite(texts: ReadonlyMap<string, string>): void {
+      steps = steps.map(({ objects, page }) => ({ objects: objects.map((json) => texts.get(json) ?? json), page }));
+    },
     /** Answers false when nothing has changed. */
     record({ objects, page }: PageState): boolean {
       const before = current();

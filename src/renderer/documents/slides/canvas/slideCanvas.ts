@@ -8,6 +8,7 @@ import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/dra
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { createLegend, isLegendCurrent, type MeasureWords, redrawnMeasure } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
+import { createArrivedPictures } from './arrivedPictures.ts';
 import { createPaper } from './background.ts';
 import { applyControls, isLocked, setControlLook } from './controls.ts';
 import { createHistory, type History } from './history.ts';
@@ -63,6 +64,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let steps = 0;
   /** Objects of two pages are on the canvas for a moment: nothing of that is a change. */
   let isSwapping = false;
+  /** Since the open text was opened. */
+  let hasTyped = false;
   const pageSize = () => page ?? { width: 1, height: 1 };
   attachSnapping(canvas, pageSize);
   attachUnderlays(canvas, pageSize);
@@ -253,15 +256,27 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   });
   canvas.on('selection:cleared', ports.onSelection);
   canvas.on('object:modified', commit);
+  // What is being written is saved on the way, so that a crash takes none of it. It becomes one undo step at the end.
+  canvas.on('text:changed', () => {
+    hasTyped = true;
+    ports.onChange();
+  });
   canvas.on('text:editing:exited', ({ target }) => {
     if (!target.text.trim() && !target.sornMasterBinding) canvas.remove(target);
     commit();
+    if (hasTyped) ports.onChange();
+    hasTyped = false;
   });
 
   return {
     canvas,
     view,
     show,
+    drawArrived: createArrivedPictures(canvas, {
+      mediaAddress: ports.mediaAddress,
+      applyAccess,
+      rewriteHistory: (texts) => history.rewrite(texts),
+    }),
     commit,
     endTextEditing,
     add,

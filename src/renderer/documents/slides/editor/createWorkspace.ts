@@ -1,9 +1,10 @@
 /** Connects the open document with the canvas: pages go onto it, and what is drawn there goes into the document. */
-
+import type { XY } from 'fabric';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
@@ -14,6 +15,7 @@ import { askDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
+import { createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { createObjectCommands } from './objectCommands.ts';
 
@@ -31,7 +33,13 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
 export type Workspace = ReturnType<typeof createWorkspace>;
 
 export function createWorkspace(element: HTMLCanvasElement, session: SlideSession, ports: WorkspacePorts) {
-  const media = createDocumentMedia(session);
+  const media = createDocumentMedia(session, {
+    onArrival() {
+      void surface.drawArrived().then(session.renewPreview);
+      thumbnails.drawIncomplete();
+    },
+  });
+  const thumbnails = createThumbnails(session, media);
   const surface = createSlideCanvas(element, {
     mediaAddress: media.address,
     words: ports.words,
@@ -108,18 +116,33 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     });
   }
 
+  /** New objects appear where somebody looks, and always on the page. */
+  function middleOfView(): XY {
+    const { x, y } = surface.canvas.getVpCenter();
+    const { width, height } = surface.page() ?? { width: 0, height: 0 };
+    return { x: clampNumber(x, 0, width), y: clampNumber(y, 0, height) };
+  }
+
+  function insertText(text: string): void {
+    const width = TEXT_WIDTH * surface.markScale();
+    const { x, y } = middleOfView();
+    const object = createText(text, { left: x - width / 2, top: y, width }, editor.store.getState().style);
+    object.set({ top: y - object.height / 2 });
+    surface.add(object);
+    surface.select([object]);
+    surface.commit();
+  }
+
   async function insertPictures(files: readonly File[]): Promise<void> {
     try {
       for (const file of files) {
         const picture = await session.importPicture(new Uint8Array(await file.arrayBuffer()));
         const page = surface.page();
         if (!page) return;
+        const { x: left, y: top } = middleOfView();
         const size = { width: page.width * PICTURE_SHARE, height: page.height * PICTURE_SHARE };
         const place = createSourceImageDescriptor(picture.id, size.width, size.height, picture);
-        const [object] = await createStoredObjects(
-          [{ ...place, id: newObjectId(), left: page.width / 2, top: page.height / 2 }],
-          media.address,
-        );
+        const [object] = await createStoredObjects([{ ...place, id: newObjectId(), left, top }], media.address);
         if (!object) continue;
         surface.add(object);
         surface.select([object]);
@@ -136,10 +159,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     editor,
     commands,
     media,
-    thumbnails: createThumbnails(session, media.address),
+    thumbnails,
     words: ports.words,
     showPage,
     insertPictures,
+    insertText,
     setMeasure: (measure: DrawingPageMeasure) => surface.setMeasure(measure),
     async dispose(): Promise<boolean> {
       const isSaved = await session.close();

@@ -1,11 +1,26 @@
 /** The pictures of a document as addresses that the canvas can load. */
+import { createRetries } from '../../../../shared/async/retries.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { askDrawings } from './drawingCalls.ts';
 
-export function createDocumentMedia(place: { documentSpace: DrawingSpace; id: string }, ask = askDrawings) {
+/** A document opens before its last pictures are downloaded. */
+const CHECK_DELAYS_MS = [1_000, 1_000, 2_000, 4_000, 8_000, 15_000, 30_000, 60_000];
+
+export interface MediaPorts {
+  /** Pictures can be shown now that were missing before. Without it, nobody looks for them again. */
+  onArrival?: () => void;
+  ask?: typeof askDrawings;
+}
+
+export function createDocumentMedia(
+  place: { documentSpace: DrawingSpace; id: string },
+  { onArrival, ask = askDrawings }: MediaPorts = {},
+) {
   const addresses = new Map<string, Promise<string | null>>();
-  /** Those that could not be read: somebody may have to add them again. */
+  /** Those that could not be read: they are still being downloaded, or somebody has to add them again. */
   const missing = new Set<string>();
+  const checks = createRetries(() => void readMissing(), CHECK_DELAYS_MS);
+  let isClosed = false;
 
   async function read(mediaId: string): Promise<string | null> {
     try {
@@ -13,24 +28,40 @@ export function createDocumentMedia(place: { documentSpace: DrawingSpace; id: st
       missing.delete(mediaId);
       return URL.createObjectURL(new Blob([new Uint8Array(buffer)], { type: media.mimeType }));
     } catch (error) {
+      addresses.delete(mediaId);
+      if (missing.has(mediaId) || isClosed) return null;
       console.warn('[slides] a picture could not be read:', error);
       missing.add(mediaId);
-      addresses.delete(mediaId);
+      if (onArrival) {
+        checks.forget();
+        checks.later();
+      }
       return null;
     }
   }
 
+  async function readMissing(): Promise<void> {
+    const found = await Promise.all([...missing].map(address));
+    if (isClosed) return;
+    if (missing.size > 0) checks.later();
+    if (found.some((url) => url !== null)) onArrival?.();
+  }
+
+  function address(mediaId: string): Promise<string | null> {
+    const known = addresses.get(mediaId);
+    if (known) return known;
+    const url = read(mediaId);
+    addresses.set(mediaId, url);
+    return url;
+  }
+
   return {
     missing,
-    address(mediaId: string): Promise<string | null> {
-      const known = addresses.get(mediaId);
-      if (known) return known;
-      const address = read(mediaId);
-      addresses.set(mediaId, address);
-      return address;
-    },
+    address,
     async dispose(): Promise<void> {
-      for (const address of await Promise.all(addresses.values())) if (address) URL.revokeObjectURL(address);
+      isClosed = true;
+      checks.cancel();
+      for (const url of await Promise.all(addresses.values())) if (url) URL.revokeObjectURL(url);
       addresses.clear();
     },
   };

@@ -28,7 +28,7 @@ function createStore() {
       if (expectedPageRevision !== stored.pageRevision) throw codedError('drawing_document_page_revision_conflict');
       stored.pageRevision += 1;
       stored.overlayJson = request.overlayJson as object;
-    } else {
+    } else if (operation !== 'save-preview') {
       if (expectedRevision !== stored.revision) throw codedError('drawing_document_revision_conflict');
       stored.revision += 1;
       stored.title = String(request.title);
@@ -143,4 +143,12 @@ test('slides can be edited again as soon as the server allows it', async () => {
     'locked',
     'editing',
   ]);
+});
+
+test('slides that are only looked at get a preview, and no new date', async () => {
+  const { session, calls } = await openSession();
+  session.renewPreview();
+  await vi.advanceTimersByTimeAsync(60_000);
+  await session.close();
+  expect(calls.filter((call) => call.startsWith('save'))).toEqual(['save-preview']);
 });

@@ -15,7 +15,10 @@ import { CLOSED_SLIDES, type PageSource, type SlideState } from './slideState.ts
 
 type Unrevised<Change> = Change extends unknown ? Omit<Change, 'expectedRevision' | 'activePageId'> : never;
 type OnPages = Unrevised<
-  Exclude<DrawingChange, { operation?: undefined } | { operation: 'save-page' | 'save-master' | 'update-document' }>
+  Exclude<
+    DrawingChange,
+    { operation?: undefined } | { operation: 'save-page' | 'save-preview' | 'save-master' | 'update-document' }
+  >
 >;
 
 type PageFields = Pick<
@@ -150,8 +153,9 @@ export function createSlideSession(
     if (!document || !source || !isOnCanvas() || saveState === 'conflict') return;
     // Strokes from before somebody else took over are saved all the same: they end up in a copy.
     if (!isPageDirty && !(sendsPreview && access === 'editing')) return;
-    const { overlayJson, measure, viewport } = source.content();
     const previewDataUrl = sendsPreview ? source.preview() : null;
+    if (!isPageDirty) return savePreview(document, previewDataUrl);
+    const { overlayJson, measure, viewport } = source.content();
     const { activePageId, revision, pageRevision, masterPage } = document;
     isPageDirty = false;
     if (sendsPreview) isPreviewOld = false;
@@ -181,6 +185,27 @@ export function createSlideSession(
     } catch (error) {
       isPageDirty = true;
       showFailure(error);
+    }
+  }
+
+  /** Leaves the page and its date as they are: whoever only looks at slides has not edited them. */
+  async function savePreview(
+    { activePageId: pageId, pageRevision }: PublicDrawingDocument,
+    previewDataUrl: string | null,
+  ): Promise<void> {
+    isPreviewOld = false;
+    if (!previewDataUrl) return;
+    try {
+      const preview = {
+        operation: 'save-preview',
+        pageId,
+        expectedPageRevision: pageRevision,
+        previewDataUrl,
+      } as const;
+      take(await ask('drawing-document:save', { ...place, ...preview }));
+    } catch (error) {
+      console.warn('[slides] the preview could not be saved:', error);
+      set({ hasPreviewFailed: true });
     }
   }
 
@@ -261,6 +286,11 @@ export function createSlideSession(
     reload,
     changed,
     flush,
+    /** The page looks different, although nobody has changed it. */
+    renewPreview(): void {
+      isPreviewOld = true;
+      if (get().access === 'editing') previewSoon.schedule();
+    },
     updateDocument,
     changePages,
     followServer,

@@ -3,22 +3,37 @@ import { createStore } from 'zustand';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { DrawingSpace, PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
 import { createPageObjects, drawPicture } from '../canvas/pageObjects.ts';
-import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { askDrawings } from './drawingCalls.ts';
+import type { createDocumentMedia } from './media.ts';
 
 const WIDTH = 300;
 
-export function createThumbnails(place: { documentSpace: DrawingSpace; id: string }, mediaAddress: MediaAddress) {
+export function createThumbnails(
+  place: { documentSpace: DrawingSpace; id: string },
+  media: Pick<ReturnType<typeof createDocumentMedia>, 'address' | 'missing'>,
+) {
   const store = createStore<Readonly<Record<string, string>>>(() => ({}));
   const requested = new Set<string>();
+  /** Drawn without some of their pictures, by key: the ids of their pages. */
+  const incomplete = new Map<string, string>();
   const permits = createPermits(1);
 
   async function draw(pageId: string, key: string): Promise<void> {
     const { documentSpace, id } = place;
     const { document } = await askDrawings('drawing-document:load', { documentSpace, id, pageId });
     await window.document.fonts.load('16px Pretendard');
-    const objects = await createPageObjects(document, mediaAddress);
+    const objects = await createPageObjects(document, media.address);
+    if (objects.some(({ sornKept }) => sornKept)) incomplete.set(key, pageId);
     store.setState({ [key]: drawPicture(objects, document.pageSetup, WIDTH) });
+  }
+
+  function drawSoon(pageId: string, key: string): void {
+    permits
+      .run(() => draw(pageId, key))
+      .catch((error: unknown) => {
+        console.warn('[slides] a preview could not be drawn:', error);
+        requested.delete(key);
+      });
   }
 
   return {
@@ -27,12 +42,13 @@ export function createThumbnails(place: { documentSpace: DrawingSpace; id: strin
       const key = thumbnailKey(page, paper);
       if (requested.has(key)) return;
       requested.add(key);
-      permits
-        .run(() => draw(page.id, key))
-        .catch((error: unknown) => {
-          console.warn('[slides] a preview could not be drawn:', error);
-          requested.delete(key);
-        });
+      drawSoon(page.id, key);
+    },
+    /** After pictures have arrived. */
+    drawIncomplete(): void {
+      const pages = [...incomplete];
+      incomplete.clear();
+      for (const [key, pageId] of pages) drawSoon(pageId, key);
     },
   };
 }

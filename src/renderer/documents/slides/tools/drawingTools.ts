@@ -19,12 +19,14 @@ import {
   type rectanglePoints,
   type Shape,
 } from '../objects/shapes.ts';
+import type { MarkupStyle } from '../objects/style.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
 /** In screen pixels: a shorter drag is a click. */
 const SMALLEST_DRAG = 5;
 const TABLE_TEXT = 22;
+export const TEXT_WIDTH = 420;
 const DEFAULT_BOX = { width: 240, height: 160 };
 
 interface Drag {
@@ -41,7 +43,13 @@ export function dragTool(
     constrain = constrainedBox,
     keepsTool = false,
     placed,
-  }: { constrain?: typeof constrainedBox; keepsTool?: boolean; placed?: (object: FabricObject) => void } = {},
+    commitsWhenPlaced = true,
+  }: {
+    constrain?: typeof constrainedBox;
+    keepsTool?: boolean;
+    placed?: (object: FabricObject) => void;
+    commitsWhenPlaced?: boolean;
+  } = {},
 ): ToolRun {
   const { surface, preview, chooseTool } = context;
   let start: XY | null = null;
@@ -70,7 +78,7 @@ export function dragTool(
         chooseTool('select');
         surface.select([object]);
       }
-      surface.commit();
+      if (commitsWhenPlaced) surface.commit();
       placed?.(object);
     },
     cancel() {
@@ -102,27 +110,34 @@ export function lineTool(context: ToolContext, kind: LineKind): ToolRun {
   );
 }
 
+export function createText(
+  text: string,
+  place: { left: number; top: number; width: number },
+  { color, fontFamily, fontSize, opacity }: MarkupStyle,
+): Textbox {
+  return new Textbox(text, {
+    ...place,
+    originX: 'left',
+    originY: 'top',
+    fontFamily,
+    fontSize,
+    opacity,
+    fill: color,
+    sornTool: 'text',
+  });
+}
+
 /** A click begins a line of text, a drag a column. */
 export function textTool(context: ToolContext): ToolRun {
   return dragTool(
     context,
     ({ start, end, isClick }) => {
-      const { color, fontFamily, fontSize, opacity } = context.style();
-      const scale = context.surface.markScale();
-      return new Textbox('', {
-        originX: 'left',
-        originY: 'top',
-        left: Math.min(start.x, end.x),
-        top: Math.min(start.y, end.y),
-        width: isClick ? 420 * scale : Math.abs(end.x - start.x),
-        fontFamily,
-        fontSize,
-        opacity,
-        fill: color,
-        sornTool: 'text',
-      });
+      const width = isClick ? TEXT_WIDTH * context.surface.markScale() : Math.abs(end.x - start.x);
+      const place = { left: Math.min(start.x, end.x), top: Math.min(start.y, end.y), width };
+      return createText('', place, context.style());
     },
-    { placed: context.edit },
+    // The text and its place are one step: an undo must not leave an empty text, which nobody can see.
+    { placed: context.edit, commitsWhenPlaced: false },
   );
 }
 

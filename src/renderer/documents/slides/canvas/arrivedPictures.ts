@@ -1,0 +1,47 @@
+/** Pictures that were still being downloaded when their page was shown: outlines stand in for them until they arrive. */
+import type { Canvas, FabricObject } from 'fabric';
+import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
+
+export interface ArrivedPicturePorts {
+  mediaAddress: MediaAddress;
+  applyAccess: (object: FabricObject) => void;
+  /** The undo steps hold the JSON of every object. */
+  rewriteHistory: (texts: ReadonlyMap<string, string>) => void;
+}
+
+/** Returns what puts the arrived pictures in the place of their outlines. That is no change of the page. */
+export function createArrivedPictures(canvas: Canvas, ports: ArrivedPicturePorts): () => Promise<void> {
+  let hasSelected = false;
+  // Somebody may be dragging a selected outline, so it stays until it is left.
+  const isSelected = (object: FabricObject) => canvas.getActiveObjects().includes(object);
+
+  async function drawArrived(): Promise<void> {
+    const outlines = canvas.getObjects().filter(isOutlineOfPicture);
+    hasSelected = outlines.some(isSelected);
+    for (const outline of outlines.filter((object) => !isSelected(object))) {
+      const record = storedObject(outline.toObject());
+      const [picture] = record ? await createStoredObjects([record], ports.mediaAddress) : [];
+      const index = canvas.getObjects().indexOf(outline);
+      if (!picture || picture.sornKept || index < 0 || isSelected(outline)) continue;
+      const { sornMasterObject, excludeFromExport } = outline;
+      picture.set({ sornMasterObject, excludeFromExport });
+      canvas.remove(outline);
+      canvas.insertAt(index, picture);
+      ports.applyAccess(picture);
+      ports.rewriteHistory(new Map([[JSON.stringify(record), JSON.stringify(storedObject(picture.toObject()))]]));
+    }
+    canvas.requestRenderAll();
+  }
+
+  function drawLeft(): void {
+    if (hasSelected) void drawArrived();
+  }
+  canvas.on('selection:updated', drawLeft);
+  canvas.on('selection:cleared', drawLeft);
+  return drawArrived;
+}
+
+function isOutlineOfPicture({ sornKept }: FabricObject): boolean {
+  return collectNestedOverlayMediaIds({ objects: [sornKept] }).size > 0;
+}

@@ -1,0 +1,29 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { askDrawings } from './drawingCalls.ts';
+import { createDocumentMedia } from './media.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('a picture that is still being downloaded is shown when it arrives', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  let hasArrived = false;
+  const ask = vi.fn(async () => {
+    if (!hasArrived) throw new Error('ENOENT');
+    return { buffer: new Uint8Array([1]), media: { mimeType: 'image/png' } };
+  });
+  const onArrival = vi.fn();
+  const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
+  const media = createDocumentMedia(place, { ask: ask as unknown as typeof askDrawings, onArrival });
+  expect(await media.address('plan')).toBeNull();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(onArrival).not.toHaveBeenCalled();
+  hasArrived = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(onArrival).toHaveBeenCalledOnce();
+  expect(media.missing.size).toBe(0);
+  expect(await media.address('plan')).toMatch(/^blob:/);
+  const reads = ask.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(ask).toHaveBeenCalledTimes(reads);
+});
