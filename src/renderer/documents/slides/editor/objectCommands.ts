@@ -1,13 +1,14 @@
 /** What can be done with selected objects whatever they are: copy, order, group, lock, move. */
 import { type FabricObject, Group } from 'fabric';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
-import { isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
+import { type CopiedObjects, keepCopied, moveCopied } from './clipboard.ts';
+import { canBeGrouped } from './selectionRecord.ts';
 
 export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
 
@@ -18,23 +19,6 @@ export interface CommandPorts {
   documentId: () => string;
   numberBase: () => number;
   author: () => string;
-}
-
-interface Clipboard {
-  documentId: string;
-  objects: LooseRecord[];
-}
-
-/** Of the whole window, so that objects travel between pages and documents. */
-let clipboard: Clipboard | null = null;
-
-function keepCopied(copied: Clipboard): void {
-  clipboard = copied;
-  // Replaces a picture that was copied elsewhere, which the next paste would insert instead.
-  const text = copied.objects.map((object) => textOf(object.text)).filter(Boolean);
-  navigator.clipboard
-    .writeText(text.join('\n'))
-    .catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
 }
 
 const PASTE_OFFSET = 24;
@@ -56,7 +40,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     commit();
   }
 
-  async function place({ documentId, objects }: Clipboard): Promise<void> {
+  async function place({ documentId, objects }: CopiedObjects): Promise<void> {
     const copies: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
     for (const object of objects) {
@@ -101,12 +85,9 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       keepCopied({ documentId: ports.documentId(), objects });
       remove();
     },
-    hasClipboard: () => clipboard !== null,
-    async paste(): Promise<void> {
-      if (!clipboard) return;
-      await place(clipboard);
-      // The next paste lands beside this one.
-      clipboard = { documentId: ports.documentId(), objects: storedSelection() };
+    async paste(copied: CopiedObjects): Promise<void> {
+      await place(copied);
+      moveCopied({ documentId: ports.documentId(), objects: storedSelection() });
     },
     duplicate: () => place({ documentId: ports.documentId(), objects: storedSelection() }),
     selectAll: () => select(surface.ownObjects().filter((object) => !isLocked(object))),
@@ -165,9 +146,4 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       commit();
     },
   };
-}
-
-/** Lists, scales and titles look for these among the objects of the page. Inside of a group they would be overlooked. */
-function canBeGrouped({ sornReview, sornMeasure, sornTable, sornMasterBinding, sornKept }: FabricObject): boolean {
-  return !(sornReview || sornMeasure || sornTable || sornMasterBinding || sornKept);
 }

@@ -45,6 +45,7 @@ export interface SelectionRecord {
   text?: TextLook;
   review?: ReviewMark;
   measureName?: string;
+  canGroup: boolean;
   canUngroup: boolean;
 }
 
@@ -71,6 +72,7 @@ export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRe
     kind,
     locked: objects.every(isLocked),
     opacity: object.opacity,
+    canGroup: objects.filter((one) => !isLocked(one) && canBeGrouped(one)).length > 1,
     canUngroup: objects.length === 1 && object.sornTool === 'object-group',
   };
   const color = colorOf(object);
@@ -86,6 +88,17 @@ export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRe
   const measure = object.sornMeasure;
   if (measure && measure.kind !== 'legend' && kind === 'measure') record.measureName = measure.name;
   return record;
+}
+
+/** Lists, scales and titles look for these among the objects of the page. Inside of a group they would be overlooked. */
+export function canBeGrouped({
+  sornReview,
+  sornMeasure,
+  sornTable,
+  sornMasterBinding,
+  sornKept,
+}: FabricObject): boolean {
+  return !(sornReview || sornMeasure || sornTable || sornMasterBinding || sornKept);
 }
 
 function kindOf(object: FabricObject): SelectionRecord['kind'] {

@@ -53,7 +53,7 @@ export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
   );
 }
 
-function ObjectActions({ selection: { kind, locked, count, canUngroup } }: { selection: SelectionRecord }) {
+function ObjectActions({ selection: { kind, locked, canGroup, canUngroup } }: { selection: SelectionRecord }) {
   const { t } = useTranslation(['markup', 'canvas']);
   const { commands, surface } = useWorkspace();
   const [cropped, setCropped] = useState<FabricImage | null>(null);
@@ -96,7 +96,7 @@ function ObjectActions({ selection: { kind, locked, count, canUngroup } }: { sel
         <IconButton icon={Crop} size="sm" label={t('canvas:picture.crop')} onClick={crop} />
       )}
       {cropped && <CropDialog image={cropped} onClose={() => setCropped(null)} />}
-      {count > 1 && !locked && (
+      {canGroup && (
         <IconButton icon={Group} size="sm" label={t('object.group_action')} shortcut="Mod+G" onClick={commands.group} />
       )}
       {canUngroup && !locked && (

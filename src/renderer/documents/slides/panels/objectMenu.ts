@@ -1,9 +1,12 @@
+import { readCopiedSystemPicture, readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
 import { i18n } from '../../../locales/index.ts';
 import type { MenuGroup } from '../../../ui/index.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
+import { pasteOnSlide } from './useShortcuts.ts';
 
 /** On a right press over the canvas. */
-export function objectMenu({ commands, surface, editor }: Workspace): MenuGroup[] {
+export function objectMenu(workspace: Workspace): MenuGroup[] {
+  const { commands, surface, editor } = workspace;
   const t = i18n.getFixedT(null, 'markup');
   const { selection } = editor.store.getState();
   const canEdit = surface.page()?.isReadOnly === false;
@@ -16,8 +19,7 @@ export function objectMenu({ commands, surface, editor }: Workspace): MenuGroup[
         canEdit && {
           label: t('object.paste'),
           shortcut: 'Mod+V',
-          disabled: !commands.hasClipboard(),
-          run: () => void commands.paste(),
+          run: () => void readClipboard().then((transfer) => pasteOnSlide(workspace, transfer)),
         },
         isFree && { label: t('object.duplicate'), shortcut: 'Mod+D', run: () => void commands.duplicate() },
       ],
@@ -26,7 +28,7 @@ export function objectMenu({ commands, surface, editor }: Workspace): MenuGroup[
       entries: [
         isFree && { label: t('object.front'), run: () => commands.order('front') },
         isFree && { label: t('object.back'), run: () => commands.order('back') },
-        isFree && selection.count > 1 && { label: t('object.group_action'), shortcut: 'Mod+G', run: commands.group },
+        isFree && selection.canGroup && { label: t('object.group_action'), shortcut: 'Mod+G', run: commands.group },
         isFree && selection.canUngroup && { label: t('object.ungroup'), run: commands.ungroup },
         canEdit &&
           selection !== null && {
@@ -42,4 +44,9 @@ export function objectMenu({ commands, surface, editor }: Workspace): MenuGroup[
       ],
     },
   ];
+}
+
+/** Menus get no clipboard event from the browser. Null if the browser does not let the page read its clipboard. */
+function readClipboard(): Promise<DataTransfer | null> {
+  return readSystemClipboard().catch(() => readCopiedSystemPicture().catch(() => null));
 }

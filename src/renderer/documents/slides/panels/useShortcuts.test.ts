@@ -1,5 +1,8 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { keepCopied } from '../editor/clipboard.ts';
 import { keyNameOf, pasteOnSlide } from './useShortcuts.ts';
+
+afterEach(() => vi.unstubAllGlobals());
 
 test.each([
   ['v', 'KeyV', 'v'],
@@ -12,13 +15,28 @@ test.each([
   expect(keyNameOf({ key, code })).toBe(name);
 });
 
-test('pastes a picture from the clipboard, and otherwise the copied objects', () => {
-  const workspace = { commands: { paste: vi.fn() }, insertPictures: vi.fn() };
-  const picture = new File([], 'room.png', { type: 'image/png' });
-  pasteOnSlide(workspace, { files: [picture] as unknown as FileList });
-  expect(workspace.insertPictures).toHaveBeenCalledWith([picture]);
-  expect(workspace.commands.paste).not.toHaveBeenCalled();
+test('pastes what was copied last', async () => {
+  const workspace = { commands: { paste: vi.fn() }, insertPictures: vi.fn(), insertText: vi.fn() };
+  const written: Record<string, string>[] = [];
+  vi.stubGlobal('ClipboardItem', Object);
+  vi.stubGlobal('navigator', { clipboard: { write: async ([item]: never[]) => void (item && written.push(item)) } });
+  const paste = (transfer: { files?: File[]; html?: string; text?: string }) => {
+    const { files = [], html = '', text = '' } = transfer;
+    const texts: Record<string, string> = { 'text/html': html, 'text/plain': text };
+    pasteOnSlide(workspace, { files: files as unknown as FileList, getData: (type) => texts[type] ?? '' });
+  };
+  const copied = { documentId: 'drawing_1', objects: [{ text: 'wall' }] };
+  keepCopied(copied);
+  // Right after the copy, the system may still hold what was copied before.
+  paste({ text: 'older' });
+  await Promise.resolve();
+  paste({ html: written[0]?.['text/html'], text: 'wall' });
+  expect(workspace.commands.paste.mock.calls).toEqual([[copied], [copied]]);
 
-  pasteOnSlide(workspace, { files: [] as unknown as FileList });
-  expect(workspace.commands.paste).toHaveBeenCalledOnce();
+  const picture = new File([], 'room.png', { type: 'image/png' });
+  paste({ files: [picture] });
+  expect(workspace.insertPictures).toHaveBeenCalledWith([picture]);
+  paste({ html: '<b>oak</b>', text: 'oak\n' });
+  expect(workspace.insertText).toHaveBeenCalledWith('oak');
+  expect(workspace.commands.paste).toHaveBeenCalledTimes(2);
 });

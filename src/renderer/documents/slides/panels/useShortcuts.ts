@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { toolForKey } from '../tools/toolList.ts';
 
@@ -7,6 +8,10 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowRight: [1, 0],
   ArrowUp: [0, -1],
   ArrowDown: [0, 1],
+};
+
+type PasteTarget = Pick<Workspace, 'insertPictures' | 'insertText'> & {
+  commands: Pick<Workspace['commands'], 'paste'>;
 };
 
 /** Keys belong to the canvas unless somebody writes or a dialog is open. */
@@ -47,13 +52,17 @@ function canEdit({ surface, session }: Workspace): boolean {
   return surface.page()?.isReadOnly === false && !session.store.getState().isChanging;
 }
 
-/** Pictures come from boards and other programs. Copied objects stay in the window. */
+/** Whatever was copied last: objects of slides, or pictures and texts of boards and other programs. */
 export function pasteOnSlide(
-  { commands, insertPictures }: { commands: Pick<Workspace['commands'], 'paste'> } & Pick<Workspace, 'insertPictures'>,
-  transfer: Pick<DataTransfer, 'files'> | null,
+  { commands, insertPictures, insertText }: PasteTarget,
+  transfer: Pick<DataTransfer, 'files' | 'getData'> | null,
 ): void {
+  const copied = copiedObjects(transfer?.getData('text/html') ?? '');
   const pictures = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
-  void (pictures.length ? insertPictures(pictures) : commands.paste());
+  const text = transfer?.getData('text/plain').trim();
+  if (copied) void commands.paste(copied);
+  else if (pictures.length) void insertPictures(pictures);
+  else if (text) insertText(text);
 }
 
 /** Korean letters, and brackets that become others with Shift, go by their place on the keyboard. */
