@@ -231,6 +231,7 @@ const markup: English<typeof korean> = {
     split: 'Split cells',
     cellColor: 'Cell color',
     cell: 'Cell text',
+    chooseCell: 'Click a cell to edit its row and column.',
   },
   page: {
     title: 'Page setup',

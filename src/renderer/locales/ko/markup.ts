@@ -226,6 +226,7 @@ const markup = {
     split: '셀 나누기',
     cellColor: '셀 색',
     cell: '셀 내용',
+    chooseCell: '셀을 누르면 그 행과 열을 편집할 수 있어요.',
   },
   page: {
     title: '쪽 설정',

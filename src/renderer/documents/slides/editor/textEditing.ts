@@ -42,6 +42,8 @@ interface Box {
   height: number;
 }
 
+/** Without chosen cells, new rows and columns go to the end, and a color fills all cells. */
+const WHOLE_TABLE = { mode: 'table' };
 const CELL_COLOR = 'rgba(79,127,232,0.18)';
 
 export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<TextState>, 'getState' | 'setState'>) {
@@ -115,7 +117,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 
   function changeTable(object: Group, command: TableCommand): Group | null {
     const { sornTable: before, scaleX, scaleY, angle } = object;
-    const state = applyTableCommand(before, store.getState().cells, command);
+    const { cells } = store.getState();
+    const state = applyTableCommand(before, cells ?? WHOLE_TABLE, command);
     if (!state || !before) return null;
     // New rows and columns are as large as the others are on average.
     const fontSize = before.cells.find((cell) => cell !== null)?.fontSize ?? EMPTY_CELL.fontSize;
@@ -126,7 +129,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const { x: left, y: top } = object.getPositionByOrigin('left', 'top');
     next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
     surface.replace(object, next);
-    store.setState({ cells: state.selection });
+    store.setState({ cells: cells && state.selection });
     surface.commit();
     return next;
   }
