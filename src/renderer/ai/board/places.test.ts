@@ -53,6 +53,17 @@ test.each<[string, BoardNode[], string | undefined]>([
     [picture, nodeAt('frame', 'frameNode', { x: 420, y: 0, width: 900, height: 900 })],
     undefined,
   ],
+  [
+    'near its source on a crowded board',
+    Array.from({ length: 60 }, (_, index) =>
+      nodeAt(index === 20 ? 'picture' : `p${index}`, 'mediaNode', {
+        ...PICTURE,
+        x: 100 + (index % 20) * 340,
+        y: 100 + Math.floor(index / 20) * 240,
+      }),
+    ),
+    undefined,
+  ],
 ])('places a result %s', (_case, nodes, parentId) => {
   const { canvas, scene, source } = open(nodes);
   const { rect, ...place } = placeBeside(canvas, source);
@@ -61,6 +72,7 @@ test.each<[string, BoardNode[], string | undefined]>([
   expect(place.parentId).toBe(parentId);
   const covered = scene.items.filter((item) => overlaps(item, result) && !contains(item, result));
   expect(covered).toEqual([]);
+  expect(Math.hypot(result.x - source.x, result.y - source.y)).toBeLessThan(1_000);
 });
 
 test('does not place a new picture across the edge of a frame', () => {

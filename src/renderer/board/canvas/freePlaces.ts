@@ -10,12 +10,14 @@ const COLUMN = 3;
 /** How many results fit side by side in a window of the usual size. */
 export const ROW = 3;
 const MOST_ATTEMPTS = 60;
+/** Farther away, nobody would see what a result belongs to. */
+const COLUMNS_BESIDE = 3;
 /** The least space to other nodes. */
 const CLEARANCE = 10;
 /** Around what is shown after a run was started, on both sides together. */
 const VIEW_MARGIN = 144;
 
-/** To the right of the source. What is tried on one picture is placed in columns of a few results. */
+/** To the right of the source, in columns of a few results; on a crowded board, wherever the nearest free place is. */
 export function freeBeside(scene: Scene, source: Rect, { width, height }: Size = source): Rect {
   const spotOf = (attempt: number) => ({
     x: source.x + source.width + GAP + Math.floor(attempt / COLUMN) * (width + GAP),
@@ -45,8 +47,9 @@ export function firstFree({ items, frames }: Scene, spotOf: (attempt: number) =>
   const isFree = (spot: Rect) =>
     !nodes.some((node) => overlaps(grown(spot, CLEARANCE), node)) &&
     !frames.some((frame) => overlaps(spot, frame) && !(open.includes(frame) && contains(frame, spot)));
-  const spots = Array.from({ length: MOST_ATTEMPTS }, (_, attempt) => spotOf(attempt));
-  return spots.find(isFree) ?? nearestFreePlace(spotOf(MOST_ATTEMPTS), items, GAP);
+  const attempts = source ? COLUMN * COLUMNS_BESIDE : MOST_ATTEMPTS;
+  const spots = Array.from({ length: attempts }, (_, attempt) => spotOf(attempt));
+  return spots.find(isFree) ?? nearestFreePlace(spotOf(source ? 0 : attempts), items, GAP);
 }
 
 /** Zooms out if necessary, so that the source and the result are both visible. */
