@@ -23,12 +23,17 @@ export function usePictureView(): PictureView {
   };
 }
 
-/** Small pictures are not enlarged to more than their own size. */
+/** The buttons over the lower edge of the viewer, with the space around them. */
+const TOOLS_HEIGHT = 58;
+
+/** Small pictures are not enlarged to more than their own size. The buttons cover no part that somebody may want to paint on. */
 export function fittedViewport(picture: Size, room: Size): Viewport {
-  const zoom = clampZoom(Math.min(1, room.width / picture.width, room.height / picture.height));
+  const free = Math.max(1, room.height - TOOLS_HEIGHT);
+  const zoom = clampZoom(Math.min(1, room.width / picture.width, free / picture.height));
+  const height = picture.height * zoom;
   return {
     x: (room.width - picture.width * zoom) / 2,
-    y: (room.height - picture.height * zoom) / 2,
+    y: Math.min((room.height - height) / 2, free - height),
     zoom,
   };
 }
