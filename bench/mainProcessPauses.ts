@@ -1,10 +1,10 @@
-/** Prints the longest time for which the main process does nothing else, while it saves and imports much. */
+/** Prints the longest time for which the main process does nothing else, while it opens, saves and imports much. */
 import { join } from 'node:path';
-import sharp from 'sharp';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
-import { initDb, type LocalDatabase } from '../src/main/db/index.ts';
+import { type LocalDatabase, openDatabase } from '../src/main/db/localDatabase.ts';
 import { prepareAssetLocally } from '../src/main/services/file/assets/save/assetPreparation.ts';
 import { bindAppPaths } from '../src/main/utils/appPaths.ts';
+import { makePhotograph } from './photographs.ts';
 import { type Measured, median } from './table.ts';
 import { watched } from './watched.ts';
 
@@ -16,14 +16,17 @@ const ROUNDS = 5;
 async function measurePauses(): Promise<Measured[]> {
   const folder = makeTestFolder('tarvexbrd-pauses');
   bindAppPaths({ userDataFolder: folder, packaged: false, platform: process.platform });
-  const database = await initDb({ DB_FILE_PATH: join(folder, 'history.db') });
+  const file = join(folder, 'history.db');
+  const database = await openDatabase(file);
   database.init();
   addHistory(database);
   const photographs = await Promise.all(Array.from({ length: PHOTOGRAPHS }, (_, index) => makePhotograph(index)));
+  const opening: number[] = [];
   const saving: number[] = [];
   const importing: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     saving.push(await longestStatementDuringSave(database));
+    opening.push((await watched(() => openDatabase(file))).pauseMs);
     // A comment behind the end of the picture makes it a new one.
     const fresh = photographs.map((photograph) => Buffer.concat([photograph, Buffer.from(`${round}`)]));
     const imports = () =>
@@ -32,6 +35,7 @@ async function measurePauses(): Promise<Measured[]> {
   }
   const row = { bare: UNNOTICED_MS, unit: 'ms', goal: 1 };
   return [
+    { ...row, what: `opening ${HISTORY_ROWS} history entries`, ours: median(opening) },
     { ...row, what: `saving ${HISTORY_ROWS} history entries`, ours: median(saving) },
     { ...row, what: `importing ${PHOTOGRAPHS} photographs`, ours: median(importing) },
   ];
@@ -58,16 +62,6 @@ function addHistory(database: LocalDatabase): void {
       database.run('INSERT INTO history (id, type, prompt, status, created_at) VALUES (?, ?, ?, ?, ?)', values);
     }
   });
-}
-
-/** 24 megapixels. */
-async function makePhotograph(index: number): Promise<Buffer> {
-  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
-  const background = { r: 40 * index, g: 120, b: 100 };
-  const shapes = await sharp({ create: { width: 600, height: 400, channels: 3, background, noise } })
-    .png()
-    .toBuffer();
-  return sharp(shapes).resize(6000, 4000).jpeg({ quality: 95 }).toBuffer();
 }
 
 process.stdout.write(JSON.stringify(await measurePauses()));

@@ -1,14 +1,17 @@
 /** The one open database of this process. */
+import { createSingleFlight } from '../../shared/async/singleFlight.ts';
 import { PATHS } from '../utils/appPaths.ts';
-import { connect, type LocalDatabase } from './localDatabase.ts';
+import { type LocalDatabase, openDatabase } from './localDatabase.ts';
 
 export type { LocalDatabase, SqlRow, SqlValue } from './localDatabase.ts';
 
 let opened: LocalDatabase | null = null;
+const openings = createSingleFlight<LocalDatabase>();
 
 /** Opens the file; `init` then brings it to the current layout. */
 export async function initDb(env: Record<string, string | undefined> = process.env): Promise<LocalDatabase> {
-  opened ??= connect(resolveDbPath(env));
+  const path = resolveDbPath(env);
+  opened ??= await openings.run(path, () => openDatabase(path));
   return opened;
 }
 

@@ -7,7 +7,8 @@ import { createInterface } from 'node:readline';
 import { DatabaseSync } from 'node:sqlite';
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { connect } from './localDatabase.ts';
+import { DATABASE_DAMAGED } from './damagedFile.ts';
+import { connect, openDatabase } from './localDatabase.ts';
 import { INDEXES, TABLES } from './schema.ts';
 
 let folder: string;
@@ -32,6 +33,13 @@ function onDisk<Row>(sql: string): Row[] {
   } finally {
     database.close();
   }
+}
+
+function writeLarge(): void {
+  const database = connect(file);
+  database.exec('CREATE TABLE photographs (bytes BLOB)');
+  for (let row = 0; row < 250; row += 1) database.run('INSERT INTO photographs VALUES (?)', [new Uint8Array(50_000)]);
+  database.saveDb();
 }
 
 /** A file as an older version of the program left it. */
@@ -103,6 +111,16 @@ describe('layout', () => {
     expect(() => connect(file).init()).toThrow('team_plan_board_migration_foreign_key_violation:1');
     expect(fs.readFileSync(file).equals(before)).toBe(true);
   });
+});
+
+it('finds damage in a file that is loaded in the background', async () => {
+  writeLarge();
+  const image = fs.readFileSync(file);
+  const half = image.length / 2;
+  for (const damaged of [image.subarray(0, half), Buffer.from(image).fill(7, half)]) {
+    fs.writeFileSync(file, damaged);
+    await expect(openDatabase(file)).rejects.toMatchObject({ code: DATABASE_DAMAGED });
+  }
 });
 
 describe('statements', () => {
@@ -180,8 +198,17 @@ describe('saves', () => {
     expect(onDisk('SELECT id FROM projects')).toEqual([{ id: 'p' }]);
   });
 
-  it('keeps whole transactions only, while others go on', async () => {
-    const database = connect(file);
+  it.each([
+    ['a new database', async () => connect(file)],
+    [
+      'one that was loaded in the background',
+      async () => {
+        writeLarge();
+        return openDatabase(file);
+      },
+    ],
+  ])('keeps whole transactions of %s, while others go on', async (_name, open) => {
+    const database = await open();
     database.exec("CREATE TABLE accounts (owner TEXT, amount INTEGER); INSERT INTO accounts VALUES ('a', 0), ('b', 0)");
     database.exec('CREATE TABLE ballast (page BLOB)');
     for (let page = 0; page < 250; page += 1) database.run('INSERT INTO ballast VALUES (?)', [new Uint8Array(50_000)]);

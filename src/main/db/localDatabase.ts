@@ -2,7 +2,7 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
-import { copyPathOf, DATABASE_DAMAGED, loadImage } from './damagedFile.ts';
+import { copyPathOf, DATABASE_DAMAGED, loadImage, loadInBackground } from './damagedFile.ts';
 import { createImageWriter } from './imageWriter.ts';
 import { bringToCurrentLayout } from './layout.ts';
 
@@ -32,6 +32,14 @@ export interface LocalDatabase {
 /** Statements in steady use are few; the limit only guards against texts that are built anew each time. */
 const MAX_PREPARED = 300;
 
+/** Reading more than this at once would block the event loop. Smaller files are opened sooner without another thread. */
+const LARGE_FILE_BYTES = 8 * 1024 * 1024;
+
+export async function openDatabase(filePath: string): Promise<LocalDatabase> {
+  const isLarge = files.existsSync(filePath) && files.statSync(filePath).size > LARGE_FILE_BYTES;
+  return isLarge ? operationsOn(await loadInBackground(filePath), { filePath, isStored: true }) : connect(filePath);
+}
+
 export function connect(filePath: string): LocalDatabase {
   files.ensureDirSync(files.dirname(filePath));
   const database = new DatabaseSync(':memory:');
@@ -41,6 +49,13 @@ export function connect(filePath: string): LocalDatabase {
   if (isLost) throw codedError(DATABASE_DAMAGED, { message: 'the file is empty' });
   // A new database starts from an image, too: only such a one can be copied while statements go on.
   loadImage(database, image?.length ? image : emptyImage());
+  return operationsOn(database, { filePath, isStored: Boolean(image?.length) });
+}
+
+function operationsOn(
+  database: DatabaseSync,
+  { filePath, isStored }: { filePath: string; isStored: boolean },
+): LocalDatabase {
   database.exec('PRAGMA foreign_keys = ON');
   const { saveDb, save } = createImageWriter(database, filePath);
   const prepared = new Map<string, StatementSync>();
@@ -61,7 +76,7 @@ export function connect(filePath: string): LocalDatabase {
       const before = layoutVersion();
       bringToCurrentLayout(self);
       // A large file takes seconds, which the start need not wait for when the file is as good as the new one.
-      if (image?.length && layoutVersion() === before) save().catch(reportUnsaved);
+      if (isStored && layoutVersion() === before) save().catch(reportUnsaved);
       else saveDb();
     },
     run(sql, params = []) {
