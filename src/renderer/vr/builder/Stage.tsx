@@ -137,7 +137,8 @@ function newHotspot(kind: VrHotspotDesignKind, place: ViewAngles, { project, sce
     return createVrIndividualHotspot({ ...place, individualOptionId: onlyOne(scene?.individualOptions ?? []) });
   }
   const others = scenesOfType(project, scene?.typeId ?? null).filter(({ id }) => id !== sceneId);
-  return createVrLinkHotspot({ ...place, target: onlyOne(others) });
+  const notLinkedYet = others.filter(({ id }) => !scene?.linkHotspots.some(({ target }) => target === id));
+  return createVrLinkHotspot({ ...place, target: onlyOne(notLinkedYet) ?? onlyOne(others) });
 }
 
 interface ShownScene {

@@ -1,3 +1,4 @@
+import { Input } from '@mantine/core';
 import { AlignCenter, AlignLeft, AlignRight, Bold, Italic, List, type LucideIcon, Underline } from 'lucide-react';
 import { type ClipboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -66,67 +67,69 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
   };
 
   return (
-    <div className={styles.rich}>
-      <header>
-        {MARKS.map(([command, icon]) => (
-          <IconButton
-            key={command}
-            icon={icon}
-            size="sm"
-            label={t(`rich.${command}`)}
-            // The text keeps the selection.
-            onMouseDown={(event) => event.preventDefault()}
-            onClick={() => run(command)}
+    <Input.Wrapper label={label} labelElement="div">
+      <div className={styles.rich}>
+        <header>
+          {MARKS.map(([command, icon]) => (
+            <IconButton
+              key={command}
+              icon={icon}
+              size="sm"
+              label={t(`rich.${command}`)}
+              // The text keeps the selection.
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => run(command)}
+            />
+          ))}
+          {ALIGNMENTS.map(([align, command, icon]) => (
+            <IconButton
+              key={align}
+              icon={icon}
+              size="sm"
+              label={t(`rich.${align}`)}
+              pressed={format.align === align}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => run(command)}
+            />
+          ))}
+          <select
+            aria-label={t('rich.size')}
+            value={format.size}
+            onChange={(event) => {
+              editor.current?.focus();
+              applyEditorFontSize(editor.current, Number(event.currentTarget.value));
+              report();
+              readFormat();
+            }}
+          >
+            {[...new Set([...FONT_SIZES, format.size])]
+              .sort((one, other) => one - other)
+              .map((size) => (
+                <option key={size}>{size}</option>
+              ))}
+          </select>
+          <input
+            type="color"
+            aria-label={t('rich.color')}
+            title={t('rich.color')}
+            onChange={(event) => run('foreColor', event.currentTarget.value)}
           />
-        ))}
-        {ALIGNMENTS.map(([align, command, icon]) => (
-          <IconButton
-            key={align}
-            icon={icon}
-            size="sm"
-            label={t(`rich.${align}`)}
-            pressed={format.align === align}
-            onMouseDown={(event) => event.preventDefault()}
-            onClick={() => run(command)}
-          />
-        ))}
-        <select
-          aria-label={t('rich.size')}
-          value={format.size}
-          onChange={(event) => {
-            editor.current?.focus();
-            applyEditorFontSize(editor.current, Number(event.currentTarget.value));
-            report();
-            readFormat();
-          }}
-        >
-          {[...new Set([...FONT_SIZES, format.size])]
-            .sort((one, other) => one - other)
-            .map((size) => (
-              <option key={size}>{size}</option>
-            ))}
-        </select>
-        <input
-          type="color"
-          aria-label={t('rich.color')}
-          title={t('rich.color')}
-          onChange={(event) => run('foreColor', event.currentTarget.value)}
+        </header>
+        {/* biome-ignore lint/a11y/useSemanticElements: a text area has no formats */}
+        <div
+          ref={editor}
+          role="textbox"
+          tabIndex={disabled ? -1 : 0}
+          aria-multiline
+          aria-label={label}
+          contentEditable={!disabled}
+          suppressContentEditableWarning
+          onInput={report}
+          onPaste={paste}
+          onKeyUp={readFormat}
+          onMouseUp={readFormat}
         />
-      </header>
-      {/* biome-ignore lint/a11y/useSemanticElements: a text area has no formats */}
-      <div
-        ref={editor}
-        role="textbox"
-        tabIndex={disabled ? -1 : 0}
-        aria-multiline
-        aria-label={label}
-        contentEditable={!disabled}
-        suppressContentEditableWarning
-        onInput={report}
-        onPaste={paste}
-        onKeyUp={readFormat}
-        onMouseUp={readFormat}
-      />
-    </div>
+      </div>
+    </Input.Wrapper>
   );
 }

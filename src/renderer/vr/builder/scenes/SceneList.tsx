@@ -93,12 +93,11 @@ export function SceneList() {
                 type="button"
                 className={styles.open}
                 aria-current={id === sceneId || undefined}
-                title={scene.name}
                 onClick={() => showScene(id)}
                 onDoubleClick={() => !isReadOnly && setNaming(id)}
               >
                 <VrWorkflowThumbnail assetId={scene.image.thumbnail?.assetId} />
-                <span>{scene.name}</span>
+                <span title={scene.name}>{scene.name}</span>
                 {id === startId && <Flag size={14} strokeWidth={1.8} aria-label={t('scenes.isStart')} />}
               </button>
             )}
