@@ -1,3 +1,4 @@
+import { Check } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/index.ts';
 import { tourSession, useTour } from './tour/tourSession.ts';
@@ -14,9 +15,11 @@ export function SaveState() {
       </Button>
     );
   }
+  const isSaved = !hasUnsaved && !isSaving;
   return (
     <span className={styles.saveState} role="status">
-      {t(hasUnsaved || isSaving ? 'save.saving' : 'save.saved')}
+      {isSaved && <Check size={14} strokeWidth={1.6} aria-hidden />}
+      {t(isSaved ? 'save.saved' : 'save.saving')}
     </span>
   );
 }

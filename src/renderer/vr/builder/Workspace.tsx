@@ -1,4 +1,4 @@
-import { ArrowLeft, Play, Redo2, Undo2 } from 'lucide-react';
+import { ChevronLeft, Play, Redo2, Undo2 } from 'lucide-react';
 import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
@@ -93,7 +93,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
         <div className={styles.window} inert={isPreviewing}>
           <VrTopBar
             project={project}
-            start={<IconButton icon={ArrowLeft} label={t('backToList')} onClick={() => void leaveTour()} />}
+            start={<IconButton icon={ChevronLeft} label={t('backToList')} onClick={() => void leaveTour()} />}
             title={
               isNaming ? (
                 <InlineName
