@@ -118,13 +118,23 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   return (
     <div className={styles.content} ref={setScroller}>
       <header className={styles.header}>
-        <h1>
-          {team && <span className={styles.team}>{team} / </span>}
-          {title}
+        <h1 className={styles.title}>
+          {team && (
+            <>
+              <span className={styles.team}>{team}</span>
+              <span className={styles.slash}>/</span>
+            </>
+          )}
+          <span>{title}</span>
         </h1>
         <span className={styles.tools}>
           <RefreshButton refresh={syncSupabaseProjects} />
-          <Button icon={Rotate3d} onClick={() => void openVrBuilder()}>
+          <Button
+            className={styles.extra}
+            icon={Rotate3d}
+            title={t('pages.vrBuilder')}
+            onClick={() => void openVrBuilder()}
+          >
             {t('pages.vrBuilder')}
           </Button>
           {items.length > 0 && (
@@ -142,7 +152,12 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
                 value={order.value}
                 onChange={(value) => value && order.choose(value as ProjectOrder)}
               />
-              <Button icon={Sparkles} onClick={() => openPage('ai/create')}>
+              <Button
+                className={styles.extra}
+                icon={Sparkles}
+                title={t('pages.textToImage')}
+                onClick={() => openPage('ai/create')}
+              >
                 {t('pages.textToImage')}
               </Button>
               {create}

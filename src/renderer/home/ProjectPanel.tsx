@@ -126,7 +126,7 @@ export function ProjectPanel({ folders, place }: ProjectPanelProps) {
         <PlaceRow icon={Trash2} label={t('boardList.trash')} to={linkTo('trash')} isCurrent={place === 'trash'} />
       </ul>
 
-      <header className={styles.heading} data-help="folders">
+      <header className={styles.heading} data-help={own.length === 0 ? 'folders' : undefined}>
         <h2>{t('tools:project.folders')}</h2>
         <IconButton
           ref={newFolder}

@@ -52,6 +52,7 @@ export default function FilesPage({ params: { view } }: PageProps) {
         />
         {all.length > 1 && (
           <Select
+            className={styles.space}
             aria-label={t('spaces.label')}
             allowDeselect={false}
             data={all.map((one) => ({
