@@ -36,16 +36,25 @@ const MODES = [
   { mode: 'beside', icon: Columns2, text: 'viewer.beside' },
 ] as const;
 
+/** Models round the sizes of their results. */
+const MOST_DIFFERENCE = 0.05;
+
+/** Textures and extended pictures show something else at the same place, so that a divider would compare nothing. */
+function haveSameShape(before: Size, after: Size): boolean {
+  return Math.abs((before.width * after.height) / (before.height * after.width) - 1) < MOST_DIFFERENCE;
+}
+
 export function CompareView({ before, after, mode: firstMode = 'divided', children }: CompareViewProps) {
   const { t } = useTranslation(['aiTools', 'tools']);
   const view = usePictureView();
+  const canDivide = before !== null && haveSameShape(before.size, after.size);
   const [chosen, setMode] = useState<CompareMode>(firstMode);
   const [share, setShare] = useState(0.5);
-  const mode = before ? chosen : 'result';
+  const mode = before && (canDivide || chosen !== 'divided') ? chosen : 'result';
   const labels = { before: before?.label ?? t('tools:common.source'), after: after.label ?? t('tools:common.result') };
   const modes = before && (
     <div>
-      {MODES.map(({ mode: each, icon, text }) => (
+      {MODES.filter(({ mode: each }) => canDivide || each !== 'divided').map(({ mode: each, icon, text }) => (
         <IconButton
           key={each}
           icon={icon}
@@ -106,7 +115,7 @@ export function CompareView({ before, after, mode: firstMode = 'divided', childr
         hasZoom={false}
         overlay={<span className={styles.label}>{labels.before}</span>}
       >
-        <img src={before.address} alt={labels.before} draggable={false} />
+        <img className={styles.whole} src={before.address} alt={labels.before} draggable={false} />
       </PictureViewer>
       {result}
     </div>
