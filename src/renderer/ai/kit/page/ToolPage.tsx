@@ -4,7 +4,7 @@
  */
 import { useMediaQuery } from '@mantine/hooks';
 import { ChevronDown, PanelRight } from 'lucide-react';
-import { memo, type ReactNode, useState } from 'react';
+import { memo, type ReactNode, useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -41,7 +41,7 @@ const WIDE = '(min-width: 1200px)';
 
 export function ToolPage({ session, settings, action, startsWithoutHistory = false, ...stage }: ToolPageProps) {
   const { t } = useTranslation(['aiTools', 'tools', 'textToImage', 'activity', 'common', 'canvas']);
-  const [isHistoryShown, showHistory] = useHistoryColumn(startsWithoutHistory);
+  const { isHistoryShown, showHistory, onPicked } = useHistoryColumn(startsWithoutHistory);
   const { tool, isStarting } = session;
   const isReady = action.isPossible && session.board.status !== 'opening' && !isStarting;
   return (
@@ -76,6 +76,7 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
             tool={tool}
             board={session.board.session}
             selectedId={session.shown?.kind === 'entry' ? session.shown.entry.id : null}
+            onPicked={onPicked}
           />
         </aside>
       )}
@@ -87,8 +88,13 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
 function useHistoryColumn(startsWithoutHistory: boolean) {
   const isWide = useMediaQuery(WIDE, true, { getInitialValueInEffect: false });
   const [choice, setChoice] = useState<{ isWide: boolean; isShown: boolean } | null>(null);
-  const isShown = choice?.isWide === isWide ? choice.isShown : isWide && !startsWithoutHistory;
-  return [isShown, (next: boolean) => setChoice({ isWide, isShown: next })] as const;
+  const showHistory = useCallback((isShown: boolean) => setChoice({ isWide, isShown }), [isWide]);
+  return {
+    isHistoryShown: choice?.isWide === isWide ? choice.isShown : isWide && !startsWithoutHistory,
+    showHistory,
+    // In a narrow window, the history covers the result that was picked.
+    onPicked: useCallback(() => isWide || showHistory(false), [isWide, showHistory]),
+  };
 }
 
 /** The title, which leads to the other tools. */
@@ -117,10 +123,11 @@ interface ToolHistoryProps {
   tool: AiTool;
   board: BoardSession | null;
   selectedId: string | null;
+  onPicked: () => void;
 }
 
 /** A slider changes the page many times a second, and drawing the list each time would hold it up. */
-const ToolHistory = memo(function ToolHistory({ tool, board, selectedId }: ToolHistoryProps) {
+const ToolHistory = memo(function ToolHistory({ tool, board, selectedId, onPicked }: ToolHistoryProps) {
   const { t } = useTranslation(['aiTools', 'textToImage']);
   const choice = {
     tool: tool.id,
@@ -132,6 +139,7 @@ const ToolHistory = memo(function ToolHistory({ tool, board, selectedId }: ToolH
       // The user has clicked another entry since, which was read faster.
       if (latestPick !== listed) return;
       changeToolState(tool.id, { ...stateOfEntry(tool, entry), shown: { kind: 'entry', entry } });
+      onPicked();
     },
   };
   const team = board && teamScopeOf(board.boardId);
