@@ -49,7 +49,7 @@ const history: English<typeof korean> = {
   copyPrompt: 'Copy description',
   promptCopied: 'Description copied.',
   facts: {
-    prompt: 'Description',
+    prompt: 'Prompt',
     product: 'Feature',
     engine: 'Model',
     size: 'Size',
