@@ -225,6 +225,7 @@ const markup = {
     merge: '셀 합치기',
     split: '셀 나누기',
     cellColor: '셀 색',
+    textColor: '글자 색',
     cell: '셀 내용',
     chooseCell: '셀을 누르면 그 행과 열을 편집할 수 있어요.',
   },

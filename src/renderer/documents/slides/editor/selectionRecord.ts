@@ -60,7 +60,7 @@ export interface LookChange {
 
 type TextStyle = Pick<FabricText, 'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign'>;
 
-const BOLD = 700;
+export const BOLD = 700;
 
 export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRecord | null {
   const [object] = objects;

@@ -10,6 +10,7 @@ import { breaksBetweenCharacters, MARKUP_FONT } from './style.ts';
 
 /** The grid reaches over the size of the table by the width of one line. */
 export const TABLE_BORDER = 1;
+export const TABLE_TEXT_COLOR = '#222222';
 const GRID_COLOR = '#8A8781';
 /** In font sizes. */
 const PADDING = 0.5;
@@ -47,7 +48,7 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
       fontStyle: cell.fontStyle as 'normal',
       underline: cell.underline,
       linethrough: cell.linethrough,
-      fill: cell.textColor || '#222222',
+      fill: cell.textColor || TABLE_TEXT_COLOR,
       textAlign: cell.textAlign as 'left',
       splitByGrapheme: breaksBetweenCharacters(cell.text, inner, cell.fontSize),
     });

@@ -153,7 +153,7 @@ function DashStyleControl({ dash, onChange }: { dash: DashStyle; onChange: (dash
   );
 }
 
-function TextFields({ text, onChange }: { text: TextLook; onChange: (change: Partial<TextLook>) => void }) {
+export function TextFields({ text, onChange }: { text: TextLook; onChange: (change: Partial<TextLook>) => void }) {
   const { t } = useTranslation('markup');
   const { fontFamily, fontSize, bold, italic, underline, align } = text;
   const fonts = FONTS.some(({ value }) => value === fontFamily)

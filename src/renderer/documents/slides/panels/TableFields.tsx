@@ -7,17 +7,24 @@ import {
   TableCellsSplit,
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { cellIndex, EMPTY_CELL, type TableCell } from '../../../../shared/board/table/tableModel.ts';
 import { IconButton } from '../../../ui/index.ts';
+import { BOLD, type TextLook } from '../editor/selectionRecord.ts';
+import { MARKUP_FONT, PAPER_COLOR } from '../objects/style.ts';
+import { TABLE_TEXT_COLOR } from '../objects/table.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
-import { ColorField } from './LookFields.tsx';
+import { ColorField, TextFields } from './LookFields.tsx';
 import styles from './PropertyPanel.module.css';
 
 /** They work on the chosen cells. Without any, nobody can say which rows would be deleted. */
 export function TableFields() {
   const { t } = useTranslation('markup');
-  const { editor } = useWorkspace();
+  const { editor, surface } = useWorkspace();
   const { cells } = useEditor((state) => state);
   const change = editor.changeTable;
+  const changeCells = (payload: Partial<TableCell>) => change({ action: 'change-cells', payload });
+  const table = surface.selected()[0]?.sornTable;
+  const cell = table && (table.cells[cellIndex(table, cells?.row ?? 0, cells?.column ?? 0)] ?? EMPTY_CELL);
   const insert = { position: 'after', trackSizing: 'copy' } as const;
   return (
     <>
@@ -64,11 +71,41 @@ export function TableFields() {
         />
       </div>
       {!cells && <p className={styles.quiet}>{t('table.chooseCell')}</p>}
-      <ColorField
-        label={t('table.cellColor')}
-        color="#FFFFFF"
-        onChange={(backgroundColor) => change({ action: 'change-cells', payload: { backgroundColor } })}
-      />
+      {cell && (
+        <>
+          <ColorField
+            label={t('table.cellColor')}
+            color={cell.backgroundColor || PAPER_COLOR}
+            onChange={(backgroundColor) => changeCells({ backgroundColor })}
+          />
+          <ColorField
+            label={t('table.textColor')}
+            color={cell.textColor || TABLE_TEXT_COLOR}
+            onChange={(textColor) => changeCells({ textColor })}
+          />
+          <TextFields text={textLookOfCell(cell)} onChange={(look) => changeCells(cellFieldsOf(look))} />
+        </>
+      )}
     </>
   );
+}
+
+function textLookOfCell(cell: TableCell): TextLook {
+  return {
+    fontFamily: cell.fontFamily || MARKUP_FONT,
+    fontSize: cell.fontSize,
+    bold: cell.fontWeight >= BOLD,
+    italic: cell.fontStyle === 'italic',
+    underline: cell.underline,
+    align: cell.textAlign,
+  };
+}
+
+function cellFieldsOf({ bold, italic, align, ...look }: Partial<TextLook>): Partial<TableCell> {
+  return {
+    ...look,
+    ...(bold !== undefined && { fontWeight: bold ? BOLD : EMPTY_CELL.fontWeight }),
+    ...(italic !== undefined && { fontStyle: italic ? 'italic' : 'normal' }),
+    ...(align !== undefined && { textAlign: align }),
+  };
 }
