@@ -1,5 +1,5 @@
 /** Connects the open document with the canvas: pages go onto it, and what is drawn there goes into the document. */
-import type { XY } from 'fabric';
+import type { FabricObject, XY } from 'fabric';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
@@ -10,6 +10,7 @@ import { newObjectId } from '../canvas/markupObject.ts';
 import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects } from '../canvas/storedObjects.ts';
+import { picturePlaces } from '../objects/geometry.ts';
 import type { MeasureWords } from '../objects/measures.ts';
 import { askDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
@@ -20,8 +21,6 @@ import { createEditor, type EditorPorts } from './createEditor.ts';
 import { createObjectCommands } from './objectCommands.ts';
 
 const PREVIEW_WIDTH = 512;
-/** A new picture leaves room around it. */
-const PICTURE_SHARE = 0.6;
 const PICTURES = 'image/png,image/jpeg,image/webp';
 
 export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author'> {
@@ -133,23 +132,31 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     surface.commit();
   }
 
-  async function insertPictures(files: readonly File[]): Promise<void> {
+  /** `middle`: where they were dropped. Several lie side by side, and are one step. */
+  async function insertPictures(files: readonly File[], middle = middleOfView()): Promise<void> {
+    const added: FabricObject[] = [];
     try {
       for (const file of files) {
         const picture = await session.importPicture(new Uint8Array(await file.arrayBuffer()));
         const page = surface.page();
-        if (!page) return;
-        const { x: left, y: top } = middleOfView();
-        const size = { width: page.width * PICTURE_SHARE, height: page.height * PICTURE_SHARE };
-        const place = createSourceImageDescriptor(picture.id, size.width, size.height, picture);
-        const [object] = await createStoredObjects([{ ...place, id: newObjectId(), left, top }], media.address);
+        const box = page && picturePlaces(files.length, page, middle)[added.length];
+        if (!box) return;
+        const place = createSourceImageDescriptor(picture.id, box.width, box.height, picture);
+        const [object] = await createStoredObjects(
+          [{ ...place, id: newObjectId(), left: box.x, top: box.y }],
+          media.address,
+        );
         if (!object) continue;
         surface.add(object);
-        surface.select([object]);
-        surface.commit();
+        added.push(object);
       }
     } catch (error) {
       ports.onFailure(error);
+    } finally {
+      if (added.length > 0) {
+        surface.select(added);
+        surface.commit();
+      }
     }
   }
 

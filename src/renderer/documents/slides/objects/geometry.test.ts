@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { eraseFromPolyline, polygonArea, polygonLabelPoint } from './geometry.ts';
+import { eraseFromPolyline, picturePlaces, polygonArea, polygonLabelPoint } from './geometry.ts';
 
 const line = (count: number) => Array.from({ length: count }, (_, x) => ({ x, y: 0 }));
 
@@ -41,4 +41,19 @@ test('the label of an L-shaped room stands in its bounding box when its center o
   ].map(([x = 0, y = 0]) => ({ x, y }));
   expect(polygonArea(points)).toBe(1900);
   expect(polygonLabelPoint(points)).toEqual({ x: 50, y: 50 });
+});
+
+test.each([2, 3, 5, 12])('%i new pictures lie on the page, side by side', (count) => {
+  const page = { width: 1000, height: 700 };
+  const places = picturePlaces(count, page, { x: 0, y: 0 });
+  const overlaps = places.flatMap((a, index) =>
+    places
+      .slice(index + 1)
+      .filter((b) => Math.abs(a.x - b.x) < (a.width + b.width) / 2 && Math.abs(a.y - b.y) < (a.height + b.height) / 2),
+  );
+  expect(overlaps).toEqual([]);
+  for (const { x, y, width, height } of places) {
+    expect(Math.min(x - width / 2, y - height / 2)).toBeGreaterThan(0);
+    expect(Math.max(x + width / 2 - page.width, y + height / 2 - page.height)).toBeLessThan(0);
+  }
 });

@@ -107,3 +107,34 @@ export function densePolyline(points: readonly XY[], step: number): XY[] {
     }));
   });
 }
+
+interface PictureBox extends XY {
+  width: number;
+  height: number;
+}
+
+/** A new picture leaves room around it. */
+const PICTURE_SHARE = 0.6;
+/** Of the page, for several pictures, each in a cell of a grid. */
+const GRID_SHARE = 0.9;
+const CELL_SHARE = 0.92;
+
+/** The middles and the largest sizes of new pictures on a page. */
+export function picturePlaces(count: number, page: { width: number; height: number }, middle: XY): PictureBox[] {
+  if (count === 1) return [{ ...middle, width: page.width * PICTURE_SHARE, height: page.height * PICTURE_SHARE }];
+  const columns = Math.ceil(Math.sqrt(count));
+  const cell = {
+    width: (page.width * GRID_SHARE) / columns,
+    height: (page.height * GRID_SHARE) / Math.ceil(count / columns),
+  };
+  return Array.from({ length: count }, (_, index) => {
+    const row = Math.floor(index / columns);
+    const inRow = Math.min(columns, count - row * columns);
+    return {
+      x: page.width / 2 + ((index % columns) - (inRow - 1) / 2) * cell.width,
+      y: page.height / 2 + (row - (Math.ceil(count / columns) - 1) / 2) * cell.height,
+      width: cell.width * CELL_SHARE,
+      height: cell.height * CELL_SHARE,
+    };
+  });
+}

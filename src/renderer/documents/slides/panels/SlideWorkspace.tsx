@@ -112,13 +112,13 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   }
 
   /** Pictures are placed on the page. PDFs and presentations become pages. */
-  function take(files: readonly File[]): void {
+  function take(files: readonly File[], event: DragEvent): void {
     const presentations = files.filter(isDeck);
     if (presentations.length) setDecks(presentations);
     const known = files.filter(isImportable);
     if (known.length + presentations.length < files.length) addToast({ type: 'error', message: t('unsupportedImage') });
     if (known.some(({ type }) => type === 'application/pdf')) setImporting(known);
-    else if (known.length) void workspace?.insertPictures(known);
+    else if (known.length) void workspace?.insertPictures(known, workspace.surface.canvas.getScenePoint(event));
   }
 
   return (
@@ -166,7 +166,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           onDragOver={(event) => event.preventDefault()}
           onDrop={(event) => {
             event.preventDefault();
-            take([...event.dataTransfer.files]);
+            take([...event.dataTransfer.files], event.nativeEvent);
           }}
         >
           {workspace && <Notices boardId={boardId} />}
