@@ -29,7 +29,15 @@ export function applyControls(object: FabricObject): void {
     object.controls = { start, end, ...(lineKindOf(object) === 'arc' && { control }) } as Record<string, Control>;
     object.hasBorders = false;
   }
-  if (isBubble(object)) object.controls = { sornCalloutAnchor: anchorControl() };
+  if (isBubble(object)) {
+    object.controls = { sornCalloutAnchor: anchorControl() };
+    keepSharp(object);
+  }
+}
+
+/** The library draws cached pictures between the pixels of the screen, which blurs small texts. */
+function keepSharp(bubble: Group): void {
+  for (const object of [bubble, ...bubble.getObjects()]) object.objectCaching = false;
 }
 
 export function lockInteractionProps(object: FabricObject) {
@@ -84,6 +92,7 @@ export function takeParts(target: Group, next: Group): void {
   target.set({ angle: 0, scaleX: 1, scaleY: 1 });
   // Outside of a group, parts have places on the canvas; the group then fits itself around them.
   target.add(...next.removeAll());
+  keepSharp(target);
   target.set({ sornCalloutAnchor: next.sornCalloutAnchor, dirty: true });
   target.setCoords();
 }
