@@ -6,6 +6,8 @@ export type SourceProblem =
 const CONFLICTS: Readonly<Record<string, SourceProblem>> = {
   vr_team_source_local_conflict: 'conflict',
   vr_personal_source_local_conflict: 'personal-conflict',
+  vr_team_source_revision_conflict: 'conflict',
+  vr_personal_source_revision_conflict: 'personal-conflict',
   vr_source_unreachable: 'offline',
 };
 
