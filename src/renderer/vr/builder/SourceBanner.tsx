@@ -67,7 +67,10 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   };
   const sendAgain = async () => {
     try {
-      answerOf(await invokeMain('vr-builder:team-source', { action: 'flush', projectId: project.id }));
+      // Without edits to send, only the heartbeat notices that the server can be reached again.
+      for (const action of ['heartbeat', 'flush'] as const) {
+        answerOf(await invokeMain('vr-builder:team-source', { action, projectId: project.id }));
+      }
     } finally {
       await tourSession.refreshSource();
     }
@@ -83,6 +86,8 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   };
 
   const Icon = ICONS[problem] ?? TriangleAlert;
+  // Opening the tour again would forget the steps to undo.
+  const check = () => (problem === 'offline' && !source.readOnly ? sendAgain() : onOpen(target));
   const isConflict = problem === 'conflict' || problem === 'personal-conflict';
   const isSelf = problem === 'editor' && 'user' in session && source.editor?.userId === session.user?.id;
   const name = source.editor?.displayName ?? source.editor?.email ?? '';
@@ -118,7 +123,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
         </Button>
       )}
       {!isConflict && problem !== 'refused' && problem !== 'unsent' && (
-        <Button size="sm" busy={isBusy} onClick={() => void run(() => onOpen(target))}>
+        <Button size="sm" busy={isBusy} onClick={() => void run(check)}>
           {t('source.check')}
         </Button>
       )}
