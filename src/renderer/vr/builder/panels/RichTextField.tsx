@@ -16,6 +16,8 @@ export interface RichTextFieldProps {
 
 const FONT_SIZES = [12, 14, 16, 20, 24, 32];
 const DEFAULT_SIZE = 14;
+/** Visitors would see them as a gap below the text. */
+const EMPTY_LINES_AT_END = /(?:<(div|p)><br><\/\1>|<br>)+$/;
 const MARKS = [
   ['bold', Bold],
   ['italic', Italic],
@@ -42,7 +44,7 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
   }, [html]);
 
   const report = () => {
-    const clean = sanitizeVrInfoHtml(editor.current?.innerHTML);
+    const clean = sanitizeVrInfoHtml(editor.current?.innerHTML).replace(EMPTY_LINES_AT_END, '');
     const text = vrInfoHtmlToText(clean);
     written.current = text ? clean : '';
     onChange(written.current, text);
