@@ -63,9 +63,11 @@ test.each([
 });
 
 test('lets the main window close while the page of the builder hangs', async () => {
-  const { guard, emit, emitFromPage, sent } = setUp();
+  const { guard, emit, emitFromPage, message } = setUp();
   emitFromPage('did-finish-load');
+  const allowed = guard.allowsMainWindowToClose();
   emit('unresponsive');
-  expect(await guard.allowsMainWindowToClose()).toBe(true);
-  expect(sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(VR_AUTOSAVE_FLUSH_CLOSE_TIMEOUT_MS);
+  expect(await allowed).toBe(true);
+  expect(message).not.toHaveBeenCalled();
 });

@@ -44,6 +44,7 @@ export function installVrAutosaveCloseGuard(
   window.page.on('did-finish-load', () => {
     isLoaded = true;
     hasCrashed = false;
+    isHanging = false;
   });
   window.on('unresponsive', () => {
     isHanging = true;
@@ -57,16 +58,16 @@ export function installVrAutosaveCloseGuard(
     if (!saving) void saveOrWarn().then((isSaved) => isSaved && window.destroy());
   });
 
-  function saveOrWarn(): Promise<boolean> {
-    saving ??= flushThenWarn().finally(() => {
+  function saveOrWarn(input: { mayHang?: boolean } = {}): Promise<boolean> {
+    saving ??= flushThenWarn(input).finally(() => {
       saving = null;
     });
     return saving;
   }
 
-  async function flushThenWarn(): Promise<boolean> {
+  async function flushThenWarn({ mayHang = false }: { mayHang?: boolean }): Promise<boolean> {
     const flushed = await requestVrAutosaveFlushBeforeClose(window, registry);
-    if (flushed.success || window.destroyed) return true;
+    if (flushed.success || window.destroyed || (mayHang && isHanging)) return true;
     try {
       window.focus();
       await dialogs.message({ window, ...SAVE_UNCONFIRMED_BOX, buttons: [...SAVE_UNCONFIRMED_BOX.buttons] });
@@ -78,9 +79,9 @@ export function installVrAutosaveCloseGuard(
 
   return {
     async allowsMainWindowToClose() {
+      if (!isLoaded || hasCrashed || window.destroyed) return true;
       // A page that hangs will never save anything, and would keep the program from ending.
-      if (!isLoaded || hasCrashed || isHanging || window.destroyed) return true;
-      return saveOrWarn();
+      return saveOrWarn({ mayHang: true });
     },
   };
 }

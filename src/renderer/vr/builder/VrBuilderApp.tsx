@@ -58,5 +58,5 @@ onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) =
   const error = tourSession.store.getState().saveError;
   sendToMain('vr-builder:flush-autosave-response', { requestId, success, ...(error && { error }) });
 });
-// Closing the main window also closes this one, without asking. The user has to leave this window for that.
+// Signing out in the main window closes this one without asking. The user has to leave this window for that.
 addEventListener('blur', () => void tourSession.flush());
