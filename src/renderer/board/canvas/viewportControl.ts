@@ -54,7 +54,20 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
     notify();
   }
 
-  return {
+  /** The part of the window between the toolbars. */
+  function openArea(): Rect {
+    const edges = frame.width > PHONE_WIDTH ? EDGES : PHONE_EDGES;
+    const width = Math.max(frame.width / 2, frame.width - edges.left - edges.right);
+    const height = Math.max(frame.height / 2, frame.height - edges.top - edges.bottom);
+    return {
+      x: Math.min(edges.left, frame.width - width),
+      y: Math.min(edges.top, frame.height - height),
+      width,
+      height,
+    };
+  }
+
+  const control = {
     get: (): Viewport => viewport,
     size: (): Size => frame,
     set,
@@ -108,16 +121,19 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
     },
     fit(content: Rect, options: FitOptions = {}): void {
       if (frame.width <= 0) return;
-      const edges = frame.width > PHONE_WIDTH ? EDGES : PHONE_EDGES;
-      const width = Math.max(frame.width / 2, frame.width - edges.left - edges.right);
-      const height = Math.max(frame.height / 2, frame.height - edges.top - edges.bottom);
-      const { x, y, zoom } = fittingViewport(content, { width, height }, options);
-      set(
-        { x: x + Math.min(edges.left, frame.width - width), y: y + Math.min(edges.top, frame.height - height), zoom },
-        options,
-      );
+      const area = openArea();
+      const { x, y, zoom } = fittingViewport(content, area, options);
+      set({ x: x + area.x, y: y + area.y, zoom }, options);
+    },
+    /** Shows the whole rectangle. Zooms out only if it does not fit between the toolbars. */
+    show(content: Rect, margin?: number): void {
+      const { zoom } = viewport;
+      const { width, height } = openArea();
+      if (content.width * zoom > width || content.height * zoom > height) control.fit(content, { maxZoom: zoom });
+      else control.reveal(content, margin);
     },
   };
+  return control;
 }
 
 export function clampZoom(zoom: number): number {

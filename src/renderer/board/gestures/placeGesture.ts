@@ -9,10 +9,15 @@ import { inTheirFrames, memberPatches } from './frameMembers.ts';
 import { findFreePlace } from './freePlace.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
 
+/** Between the edge of a text and its first letter. */
+const TEXT_PADDING = 4;
+
 export interface NewNode {
   node: BoardNode;
   /** Opens its text at once. */
   write?: boolean;
+  /** The node begins at the pressed place instead of surrounding it. */
+  beginsAtPress?: boolean;
   /** Edits with the same value are one step of undo with the placing. */
   merge?: string;
 }
@@ -48,8 +53,9 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
       end() {
         canvas.setDraft(null);
         const { zoom } = canvas.viewport.get();
-        const { node, write = false, merge } = area ? create(area, { travel, zoom }) : create(start, { zoom });
-        addNode(canvas, area ? drawnInto(node, area) : centredAt(node, start), write, merge);
+        const created = area ? create(area, { travel, zoom }) : create(start, { zoom });
+        const { node, write = false, merge } = created;
+        addNode(canvas, area ? drawnInto(node, area) : placedAt(created, start), write, merge);
         canvas.setTool(SELECT_TOOL);
         if (write) canvas.write(node.id);
       },
@@ -64,10 +70,7 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
   const { node, write = false, merge } = create({ x: 0, y: 0 }, viewport.get());
   const size = sizeOf(node);
   const position = findFreePlace(canvas, size);
-  const visible = viewport.visible();
-  const place = { ...position, ...size };
-  if (size.width > visible.width || size.height > visible.height) viewport.fit(place, { maxZoom: viewport.get().zoom });
-  else viewport.reveal(place);
+  viewport.show({ ...position, ...size });
   addNode(canvas, { ...node, position }, write, merge);
 }
 
@@ -103,7 +106,8 @@ function drawnInto(node: BoardNode, { x, y, width, height }: Rect): BoardNode {
   return { ...node, position, style };
 }
 
-function centredAt(node: BoardNode, { x, y }: Point): BoardNode {
+function placedAt({ node, beginsAtPress }: NewNode, { x, y }: Point): BoardNode {
   const { width, height } = sizeOf(node);
-  return { ...node, position: { x: Math.round(x - width / 2), y: Math.round(y - height / 2) } };
+  const left = beginsAtPress ? x - TEXT_PADDING : x - width / 2;
+  return { ...node, position: { x: Math.round(left), y: Math.round(y - height / 2) } };
 }

@@ -31,7 +31,7 @@ export function newText(position: Point, { zoom }: Placing): NewNode {
     width: Math.round(BOARD_NODE_KINDS.textNode.size.width * scale),
     height: Math.round(ONE_LINE * scale),
   };
-  return { node: { ...node, style }, write: true };
+  return { node: { ...node, style }, write: true, beginsAtPress: true };
 }
 
 export function newSticker(position: Point): NewNode {
