@@ -40,6 +40,9 @@ import {
 /** With a slow connection, a cut must not look as if it did nothing. */
 const LONGEST_CUT_MS = 3_000;
 
+/** To the edge of the window, in its pixels. */
+const VIEW_MARGIN = 12;
+
 onAccountCleanup(clearCopiedBoard);
 
 /** The next account could paste the words and pictures into any field. What other programs copied stays. */
@@ -244,12 +247,14 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     x: Math.round(at.x - bounds.x - bounds.width / 2),
     y: Math.round(at.y - bounds.y - bounds.height / 2),
   };
-  const records = renewedClip(movedClip(sized, besideTwins(canvas, sized, travel)), canvas.board.boardId);
+  const moved = movedClip(sized, besideTwins(canvas, sized, travel));
+  const records = renewedClip(moved, canvas.board.boardId);
   const canShow = async (assetId: string) =>
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
   if (await admitDocuments(clip, { nodes: records.nodes, targetBoardId, canShow })) {
-    insertRecords(canvas, records);
+    const area = clipBounds(moved);
+    if (insertRecords(canvas, records) && area) canvas.viewport.show(area, VIEW_MARGIN);
   } else {
     tellBoard('canvas:boardDocument.notCopied', { type: 'error' });
   }

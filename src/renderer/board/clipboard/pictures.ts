@@ -127,13 +127,9 @@ function besideOthers(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): 
   });
 }
 
-/** Whoever brings pictures wants to see them, if need be from further away. */
 function bringIntoView({ viewport }: BoardCanvasCore, placed: readonly PlacedImage[]): void {
   const bounds = unionOf(placed.map(({ item }) => item));
-  if (!bounds) return;
-  const { width, height } = viewport.visible();
-  if (bounds.width > width || bounds.height > height) viewport.fit(bounds, { maxZoom: viewport.get().zoom });
-  else viewport.reveal(bounds, VIEW_MARGIN);
+  if (bounds) viewport.show(bounds, VIEW_MARGIN);
 }
 
 function bottomOf(placed: readonly PlacedImage[]): number {
