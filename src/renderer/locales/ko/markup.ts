@@ -70,6 +70,7 @@ const markup = {
     conflictCopy: '동시에 바뀐 내용이 있어서 내 변경을 ‘{{title}}’에 따로 남겼어요.',
     openCopy: '사본 열기',
     mediaIssue: '그림 일부가 아직 서버에 올라가지 않았어요. 다른 컴퓨터에서는 안 보일 수 있어요.',
+    mediaDownloading_other: '그림 {{count}}개를 내려받는 중이에요.',
     mediaMissing_other: '그림 파일 {{count}}개를 읽을 수 없어요. 자리는 그대로 두었어요.',
     linkToServer: '서버에도 저장',
     local: '서버에 올리지 못해서 이 컴퓨터에만 있어요.',

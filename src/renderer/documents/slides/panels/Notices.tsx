@@ -15,9 +15,13 @@ export function Notices({ boardId }: { boardId: string }) {
   const { access, server, saveState, error, isMasterOpen, shown } = useSlides((state) => state);
   const [closed, setClosed] = useState<string | null>(null);
   const [missing, setMissing] = useState(0);
+  const [isDownloading, setDownloading] = useState(true);
   // Pictures are read while the page is put onto the canvas.
   useEffect(() => {
-    const timer = setInterval(() => setMissing(media.missing.size), 1_000);
+    const timer = setInterval(() => {
+      setMissing(media.missing.size);
+      setDownloading(media.isDownloading());
+    }, 1_000);
     return () => clearInterval(timer);
   }, [media]);
 
@@ -94,7 +98,8 @@ export function Notices({ boardId }: { boardId: string }) {
           </Button>
         </Notice>
       )}
-      {missing > 0 && (
+      {missing > 0 && isDownloading && <Notice text={t('notice.mediaDownloading', { count: missing })} />}
+      {missing > 0 && !isDownloading && (
         <Notice text={t('notice.mediaMissing', { count: missing })}>
           <Button size="sm" onClick={() => void session.reload()}>
             {t('notice.tryAgain')}
@@ -105,7 +110,7 @@ export function Notices({ boardId }: { boardId: string }) {
   );
 }
 
-function Notice({ text, isUrgent = false, children }: { text: string; isUrgent?: boolean; children: ReactNode }) {
+function Notice({ text, isUrgent = false, children }: { text: string; isUrgent?: boolean; children?: ReactNode }) {
   return (
     <div className={styles.notice} role={isUrgent ? 'alert' : 'status'} data-urgent={isUrgent || undefined}>
       <span>{text}</span>

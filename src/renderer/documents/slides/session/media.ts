@@ -4,6 +4,8 @@ import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts
 import { askDrawings } from './drawingCalls.ts';
 
 /** A document opens before its last pictures are downloaded. */
+/** After this time, a missing picture is more than a slow one. */
+const SLOW_MS = 60_000;
 const CHECK_DELAYS_MS = [1_000, 1_000, 2_000, 4_000, 8_000, 15_000, 30_000, 60_000];
 
 export interface MediaPorts {
@@ -20,6 +22,7 @@ export function createDocumentMedia(
   /** Those that could not be read: they are still being downloaded, or somebody has to add them again. */
   const missing = new Set<string>();
   const checks = createRetries(() => void readMissing(), CHECK_DELAYS_MS);
+  let missingSince = 0;
   let isClosed = false;
 
   async function read(mediaId: string): Promise<string | null> {
@@ -31,6 +34,7 @@ export function createDocumentMedia(
       addresses.delete(mediaId);
       if (missing.has(mediaId) || isClosed) return null;
       console.warn('[slides] a picture could not be read:', error);
+      if (missing.size === 0) missingSince = Date.now();
       missing.add(mediaId);
       if (onArrival) {
         checks.forget();
@@ -57,6 +61,7 @@ export function createDocumentMedia(
 
   return {
     missing,
+    isDownloading: () => Date.now() - missingSince < SLOW_MS,
     address,
     async dispose(): Promise<void> {
       isClosed = true;
