@@ -1,5 +1,5 @@
 /** The files of a project or of a space: to find, open, sort into categories, rename, download and remove. */
-import { Download, FolderInput, FolderUp, Trash2, Upload, X } from 'lucide-react';
+import { Download, FolderArchive, FolderInput, FolderUp, Trash2, Upload, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
@@ -168,7 +168,7 @@ export function FileBrowser(props: FileBrowserProps) {
             files.length > 0 ? (
               <Message title={t('nothingFound')} />
             ) : (
-              <Message title={t('empty')} detail={t('detail')}>
+              <Message icon={FolderArchive} title={t('empty')} detail={t('detail')}>
                 {upload}
               </Message>
             )

@@ -177,7 +177,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
             rows.length > 0 ? (
               <Message title={t('nothingFound')} />
             ) : (
-              <Message title={t('documents.empty')} detail={t('documents.detail')}>
+              <Message icon={FileText} title={t('documents.empty')} detail={t('documents.detail')}>
                 {createButton}
               </Message>
             )

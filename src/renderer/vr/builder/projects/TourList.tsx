@@ -1,4 +1,4 @@
-import { ArchiveRestore, Copy, FolderOpen, Globe, Plus, Trash2 } from 'lucide-react';
+import { ArchiveRestore, Copy, FolderOpen, Globe, Plus, Rotate3d, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -153,7 +153,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
             skeleton={<SkeletonTiles minWidth={220} />}
             isEmpty={entries.length === 0}
             empty={
-              <Message title={t('list.empty')} detail={t('list.emptyDetail')}>
+              <Message icon={Rotate3d} title={t('list.empty')} detail={t('list.emptyDetail')}>
                 {createButton}
               </Message>
             }
