@@ -99,7 +99,7 @@ const vrBuilder: English<typeof korean> = {
     deleteTitle: 'Delete the scene “{{name}}”?',
     deleteDetail: 'Links to this scene will no longer lead anywhere.',
   },
-  stage: { tools: 'Add hotspots', saveView: 'Use current view as initial view' },
+  stage: { tools: 'Add hotspots', saveView: 'Set initial view' },
   panels: {
     title: 'Settings',
     scene: 'Scene',
@@ -117,7 +117,7 @@ const vrBuilder: English<typeof korean> = {
     none: 'Select a scene on the left.',
     images: 'Panorama for each option',
     initialView: 'Initial view',
-    initialViewNote: 'Turn the panorama and press “Use current view as initial view” above it, or adjust it here.',
+    initialViewNote: 'Turn the panorama and press “Set initial view” above it, or adjust it here.',
     yaw: 'Left or right (°)',
     pitch: 'Up or down (°)',
     fov: 'Field of view (°)',
