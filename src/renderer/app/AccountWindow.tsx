@@ -79,7 +79,11 @@ function ShownPage({ isPhone }: { isPhone: boolean }) {
     // Another page begins at its top.
     <main key={outer} className={styles.page}>
       <Suspense fallback={null}>
-        {isPhone && route === 'home' ? <MobileHome /> : <PageView route={outer} params={params} />}
+        {isPhone && route === 'home' ? (
+          <MobileHome />
+        ) : (
+          <PageView route={outer} inner={outer === route ? undefined : route} params={params} />
+        )}
       </Suspense>
     </main>
   );

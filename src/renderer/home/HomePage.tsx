@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectRecord } from '../../shared/board/records.ts';
 import { importWithRetry } from '../platform/pages/importWithRetry.ts';
-import { openPage, usePlace } from '../platform/pages/navigation.ts';
+import { openPage } from '../platform/pages/navigation.ts';
 import { PageView, type PageViewProps } from '../platform/pages/PageView.tsx';
 import type { PageProps } from '../platform/pages/pageRegistry.ts';
 import { markStartup } from '../platform/session/startupReport.ts';
@@ -36,19 +36,18 @@ import { TrashList } from './TrashList.tsx';
 
 const HomePanel = lazy(() => importWithRetry(() => import('./recent/HomePanel.tsx'), { label: 'recent' }));
 
-export default function HomePage({ params }: PageProps) {
+export default function HomePage({ params, inner }: PageProps) {
   useTranslation(['common', 'tools']);
   const folders = useStore(projects.store, (state) => state.projects);
-  const { route } = usePlace();
-  const place = route === 'home' ? (params.in ?? 'all') : route;
+  const place = inner ?? params.in ?? 'all';
   const Screen = place === 'recent' ? HomePanel : place === 'trash' && TrashList;
   const isPhone = useIsPhone();
   useEffect(() => staleProjectFigures, []);
   return (
     <div className={styles.home}>
       {!isPhone && <ProjectPanel folders={folders} place={place} />}
-      {route !== 'home' ? (
-        <InnerPage route={route} params={params} />
+      {inner ? (
+        <InnerPage route={inner} params={params} />
       ) : Screen ? (
         <Suspense fallback={null}>
           <Screen />

@@ -7,13 +7,14 @@ import { openPage } from './navigation.ts';
 import { type PageProps, pageAt } from './pageRegistry.ts';
 
 export interface PageViewProps extends PageProps {
+  /** Of the page to show. */
   route: string;
 }
 
 const loaded = new Map<string, ComponentType<PageProps>>();
 
 /** Loads the page of a route and shows it. */
-export function PageView({ route, params }: PageViewProps) {
+export function PageView({ route, ...props }: PageViewProps) {
   const { t } = useTranslation();
   const Page = pageComponent(route);
   const backHome = route !== 'home' && <Button onClick={() => openPage('home')}>{t('pages.backHome')}</Button>;
@@ -22,7 +23,7 @@ export function PageView({ route, params }: PageViewProps) {
   return (
     <ErrorBoundary key={route} screen={route} wayBack={backHome} onRetry={() => loaded.delete(route)}>
       <Suspense fallback={null}>
-        <Page params={params} />
+        <Page {...props} />
       </Suspense>
     </ErrorBoundary>
   );

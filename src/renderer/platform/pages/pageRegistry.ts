@@ -27,6 +27,8 @@ export type ToolRoute = `ai/${string}`;
 export interface PageProps {
   /** What the address says beside the route, for example a board's id. */
   params: Readonly<Record<string, string>>;
+  /** The page that the address names, if this page shows it inside. */
+  inner?: string | undefined;
 }
 
 export interface PageEntry {
