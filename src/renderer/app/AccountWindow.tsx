@@ -27,7 +27,7 @@ import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
 import { ClosingVeil } from './frame/ClosingVeil.tsx';
 import { TopBar } from './frame/TopBar.tsx';
 import styles from './MainWindow.module.css';
-import { PAGES } from './pages/pages.ts';
+import { afterTypeface, PAGES } from './pages/pages.ts';
 import { SignInAgain } from './signIn/SignInScreen.tsx';
 import { signOut } from './signIn/signOut.ts';
 
@@ -38,7 +38,7 @@ onAccountCleanup(removeDraftsOfDeletedAccount);
 onAccountCleanup(clearStorageOfDeletedAccount);
 const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
 registerAiTools(TOOLS);
-registerPages({ ...PAGES, ...toolPages(TOOLS) });
+registerPages(afterTypeface({ ...PAGES, ...toolPages(TOOLS) }));
 
 /** Lives as long as the account stays, also while its user has to sign in again. */
 export function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {

@@ -5,6 +5,7 @@ import { loadBeforeCleanup } from '../platform/session/accountCleanup.ts';
 import { readinessOf, session, useSession } from '../platform/session/session.ts';
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
 import { Button } from '../ui/index.ts';
+import { loadWholeTypeface } from '../ui/typeface.ts';
 import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
 import { LoneMessage } from './LoneMessage.tsx';
 import { SignInScreen } from './signIn/SignInScreen.tsx';
@@ -28,8 +29,8 @@ export function MainWindow() {
     const shown = readinessOf(state);
     if (!shown) return;
     markStartup('screenFirstRender');
-    // Whoever signs in should not wait for the rest of the program.
-    void startup.report(shown).then(loadAccountWindow);
+    // Whoever signs in should not wait for the rest of the program, nor a board for its letters.
+    void startup.report(shown).then(() => Promise.all([loadAccountWindow(), loadWholeTypeface()]));
   }, [state]);
 
   if (state.status === 'loading') return null;

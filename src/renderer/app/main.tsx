@@ -10,6 +10,7 @@ import { showNoticeOfLastPage } from '../platform/noticeAfterReload.ts';
 import { hideLinkAddresses } from '../platform/pages/linkAddresses.ts';
 import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
+import { loadLetters, loadWholeTypeface } from '../ui/typeface.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
 import { matchTitleBar } from './frame/titleBar.ts';
 import { LoneMessage } from './LoneMessage.tsx';
@@ -35,7 +36,7 @@ async function start(): Promise<void> {
   followSignInLinks();
   // From the page's first load on the main process asks it before the window closes.
   windowClose.follow();
-  await Promise.all([startTexts(languageSetting), loadTypeface(), hasDesktopBridge() && session.refresh()]);
+  await Promise.all([loadWords(windowRoleOf(query)), hasDesktopBridge() && session.refresh()]);
 
   hideLinkAddresses();
   matchTitleBar(themeSetting.value());
@@ -72,10 +73,14 @@ function windowPage(query: URLSearchParams): ComponentType {
 }
 
 /** The first picture of the window has its words in it. */
-async function loadTypeface(): Promise<void> {
-  await document.fonts.load('13px "Pretendard Variable"').catch(() => {
-    // The system's own face has to do.
-  });
+async function loadWords(role: WindowRole | null): Promise<void> {
+  if (role !== 'main') {
+    await Promise.all([startTexts(languageSetting), loadWholeTypeface()]);
+    return;
+  }
+  // The sign-in screen may be the first. Pages that need more than the letters of these texts wait for them by themselves.
+  await startTexts(languageSetting, ['auth']);
+  await loadLetters(JSON.stringify(i18n.getDataByLanguage(i18n.language)));
 }
 
 void start();

@@ -30,7 +30,7 @@ interface LanguageSetting {
 }
 
 /** Resolves when the texts of the first screen are loaded. From then on the screens follow the setting. */
-export async function startTexts(language: LanguageSetting): Promise<void> {
+export async function startTexts(language: LanguageSetting, namespaces: TextNamespace[] = []): Promise<void> {
   const follow = async () => {
     await i18n.changeLanguage(language.value());
     document.documentElement.lang = language.value();
@@ -42,7 +42,7 @@ export async function startTexts(language: LanguageSetting): Promise<void> {
       lng: language.value(),
       supportedLngs: ['ko', 'en'],
       fallbackLng: false,
-      ns: ['common'],
+      ns: ['common', ...namespaces],
       defaultNS: 'common',
       interpolation: { escapeValue: false },
     });

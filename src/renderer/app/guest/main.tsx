@@ -6,8 +6,6 @@ import { startTexts } from '../../locales/index.ts';
 import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { languageSetting } from '../../platform/language.ts';
 import { UiProvider } from '../../ui/UiProvider.tsx';
-// After the program's own font face, so that browsers load only the pieces with the letters that they show.
-import 'pretendard/dist/web/variable/pretendardvariable-dynamic-subset.css';
 import { GuestPage } from './GuestPage.tsx';
 
 // The page may not evaluate texts as code, and trying it would be reported in the console.

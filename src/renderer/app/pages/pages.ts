@@ -18,6 +18,7 @@ import {
 } from 'lucide-react';
 import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts';
 import { markStartup } from '../../platform/session/startupReport.ts';
+import { loadWholeTypeface } from '../../ui/typeface.ts';
 
 export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
   home: { title: 'common:pages.home', icon: House, load: () => import('../../home/HomePage.tsx') },
@@ -86,6 +87,19 @@ export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
     load: () => import('../account/AccountPage.tsx'),
   },
 };
+
+/** The home may show a letter late. Other pages measure their texts or draw them on a canvas. */
+export function afterTypeface<Pages extends Readonly<Record<string, PageEntry>>>(pages: Pages): Pages {
+  const waiting = Object.entries(pages).map(([route, page]) => [route, { ...page, load: waitForTypeface(page.load) }]);
+  return { ...Object.fromEntries(waiting), home: pages.home };
+}
+
+function waitForTypeface(load: PageEntry['load']): PageEntry['load'] {
+  return async () => {
+    const [page] = await Promise.all([load(), loadWholeTypeface()]);
+    return page;
+  };
+}
 
 async function loadBoardPage() {
   markStartup('boardAppLoadStart');

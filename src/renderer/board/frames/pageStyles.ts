@@ -12,8 +12,9 @@ export function pageStyles(): Promise<string> {
 }
 
 const FONT_FACE = /@font-face\s*\{[^}]*\}/g;
-/** Other typefaces belong to editors, and each has megabytes. */
-const TYPEFACE = 'Pretendard';
+/** The program's typeface in one file, and the name by which the styles ask for it. */
+const TYPEFACE_FILE = 'Pretendard Export';
+const TYPEFACE = 'Pretendard Variable';
 
 async function readStyles(): Promise<string> {
   const texts = await Promise.all([...document.styleSheets].map(readSheet));
@@ -23,7 +24,7 @@ async function readStyles(): Promise<string> {
 /** Only the fonts, for documents that have their own styles. */
 export async function typefaceStyles(): Promise<string> {
   const faces = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules].filter(isFontFace));
-  const face = faces.find(({ style }) => style.getPropertyValue('font-family').includes(TYPEFACE));
+  const face = faces.find(({ style }) => style.getPropertyValue('font-family').includes(TYPEFACE_FILE));
   return face ? withFile(face) : '';
 }
 
@@ -36,7 +37,7 @@ async function readSheet({ ownerNode, href }: CSSStyleSheet): Promise<string> {
 async function withFile({ cssText, parentStyleSheet }: CSSFontFaceRule): Promise<string> {
   const [written = '', address = ''] = /url\("?([^")]+)"?\)/.exec(cssText) ?? [];
   const file = await (await fetch(new URL(address, parentStyleSheet?.href ?? location.href))).blob();
-  return cssText.replace(written, `url("${await dataUrlOf(file)}")`);
+  return cssText.replace(TYPEFACE_FILE, TYPEFACE).replace(written, `url("${await dataUrlOf(file)}")`);
 }
 
 function isFontFace(rule: CSSRule): rule is CSSFontFaceRule {
