@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { firstScreenPreload } from './scripts/firstScreenPreload.ts';
 import { inferenceRuntime } from './scripts/inferenceRuntime.ts';
 
 const pages = resolve(import.meta.dirname, 'src/renderer');
@@ -17,7 +18,7 @@ export default defineConfig({
   root: pages,
   // Relative addresses: the pages folder may lie anywhere below the program's own address.
   base: './',
-  plugins: [react(), inferenceRuntime()],
+  plugins: [react(), inferenceRuntime(), firstScreenPreload()],
   build: {
     outDir: resolve(import.meta.dirname, 'dist/pages'),
     emptyOutDir: true,
