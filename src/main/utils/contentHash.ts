@@ -2,8 +2,6 @@ import { createHash, webcrypto } from 'node:crypto';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 import { SLICE_BYTES, slicesOf } from './byteSlices.ts';
 
-/** Up to here a file is read at once, which is quicker. */
-const WHOLE_FILE_BYTES = 64 * 1024 * 1024;
 /** The other thread gets a copy of the bytes. Copying more than this would block the event loop. */
 const MOST_COPIED_BYTES = 4 * 1024 * 1024;
 
@@ -18,8 +16,14 @@ export async function sha256Of(bytes: Uint8Array<ArrayBufferLike>): Promise<stri
 }
 
 export async function sha256OfFile(path: string): Promise<string> {
-  if ((await files.stat(path)).size <= WHOLE_FILE_BYTES) return sha256Of(await files.readFile(path));
+  if ((await files.stat(path)).size <= MOST_COPIED_BYTES) return sha256Of(await files.readFile(path));
   const hash = createHash('sha256');
-  for await (const chunk of files.createReadStream(path, { highWaterMark: SLICE_BYTES })) hash.update(chunk);
-  return hash.digest('hex');
+  // One piece of memory for the whole file: new ones for many photographs would force long garbage collections.
+  const piece = Buffer.allocUnsafeSlow(SLICE_BYTES);
+  await using file = await files.open(path, 'r');
+  for (;;) {
+    const { bytesRead } = await file.read(piece, 0, piece.length);
+    if (bytesRead === 0) return hash.digest('hex');
+    hash.update(piece.subarray(0, bytesRead));
+  }
 }

@@ -1,7 +1,8 @@
 /** Tells a picture's format by its first bytes, whatever its name and its declared type say. */
 import { codedError } from '../errors/codedError.ts';
 
-const SVG_HEAD_BYTES = 1024;
+/** Enough of a file to tell its format. */
+export const IMAGE_HEAD_BYTES = 1024;
 const SVG_START = /^\s*(?:<\?xml[\s\S]*?\?>\s*)?<svg[\s>]/i;
 
 /** "avif" and "avis". */
@@ -15,7 +16,7 @@ const SIGNATURES: Readonly<Record<string, (bytes: Uint8Array) => boolean>> = {
   'image/bmp': (bytes) => textAt(bytes, 0, 2) === 'BM',
   'image/tiff': (bytes) => ['II\x2a\0', 'MM\0\x2a'].includes(textAt(bytes, 0, 4)),
   'image/avif': hasAvifBrand,
-  'image/svg+xml': (bytes) => SVG_START.test(new TextDecoder().decode(bytes.subarray(0, SVG_HEAD_BYTES))),
+  'image/svg+xml': (bytes) => SVG_START.test(new TextDecoder().decode(bytes.subarray(0, IMAGE_HEAD_BYTES))),
 };
 
 /** The type in its exact spelling; false for a type without a known signature. */

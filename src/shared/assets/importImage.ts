@@ -3,10 +3,10 @@
 /** "convert": the board can't show the format. "shrink": the user has accepted a smaller picture. */
 export type ImportImageMode = 'convert' | 'shrink';
 
-export interface PrepareImportImageRequest {
-  bytes: Uint8Array | ArrayBuffer;
-  mode: ImportImageMode;
-}
+/** A file that the user chose or dropped is named by its path: its bytes need not pass through the page. */
+export type ImageSource<Bytes = Uint8Array> = { bytes: Bytes } | { filePath: string };
+
+export type PrepareImportImageRequest = ImageSource<Uint8Array | ArrayBuffer> & { mode: ImportImageMode };
 
 export type PrepareImportImageAnswer =
   | {

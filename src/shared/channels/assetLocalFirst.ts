@@ -2,6 +2,7 @@
  * Pictures that stand on a board at once, from this computer, while their upload goes on behind them. The result of an
  * upload is pushed to the very frame that started it or took it over.
  */
+import type { ImageSource } from '../assets/importImage.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
 
@@ -22,17 +23,18 @@ export interface AssetLocalFirstTerminal {
 
 export type LocalFirstPromotionState = 'none' | 'intent' | 'committed';
 
-export interface LocalFirstStart extends OfKnownAccount {
+interface LocalFirstImage extends OfKnownAccount {
   /** The window's own id of the transfer; a repeated start with it answers the same. */
   transferId: string;
-  /** 1 byte to 20 MiB. */
-  bytes: Uint8Array;
   mimeType: string;
   storageFormatRole?: string | null;
   boardId: string;
   nodeId: string;
   geometry: LocalFirstGeometry;
 }
+
+/** The image has 1 byte to 20 MiB. */
+export type LocalFirstStart = LocalFirstImage & ImageSource;
 
 export interface LocalFirstOperation extends OfKnownAccount {
   boardId: string;

@@ -23,6 +23,7 @@ import { releaseDraftNormalizedReferences } from './assets/save/draftReferences.
 import { cloneSharedAssetToAccount } from './assets/save/sharedAssetClone.ts';
 import { awaitUpload } from './assets/upload/assetBackgroundUploads.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from './assets/upload/assetUploadContract.ts';
+import { readChosenFile } from './localFileAccess.ts';
 import type { AssetLocalFirstUploadCoordinator } from './localFirst/assetLocalFirstUploadCoordinator.ts';
 import { captureAssetLocalFirstRoute, createLocalFirstPageWatch } from './localFirst/localFirstRoutes.ts';
 
@@ -99,12 +100,13 @@ async function save(request: AssetSaveRequest) {
 function registerLocalFirstHandlers(channels: AppChannels, coordinator: AssetLocalFirstUploadCoordinator): void {
   const watch = createLocalFirstPageWatch(coordinator);
 
-  channels.handle(ASSET.SAVE_LOCAL_FIRST_START, (request, event) => {
+  channels.handle(ASSET.SAVE_LOCAL_FIRST_START, async (request, event) => {
     const start = ofAccount(request);
     const route = captureAssetLocalFirstRoute(event);
     watch(event.sender);
-    if (!isAssetSized(request.bytes)) throw codedError('asset_local_first_bytes_invalid');
-    return coordinator.start(start, route);
+    const bytes = 'filePath' in start ? await readChosenFile(start.filePath, MAX_ASSET_UPLOAD_BYTES) : start.bytes;
+    if (!isAssetSized(bytes)) throw codedError('asset_local_first_bytes_invalid');
+    return coordinator.start({ ...start, bytes }, route);
   });
   channels.handle(ASSET.LOCAL_FIRST_LIST, (request) => coordinator.listRecoverable(ofAccount(request)));
   for (const [channel, takeOver] of [

@@ -14,7 +14,7 @@ import { prepareImageDownload } from './downloadImageFormat.ts';
 import { saveDownloadInteractive } from './downloadSaveService.ts';
 import { openFilesDialog } from './fileDialogHandlers.ts';
 import { normalizePrintScale, printHtmlToPdf, printHtmlToPrinter } from './htmlToPdfService.ts';
-import { noteChosenFiles, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
+import { noteChosenFiles, readChosenFile, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
 
 const EVENT = { sender: {} as never };
 
@@ -160,6 +160,20 @@ describe('a path that a window names', () => {
     }
     noteChosenFiles(chosen);
     expect(await requireOpenableFile(chosen)).toBe(chosen);
+  });
+
+  it('has its content imported only when the user chose it', async () => {
+    const [own, chosen] = [at('data', 'assets', 'images', 'a.png'), at('photograph.jpg')];
+    for (const file of [own, chosen]) fs.writeFileSync(file, 'bytes');
+    noteChosenFiles(chosen, at('data'));
+    expect(await readChosenFile(chosen, 5)).toEqual(Buffer.from('bytes'));
+    for (const [file, maxBytes] of [
+      [own, 5],
+      [at('data'), 5_000],
+      [chosen, 4],
+    ] as const) {
+      await expect(readChosenFile(file, maxBytes)).rejects.toThrow(/^local_file_/);
+    }
   });
 
   it('never starts a program', async () => {

@@ -30,6 +30,14 @@ export function isChosenFile(path: string): boolean {
   return chosen.has(files.resolve(path));
 }
 
+/** For files that a page names instead of sending their bytes. It can't have other files read than those of the user. */
+export async function readChosenFile(path: string, maxBytes: number): Promise<Uint8Array> {
+  if (!isChosenFile(path)) throw codedError('local_file_access_denied');
+  const status = await files.stat(path);
+  if (!status.isFile() || status.size > maxBytes) throw codedError('local_file_invalid');
+  return files.readFile(path);
+}
+
 /** The file itself, without the links on the way to it. */
 export async function requireReadableFile(path: unknown): Promise<string> {
   const named = typeof path === 'string' && path.trim() ? files.resolve(path) : null;

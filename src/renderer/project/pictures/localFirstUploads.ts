@@ -1,5 +1,5 @@
 /** The calls of one board about its pictures, which stand on this computer before they are in the account's store. */
-import { imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
+import { IMAGE_HEAD_BYTES, imageTypeOf } from '../../../shared/assets/imageSignatures.ts';
 import type {
   AssetLocalFirstStartResult,
   LocalFirstGeometry,
@@ -7,6 +7,7 @@ import type {
 } from '../../../shared/channels/assetLocalFirst.ts';
 import type { PictureNodePlace } from '../../board/assets/boardAssets.ts';
 import type { InvokeMain, OnMainEvent } from '../../bridge/index.ts';
+import { imageSourceOf } from './imageSource.ts';
 import type { PictureUploadClient, UploadName } from './uploadClient.ts';
 
 /** What the outbox takes as the place of a picture. */
@@ -29,15 +30,15 @@ export function createLocalFirstUploadClient(
 
   return {
     async start(transferId: string, image: Blob, node: PictureNodePlace): Promise<AssetLocalFirstStartResult> {
-      const bytes = new Uint8Array(await image.arrayBuffer());
+      const head = new Uint8Array(await image.slice(0, IMAGE_HEAD_BYTES).arrayBuffer());
       return invoke('asset:save-local-first-start', {
         ...owner,
+        ...(await imageSourceOf(image)),
         transferId,
-        bytes,
         nodeId: node.id,
         geometry: geometryOf(node),
         storageFormatRole: 'import',
-        mimeType: imageTypeOf(bytes, image.type),
+        mimeType: imageTypeOf(head, image.type),
       });
     },
     async list() {

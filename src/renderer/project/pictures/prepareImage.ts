@@ -1,5 +1,6 @@
 import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
+import { imageSourceOf } from './imageSource.ts';
 
 /** Converts a picture that a page cannot read, or makes it smaller. Null if that is impossible. */
 export async function prepareImage(
@@ -7,6 +8,6 @@ export async function prepareImage(
   mode: ImportImageMode,
   invoke: InvokeMain = invokeMain,
 ): Promise<Blob | null> {
-  const answer = await invoke('asset:prepare-import-image', { bytes: await image.arrayBuffer(), mode });
+  const answer = await invoke('asset:prepare-import-image', { ...(await imageSourceOf(image)), mode });
   return answer.ok ? new Blob([Uint8Array.from(answer.bytes)], { type: answer.mimeType }) : null;
 }

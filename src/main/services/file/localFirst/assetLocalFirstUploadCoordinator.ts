@@ -57,9 +57,7 @@ export interface CoordinatorOptions {
   now?: () => number;
 }
 
-export interface StartRequest extends LocalFirstStart {
-  expectedAccountScope: AccountScope;
-}
+export type StartRequest = Extract<LocalFirstStart, { bytes: Uint8Array }> & { expectedAccountScope: AccountScope };
 
 export type AssetLocalFirstUploadCoordinator = ReturnType<typeof createAssetLocalFirstUploadCoordinator>;
 

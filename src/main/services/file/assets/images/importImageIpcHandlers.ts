@@ -2,7 +2,8 @@ import type { PrepareImportImageAnswer, PrepareImportImageRequest } from '../../
 import { IPC_CHANNELS } from '../../../../../shared/constants/ipcChannels.ts';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../../../bridge/channels.ts';
-import { normalizeImportImage } from './importImageNormalizer.ts';
+import { readChosenFile } from '../../localFileAccess.ts';
+import { IMPORT_IMAGE_INPUT_MAX_BYTES, normalizeImportImage } from './importImageNormalizer.ts';
 
 export function registerImportImageHandlers(channels: AppChannels): void {
   channels.handle(IPC_CHANNELS.ASSET.PREPARE_IMPORT_IMAGE, prepareImportImage);
@@ -11,7 +12,9 @@ export function registerImportImageHandlers(channels: AppChannels): void {
 /** A failure is a code: its text could tell of this computer. */
 export async function prepareImportImage(request: PrepareImportImageRequest): Promise<PrepareImportImageAnswer> {
   try {
-    const { buffer, ...facts } = await normalizeImportImage(request.bytes, { mode: request.mode });
+    const bytes =
+      'filePath' in request ? await readChosenFile(request.filePath, IMPORT_IMAGE_INPUT_MAX_BYTES) : request.bytes;
+    const { buffer, ...facts } = await normalizeImportImage(bytes, { mode: request.mode });
     return { ok: true, bytes: buffer, ...facts };
   } catch (error) {
     const code = codeOf(error) ?? '';
