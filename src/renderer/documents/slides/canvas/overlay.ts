@@ -113,6 +113,8 @@ export function pageTextsOf(
   };
 }
 
+export const UNNAMED_PAGE = 'Page';
+
 /** Pages that nobody has named are called "Page 1" in every language, so only their number is shown. */
 export function givenPageTitle(title = ''): string {
   return /^Page( \d+)?$/.test(title) ? '' : title;

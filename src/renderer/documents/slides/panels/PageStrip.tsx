@@ -6,7 +6,7 @@ import type { DrawingBackground } from '../../../../shared/drawing/drawingDocume
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { ActionMenu, addToast, IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
-import { givenPageTitle } from '../canvas/overlay.ts';
+import { givenPageTitle, UNNAMED_PAGE } from '../canvas/overlay.ts';
 import { describeSlideError } from '../errorWords.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -68,7 +68,9 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
 
   function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {
     const index = pages.findIndex(({ id }) => id === page.id);
-    const duplicate = () => void attempt(session.changePages({ operation: 'duplicate-page', pageId: page.id }));
+    const name = givenPageTitle(page.title);
+    const title = name ? t('documents.copyOf', { name }) : UNNAMED_PAGE;
+    const duplicate = () => void attempt(session.changePages({ operation: 'duplicate-page', pageId: page.id, title }));
     return [
       {
         entries: [

@@ -24,13 +24,18 @@ export function PageThumbnailTile({ page, number, pageSetup, isOpen, onOpen }: P
   const paper = `${width} ${height}`;
   const drawn = useStore(thumbnails.store, (pictures) => pictures[thumbnailKey(page, paper)]);
   const picture = page.thumbnailUrl ?? drawn;
+  // Every save of a new page makes its picture old. The last one stays until the next is stored, or the tile would blink.
+  const last = useRef<{ picture: string; paper: string } | null>(null);
+  if (picture) last.current = { picture, paper };
+  const shown = last.current?.paper === paper ? last.current.picture : undefined;
+  const isRenewedBySession = isOpen && shown !== undefined;
   // Only what is in sight: there may be hundreds of pages.
   useEffect(() => {
-    if (picture || !tile.current) return;
+    if (picture || isRenewedBySession || !tile.current) return;
     const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && thumbnails.request(page, paper));
     watcher.observe(tile.current);
     return () => watcher.disconnect();
-  }, [picture, page, paper, thumbnails]);
+  }, [picture, isRenewedBySession, page, paper, thumbnails]);
   return (
     <button
       ref={tile}
@@ -41,8 +46,8 @@ export function PageThumbnailTile({ page, number, pageSetup, isOpen, onOpen }: P
       aria-current={isOpen ? 'page' : undefined}
       onClick={onOpen}
     >
-      {picture ? (
-        <img src={picture} alt="" draggable={false} loading="lazy" />
+      {shown ? (
+        <img src={shown} alt="" draggable={false} loading="lazy" />
       ) : (
         <span>{`${number} · ${t('pages.previewStatus.none')}`}</span>
       )}

@@ -72,6 +72,13 @@ export function keyNameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): s
   return bracket ?? (isForeign ? /^Key([A-Z])$/.exec(code)?.[1] : undefined) ?? key;
 }
 
+function turnPage({ session }: Workspace, step: 1 | -1): void {
+  const { document } = session.store.getState();
+  const open = document?.pages.findIndex(({ id }) => id === document.activePageId) ?? 0;
+  const next = document?.pages[open + step];
+  if (next) void session.openPage(next.id);
+}
+
 /** Returns whether the key meant something. */
 function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   const { editor, surface, commands, session } = workspace;
@@ -103,6 +110,10 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     return run !== undefined;
   }
   if (altKey) return false;
+  if (key === 'PageDown' || key === 'PageUp') {
+    turnPage(workspace, key === 'PageDown' ? 1 : -1);
+    return true;
+  }
   if (key === 'Escape') editor.cancel();
   else if (key === ' ' && !isButton) editor.holdSpace(true);
   else if (key === 'Enter' && !isButton) editor.finish();
