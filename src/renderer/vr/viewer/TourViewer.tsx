@@ -187,6 +187,9 @@ export function TourViewer(props: TourViewerProps) {
           </div>
         )}
         {message && <p className={styles.message}>{message}</p>}
+        {!message && hasStarted && shownId !== sceneId && (
+          <div className={styles.loading} role="progressbar" aria-label={texts.loading} />
+        )}
         {panorama && hasStarted && (
           <ViewerOverlays
             panorama={panorama}

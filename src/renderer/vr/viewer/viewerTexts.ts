@@ -16,6 +16,7 @@ export interface ViewerTexts {
   soundOn: string;
   soundOff: string;
   options: string;
+  loading: string;
   noImage: string;
   imageFailed: string;
   noScenes: string;
@@ -54,6 +55,7 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
     soundOn: '소리 켜기',
     soundOff: '소리 끄기',
     options: '옵션',
+    loading: '파노라마를 불러오는 중',
     noImage: '이 장면에는 아직 파노라마가 없습니다.',
     imageFailed: '파노라마를 불러오지 못했습니다.',
     noScenes: '아직 장면이 없습니다.',
@@ -88,6 +90,7 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
     soundOn: 'Turn sound on',
     soundOff: 'Turn sound off',
     options: 'Options',
+    loading: 'Loading the panorama',
     noImage: 'This scene has no panorama yet.',
     imageFailed: 'Couldn’t load the panorama.',
     noScenes: 'There are no scenes yet.',
