@@ -12,7 +12,7 @@ const SOURCES = ['src', 'server', 'package-lock.json', 'vite.config.ts', 'script
 /** The page of exported and published tours, beside the program's own pages. */
 export const TOUR_VIEWER_FOLDER = 'dist-vr-viewer';
 /** The page behind guest links, which the server shows in any browser. */
-const GUEST_BOARD_FOLDER = 'dist-guest-board';
+export const GUEST_BOARD_FOLDER = 'dist-guest-board';
 /** They bring binaries of their own. */
 export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** What the program looks for in the folders around it. */

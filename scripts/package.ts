@@ -12,11 +12,39 @@ import {
   DESKTOP_PUBLIC_CONFIG_FILE_NAME,
 } from '../src/main/bootstrap/desktopPublicConfig.ts';
 import { readLocalEnvironment } from '../src/main/bootstrap/localEnvironment.ts';
-import { buildProgram, NATIVE_PACKAGES, root, TOUR_VIEWER_FOLDER } from './build.ts';
+import { buildProgram, GUEST_BOARD_FOLDER, NATIVE_PACKAGES, root, TOUR_VIEWER_FOLDER } from './build.ts';
 import { listFiles } from './files.ts';
 
 const platform = `${process.platform}-${process.arch}`;
 const windows = process.platform === 'win32';
+/** The program doesn't start without a server in its settings. The running local cloud replaces both values. */
+const LOCAL_CLOUD_CONFIG = {
+  SUPABASE_URL: 'https://local-cloud.invalid',
+  SUPABASE_ANON_KEY: 'sb_publishable_local_cloud',
+};
+const LOCAL_CLOUD_SOURCES = [
+  'cloud',
+  'server/shared',
+  'src/shared',
+  'src/desktop/application/systemFolders.ts',
+  'scripts/fullProduct.ts',
+  'scripts/localCloud.ts',
+  'scripts/startPackaged.ts',
+];
+const LOCAL_CLOUD_PACKAGES = [
+  '@electric-sql/pglite',
+  '@hocuspocus/server',
+  '@peculiar/x509',
+  'fflate',
+  'h264-mp4-encoder',
+  'lib0',
+  'postgres',
+  'reflect-metadata',
+  'uqr',
+  'ws',
+  'yjs',
+  'zod',
+];
 
 export interface PackageOptions {
   /** Where the folder and its archive are put. */
@@ -33,12 +61,9 @@ export async function packageProgram(
   options: PackageOptions = {},
 ): Promise<{ folder: string; archive: string | null }> {
   const { target = join(root, 'out'), version = packageFacts.version, env = process.env, feed, signingKey } = options;
-  const config = collectDesktopPublicConfig(env);
-  if (!config.SUPABASE_URL || !config.SUPABASE_ANON_KEY) {
-    throw new Error(
-      'An installed program needs a server: set SUPABASE_URL and SUPABASE_ANON_KEY, or put them into .env.',
-    );
-  }
+  const configured = collectDesktopPublicConfig(env);
+  const hasServer = Boolean(configured.SUPABASE_URL && configured.SUPABASE_ANON_KEY);
+  const config = hasServer ? configured : { ...configured, ...LOCAL_CLOUD_CONFIG };
   const name = `tarvexbrd-${version}-${platform}`;
   const folder = join(target, name);
   await rm(folder, { recursive: true, force: true });
@@ -61,7 +86,8 @@ export async function packageProgram(
     copyFile(process.execPath, join(folder, basename(process.execPath))),
     writeFile(join(folder, DESKTOP_PUBLIC_CONFIG_FILE_NAME), JSON.stringify(config, null, 2)),
     writeFile(join(folder, 'package.json'), JSON.stringify(facts, null, 2)),
-    writeLauncher(folder),
+    writeLauncher(folder, hasServer ? 'dist/main/main.js' : 'scripts/startPackaged.ts'),
+    hasServer ? undefined : addLocalCloud(built, folder),
   ]);
   return { folder, archive: signingKey ? await writeRelease({ folder, target, name, version, signingKey }) : null };
 }
@@ -76,15 +102,25 @@ async function keepSourceMaps(from: string, folder: string): Promise<void> {
   await Promise.all(maps.map((path) => copyFile(join(from, path), join(folder, basename(path)))));
 }
 
-async function writeLauncher(folder: string): Promise<void> {
+async function writeLauncher(folder: string, program: string): Promise<void> {
   const [file, text] = windows
-    ? ['tarvexbrd.cmd', '@"%~dp0node.exe" "%~dp0dist\\main\\main.js" %*\r\n']
-    : [
-        'tarvexbrd',
-        '#!/bin/sh\nhere=$(dirname "$(readlink -f "$0")")\nexec "$here/node" "$here/dist/main/main.js" "$@"\n',
-      ];
+    ? ['tarvexbrd.cmd', `@"%~dp0node.exe" "%~dp0${program.replaceAll('/', '\\')}" %*\r\n`]
+    : ['tarvexbrd', `#!/bin/sh\nhere=$(dirname "$(readlink -f "$0")")\nexec "$here/node" "$here/${program}" "$@"\n`];
   await writeFile(join(folder, file), text);
   await chmod(join(folder, file), 0o755);
+}
+
+/** The local cloud runs from its sources, which the runtime reads as they are. */
+async function addLocalCloud(built: string, folder: string): Promise<void> {
+  await Promise.all([
+    ...LOCAL_CLOUD_SOURCES.map((path) =>
+      cp(join(root, path), join(folder, path), { recursive: true, filter: (file) => !file.includes('.test.') }),
+    ),
+    cp(join(built, GUEST_BOARD_FOLDER), join(folder, 'dist', GUEST_BOARD_FOLDER), { recursive: true }),
+    ...(await withDependencies(LOCAL_CLOUD_PACKAGES)).map((path) =>
+      cp(join(root, path), join(folder, path), { recursive: true }),
+    ),
+  ]);
 }
 
 /** The packages' own folders and those of everything they need at run time, as far as they are for this computer. */
@@ -96,8 +132,9 @@ async function withDependencies(names: readonly string[]): Promise<string[]> {
     const text = await readFile(join(root, path, 'package.json'), 'utf8').catch(() => null);
     if (!text) return;
     found.add(path);
-    const { dependencies = {}, optionalDependencies = {} } = JSON.parse(text);
-    for (const dependency of Object.keys({ ...dependencies, ...optionalDependencies })) await add(dependency);
+    const { dependencies = {}, optionalDependencies = {}, peerDependencies = {} } = JSON.parse(text);
+    const needed = { ...dependencies, ...optionalDependencies, ...peerDependencies };
+    for (const dependency of Object.keys(needed)) await add(dependency);
   };
   for (const name of names) await add(name);
   return [...found];

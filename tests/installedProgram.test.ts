@@ -61,8 +61,8 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-function start() {
-  const program = spawn(join(installed, 'tarvexbrd'), { env, stdio: ['ignore', 'pipe', 'pipe'] });
+function start(folder = installed) {
+  const program = spawn(join(folder, 'tarvexbrd'), { env, stdio: ['ignore', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [program.stdout, program.stderr]) {
     stream.setEncoding('utf8').on('data', (text: string) => {
@@ -129,4 +129,12 @@ it('replaces itself at launch and comes back as the new version', async () => {
     const runs = readFileSync(join(logs, 'startup-timing.log'), 'utf8').trim().split('\n');
     expect(JSON.parse(runs.at(-1) ?? '')).toMatchObject({ app: NEW_VERSION, packaged: true, end: 'quit' });
   }, PATIENT);
+});
+
+it('brings the local cloud with it when it was packaged without a server', async () => {
+  const release = await packageProgram({ target: join(folder, 'trial'), env: {} });
+  const { program, exited, output } = start(release.folder);
+  await vi.waitFor(() => expect(output()).toContain('[Supabase] 연결 성공'), PATIENT);
+  program.kill('SIGTERM');
+  expect(await exited).toEqual([0, null]);
 });

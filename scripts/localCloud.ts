@@ -1,0 +1,10 @@
+import { join } from 'node:path';
+import { ensureLocalCloud } from '../cloud/life.ts';
+import { systemFolder } from '../src/desktop/application/systemFolders.ts';
+import { FULL_PRODUCT } from './fullProduct.ts';
+
+/** Starts the local cloud if it isn't running, and puts its addresses into the environment, where the program reads them. */
+export async function startLocalCloud(): Promise<void> {
+  const cloud = await ensureLocalCloud({ folder: join(systemFolder('appData'), 'tarvexbrd-cloud') });
+  Object.assign(process.env, { ...FULL_PRODUCT, ...process.env, ...cloud });
+}
