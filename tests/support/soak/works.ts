@@ -38,8 +38,11 @@ export async function openBoard(page: Page, boardId: string): Promise<void> {
   await page.locator('[data-board-canvas]').waitFor();
 }
 
+/** After several failed saves in a row, the program waits up to a minute before the next one. */
+const SAVE_LIMIT_MS = 300_000;
+
 async function waitUntilBoardIsSaved(page: Page): Promise<void> {
-  await page.getByText('저장됨', { exact: true }).first().waitFor();
+  await page.getByText('저장됨', { exact: true }).first().waitFor({ timeout: SAVE_LIMIT_MS });
 }
 
 /** Where a click hits nothing but the board. */
