@@ -14,3 +14,8 @@ export function folderNameOf(folder: ProjectRecord): string {
 export function teamNameOf(folder: ProjectRecord | undefined): string {
   return folder?.organizationName || i18n.t('common:boardList.ownerTeamNoName');
 }
+
+/** Every team has a folder with the same name, so the team is named too. */
+export function folderWithTeam(folder: ProjectRecord): string {
+  return folder.organizationId ? `${teamNameOf(folder)} / ${folderNameOf(folder)}` : folderNameOf(folder);
+}

@@ -4,7 +4,7 @@ import { i18n } from '../locales/index.ts';
 import { openPage } from '../platform/pages/navigation.ts';
 import { addSearchSource, matchesQuery, type SearchSource } from '../platform/search/search.ts';
 import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
-import { folderNameOf } from './folderNames.ts';
+import { folderWithTeam } from './folderNames.ts';
 import { projects } from './index.ts';
 import { beginProjects, leaveAccount } from './lifetime.ts';
 import { useLocalProjectMigration } from './sync/localMigration.ts';
@@ -32,7 +32,7 @@ function projectSource(): SearchSource {
       await i18n.loadNamespaces('tools');
       return projects.store
         .getState()
-        .projects.flatMap((folder) => folder.boards.map((board) => ({ ...board, detail: folderNameOf(folder) })))
+        .projects.flatMap((folder) => folder.boards.map((board) => ({ ...board, detail: folderWithTeam(folder) })))
         .filter(({ name }) => matchesQuery(name, query))
         .map(({ id, name, detail }) => ({
           id,

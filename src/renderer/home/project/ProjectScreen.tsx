@@ -9,7 +9,7 @@ import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems, projectRightsOf } from '../../project/access/editRights.ts';
 import { toggleStar } from '../../project/commands/projectCommands.ts';
-import { folderNameOf } from '../../project/folderNames.ts';
+import { folderWithTeam } from '../../project/folderNames.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf, type ProjectItem } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -61,7 +61,7 @@ function Project({ item }: { item: ProjectItem }) {
         <nav className={styles.way} aria-label={t('boardList.places')}>
           <a href={pageLink('home')}>{t('boardList.all')}</a>
           <ChevronRight size={14} strokeWidth={1.6} aria-hidden />
-          <a href={pageLink('home', { in: folder.id })}>{folderNameOf(folder)}</a>
+          <a href={pageLink('home', { in: folder.id })}>{folderWithTeam(folder)}</a>
         </nav>
         <div className={styles.title}>
           {isRenaming ? (
