@@ -1,10 +1,12 @@
 /** The program's pages, answered on the loopback address for this run's browser alone. */
+
+import { readFile } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { createDevelopmentServer } from './developmentServer.ts';
 import { http } from './http.ts';
-import { answerFromPages } from './pageFiles.ts';
+import { answerFromPages, pageFilePath } from './pageFiles.ts';
 import type { RequestGuard } from './requestGuard.ts';
 
 /** Windows open on an empty page of ours, before anything is known of what they will show. */
@@ -45,6 +47,9 @@ export async function startPageServer(parts: PageServerParts): Promise<PageServe
   const { pagesFolder, guard, bridge } = parts;
   const headers = new Map(Object.entries({ ...COMMON_HEADERS, ...parts.headers }));
   const development = parts.developmentServer ? createDevelopmentServer(parts.developmentServer) : null;
+  // Read before the browser asks for it: by then this process is busy with everything that the program opens.
+  const firstFile = development || !parts.firstPage ? null : pageFilePath(pagesFolder, parts.firstPage);
+  const firstPage = firstFile && readFile(firstFile).catch(() => null);
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const url = request.url ?? '/';
@@ -57,7 +62,18 @@ export async function startPageServer(parts: PageServerParts): Promise<PageServe
     else if (url.startsWith(BRIDGE_PATH)) bridge.answerBlockingCall(request, response);
     else if (await parts.answerOther(request, response)) return;
     else if (development) development.answer(request, response);
-    else await answerFromPages(pagesFolder, request, response);
+    else if (url !== parts.firstPage || !(await answerFirst(response))) {
+      await answerFromPages(pagesFolder, request, response);
+    }
+  }
+
+  async function answerFirst(response: ServerResponse): Promise<boolean> {
+    const content = await firstPage;
+    if (!content) return false;
+    response.setHeader('Content-Type', 'text/html; charset=utf-8');
+    response.setHeader('Cache-Control', 'no-cache');
+    response.end(content);
+    return true;
   }
 
   const server = http.createServer((request, response) => {
