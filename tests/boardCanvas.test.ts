@@ -346,7 +346,8 @@ test('a new table takes what is typed, letters that are tools and composed Hangu
   await page.keyboard.press('b');
   await page.mouse.click(700, 450);
   await page.keyboard.type('terrazzo');
-  await page.keyboard.press('Tab');
+  // Typing over a cell and leaving it with an arrow key works as in spreadsheets.
+  await page.keyboard.press('ArrowRight');
   const session = await page.context().newCDPSession(page);
   for (const text of ['ㅂ', '바', '박'])
     await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type KeyboardEvent as ReactKeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
@@ -25,6 +25,8 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
   const { t } = useTranslation('canvas');
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
+  /** As in spreadsheets: arrow keys leave a cell whose text was just typed over, until the text is clicked. */
+  const arrowsLeave = useRef(false);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
@@ -46,6 +48,7 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
       editor.value = isWaiting ? '' : stored;
       if (!isMoved) editor.select();
     }
+    arrowsLeave.current = isTyped.current;
     isTyped.current = false;
     const save = (next: string) => latest.current.onChange({ action: 'change-cells', payload: { text: next } });
     const target = { read: () => editor.value, show: (next: string) => showText(editor, next), save };
@@ -68,6 +71,9 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
         data-own-pointer={isWaiting ? undefined : true}
         {...{ [WAITING_FIELD]: isWaiting || undefined }}
         onChange={write}
+        onPointerDown={() => {
+          arrowsLeave.current = false;
+        }}
         onCompositionStart={() => {
           isComposing.current = true;
         }}
@@ -79,6 +85,12 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
           if (isWaiting && !isLetter(event.nativeEvent)) return;
           event.stopPropagation();
           if (isWaiting) return;
+          const arrow = arrowsLeave.current && !event.nativeEvent.isComposing ? arrowOf(event) : undefined;
+          if (arrow) {
+            event.preventDefault();
+            onChange({ action: arrow });
+            return;
+          }
           const command = tableKeyCommand(event);
           if (!command) return;
           event.preventDefault();
@@ -88,6 +100,13 @@ export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: Ce
       />
     </div>
   );
+}
+
+const ARROWS = { ArrowLeft: 'left', ArrowRight: 'right', ArrowUp: 'up', ArrowDown: 'down' } as const;
+
+function arrowOf({ key, shiftKey, ctrlKey, metaKey, altKey }: ReactKeyboardEvent) {
+  if (shiftKey || ctrlKey || metaKey || altKey || !Object.hasOwn(ARROWS, key)) return undefined;
+  return ARROWS[key as keyof typeof ARROWS];
 }
 
 function showText(field: HTMLTextAreaElement, text: string): void {
