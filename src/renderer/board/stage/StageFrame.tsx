@@ -8,12 +8,14 @@ import styles from './StageFrame.module.css';
 interface StageFrameProps {
   title: string;
   onClose: () => void;
+  /** Runs on Enter, unless one of the buttons above or below the picture has the focus. */
+  onConfirm?: () => void;
   /** Stands below the picture. */
   tools?: ReactNode;
   children: ReactNode;
 }
 
-export function StageFrame({ title, onClose, tools, children }: StageFrameProps) {
+export function StageFrame({ title, onClose, onConfirm, tools, children }: StageFrameProps) {
   const { t } = useTranslation();
   const frame = useRef<HTMLElement>(null);
   useEscape(true, onClose);
@@ -27,7 +29,11 @@ export function StageFrame({ title, onClose, tools, children }: StageFrameProps)
       aria-label={title}
       data-own-pointer
       // What is done here is not meant for the board behind it.
-      onKeyDown={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        const isOnButton = event.target instanceof Element && event.target.closest('header, footer');
+        if (event.key === 'Enter' && onConfirm && !isOnButton) onConfirm();
+      }}
       onWheel={(event) => event.stopPropagation()}
       onPaste={(event) => event.stopPropagation()}
     >

@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { Button, Message } from '../../../ui/index.ts';
+import type { BoardAssets } from '../../assets/boardAssets.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
 import { tellBoard } from '../../canvas/notices.ts';
 import { RegionPicker } from '../../stage/RegionPicker.tsx';
@@ -11,8 +12,10 @@ import { cropPicture } from './cropPicture.ts';
 import { shownRegion } from './cropRect.ts';
 import { closeCrop } from './cropRequest.ts';
 import { drawPicture } from './drawPicture.ts';
-import { pictureOf } from './pictureOf.ts';
-import { readPicture } from './readPicture.ts';
+import { type NodePicture, pictureOf } from './pictureOf.ts';
+
+/** More pixels than a window shows would only take longer to open. */
+const PREVIEW_SIDE = 2048;
 
 /** Chooses the part of a picture that its node will show. */
 export function CropStage({ nodeId }: { nodeId: string }) {
@@ -22,20 +25,20 @@ export function CropStage({ nodeId }: { nodeId: string }) {
   const [picture, setPicture] = useState<HTMLImageElement | 'missing' | null>(null);
   const [region, setRegion] = useState<Region | null>(null);
   const [isCropping, setCropping] = useState(false);
+  const firstRegion = useRef<Region>(null);
 
   useEffect(() => {
     let address = '';
     let isOpen = true;
     async function load(): Promise<void> {
       if (!item) return;
-      const image = await readPicture(canvas.assets, pictureOf(item.node).assetId);
-      address = URL.createObjectURL(await drawPicture(image, pictureOf(item.node).turns).convertToBlob());
-      image.close();
+      address = URL.createObjectURL(await readPreview(canvas.assets, pictureOf(item.node)));
       const shown = Object.assign(new Image(), { src: address });
       await shown.decode();
       if (!isOpen) return;
       setPicture(shown);
-      setRegion(shownRegion(item, { width: shown.naturalWidth, height: shown.naturalHeight }));
+      firstRegion.current = shownRegion(item, { width: shown.naturalWidth, height: shown.naturalHeight });
+      setRegion(firstRegion.current);
     }
     load().catch((error) => {
       console.warn('[board] a picture could not be opened for cropping:', messageOf(error));
@@ -48,6 +51,8 @@ export function CropStage({ nodeId }: { nodeId: string }) {
   }, [canvas, item]);
 
   async function crop(wanted: Region): Promise<void> {
+    // Storing the same picture again would only cost quality.
+    if (wanted === firstRegion.current) return closeCrop();
     setCropping(true);
     try {
       await cropPicture(canvas, nodeId, wanted);
@@ -68,11 +73,29 @@ export function CropStage({ nodeId }: { nodeId: string }) {
     </>
   );
   return (
-    <StageFrame title={t('picture.crop')} tools={tools} onClose={closeCrop}>
+    <StageFrame
+      title={t('picture.crop')}
+      tools={tools}
+      onClose={closeCrop}
+      onConfirm={() => {
+        if (region && !isCropping) void crop(region);
+      }}
+    >
       {picture === 'missing' && <Message title={t('picture.missing')} />}
       {region && picture && picture !== 'missing' && (
         <RegionPicker picture={picture} region={region} label={t('picture.cropArea')} onChange={setRegion} />
       )}
     </StageFrame>
   );
+}
+
+async function readPreview(assets: BoardAssets, { assetId, turns }: NodePicture): Promise<Blob> {
+  const address = assetId && (await assets.loadAsset(assetId, PREVIEW_SIDE));
+  if (!address) throw codedError('picture_missing');
+  const preview = await (await fetch(address)).blob();
+  if (!turns) return preview;
+  const image = await createImageBitmap(preview);
+  const turned = drawPicture(image, turns);
+  image.close();
+  return turned.convertToBlob();
 }
