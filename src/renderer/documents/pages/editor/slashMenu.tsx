@@ -30,12 +30,19 @@ export function insertItems(editor: PageEditorCore): Item[] {
 
 function editorItems(editor: PageEditorCore): Item[] {
   const { image } = editor.dictionary.slash_menu;
-  return getDefaultReactSlashMenuItems(editor).flatMap((item) =>
-    // Opens the choice of a file at once: a page cannot show images from other addresses.
-    item.title === image.title
-      ? [{ ...item, onItemClick: () => choosePictureFor(editor) }, inlineImageItem(editor, image.group)]
-      : item,
-  );
+  return getDefaultReactSlashMenuItems(editor)
+    .map(withUsualShortcut)
+    .flatMap((item) =>
+      // Opens the choice of a file at once: a page cannot show images from other addresses.
+      item.title === image.title
+        ? [{ ...item, onItemClick: () => choosePictureFor(editor) }, inlineImageItem(editor, image.group)]
+        : item,
+    );
+}
+
+/** The editor writes "Ctrl-Alt-1" where the other menus of the program write "Ctrl+Alt+1". */
+function withUsualShortcut<SomeItem extends Item>(item: SomeItem): SomeItem {
+  return item.badge ? { ...item, badge: item.badge.replaceAll('-', '+') } : item;
 }
 
 function inlineImageItem(editor: PageEditorCore, group: string): Item {
