@@ -198,7 +198,7 @@ const canvas: English<typeof korean> = {
     progressImages: 'Loading images',
     progressCapturing: 'Rendering page {{page}} of {{total}}',
     progressSaving: 'Saving',
-    failedEmpty: 'There are no frames to export.',
+    failedEmpty: 'There are no frames to export. On the board, draw a frame around what you want to export.',
     failedSave: 'Couldn’t save the file. Try another location.',
     failedCapture: 'Some images didn’t load, so nothing was exported. Check your internet connection and try again.',
     done: 'Frames exported.',

@@ -193,7 +193,7 @@ const canvas = {
     progressImages: '이미지 불러오는 중',
     progressCapturing: '{{total}}페이지 중 {{page}}페이지 만드는 중',
     progressSaving: '저장 중',
-    failedEmpty: '내보낼 프레임이 없어요.',
+    failedEmpty: '내보낼 프레임이 없어요. 보드에서 프레임 도구로 내보낼 부분을 감싸 주세요.',
     failedSave: '파일을 저장하지 못했어요. 다른 위치를 선택해 주세요.',
     failedCapture: '불러오지 못한 이미지가 있어 내보내지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
     done: '프레임을 내보냈어요.',
