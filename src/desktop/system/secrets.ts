@@ -42,7 +42,11 @@ export function createSecrets({
       (found) => {
         key = found;
       },
-      (error: Error) => console.warn('[secrets] Nothing secret is kept in this run:', error.message),
+      (error: Error) =>
+        console.warn(
+          '[secrets] You will have to sign in again after a restart. Without a keyring, set TARVEXBRD_SECRETS_KEYFILE.',
+          error.message,
+        ),
     );
     await Promise.race([fetched, setTimeout(KEY_WAIT_MS, undefined, { ref: false })]);
   }
