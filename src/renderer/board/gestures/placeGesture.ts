@@ -55,7 +55,10 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
         const { zoom } = canvas.viewport.get();
         const created = area ? create(area, { travel, zoom }) : create(start, { zoom });
         const { node, write = false, merge } = created;
-        addNode(canvas, area ? drawnInto(node, area) : placedAt(created, start), write, merge);
+        const placed = area ? drawnInto(node, area) : placedAt(created, start);
+        // Frames are often larger than the window, and their name would be typed out of sight.
+        if (!area && node.type === 'frameNode') canvas.viewport.show({ ...placed.position, ...sizeOf(placed) });
+        addNode(canvas, placed, write, merge);
         canvas.setTool(SELECT_TOOL);
         if (write) canvas.write(node.id);
       },
