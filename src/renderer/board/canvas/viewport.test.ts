@@ -79,3 +79,14 @@ test('the wheel pushes the board, and with Ctrl keeps the place under the pointe
   expect(paces).toEqual(paces.toSorted((first, second) => second - first));
   expect([turn({ deltaY: 0 }), applyWheelViewport(new WheelEvent('wheel', { deltaY: 1 }))]).toEqual([false, false]);
 });
+
+test.each([
+  ['moves no further than needed', { x: 900, y: 0, width: 200, height: 100 }, { x: -112, y: 12, zoom: 1 }],
+  ['zooms out for what would lie under the toolbars', { x: 0, y: 0, width: 950, height: 100 }, { zoom: 900 / 1045 }],
+])('showing new nodes %s', (_case, content, expected) => {
+  const control = createViewportControl();
+  control.setFrame({ x: 0, y: 0, width: 1000, height: 600 });
+  control.show(content, 12);
+  const { zoom, ...place } = control.get();
+  expect({ ...place, zoom }).toMatchObject({ ...expected, zoom: expect.closeTo(expected.zoom) });
+});
