@@ -20,17 +20,3 @@ test('the first page comes with its window, and can be loaded anew', async () =>
     ]);
   }
 });
-
-test('a window opened beside the first page outlives it, and does not stop later windows when it hangs', async () => {
-  const [first] = desktop.windows.all();
-  await first?.page.load(FIRST.path, FIRST.query);
-  const main = await desktop.open();
-  first?.destroy();
-  expect(await main.page.evaluate('[typeof transport.invoke, crossOriginIsolated]')).toEqual(['function', true]);
-
-  const later = await desktop.open();
-  main.page.evaluate('for (;;);').catch(() => {
-    // It never answers.
-  });
-  expect(await later.page.evaluate('document.title')).toBe('Test');
-});

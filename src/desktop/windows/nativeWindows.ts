@@ -51,13 +51,10 @@ export function isBlankPage(url: string): boolean {
 export function createNativeWindows({
   browser: { protocol, openWindow },
   headless,
-  hasSplash,
   onPopup,
 }: {
   browser: Browser;
   headless: boolean;
-  /** The first window shows a page without a bridge, until another window takes its place. */
-  hasSplash: boolean;
   /** A page tried to open a window. */
   onPopup(openerTargetId: string, url: string): void;
 }): NativeWindows {
@@ -116,8 +113,6 @@ export function createNativeWindows({
     lastId += 1;
     const id = lastId;
     const opener = await findOpener();
-    // Starting a process for its page would take a tenth of the program's start.
-    const sharesProcess = hasSplash && opener === (await first).session;
     return new Promise((resolve) => {
       if (!opener) {
         requestFromOutside(id, size, resolve);
@@ -125,7 +120,7 @@ export function createNativeWindows({
       }
       const address = `${EMPTY_PAGE}#${id}`;
       fromPages.set(address, resolve);
-      const expression = openExpression(address, size, { hidden, sharesProcess });
+      const expression = openExpression(address, size, hidden);
       dismiss(opener.send('Runtime.evaluate', { expression, userGesture: true }));
       // The page may have begun to hang since it answered. Should its window still come, nobody expects it any more.
       setTimeout(() => {

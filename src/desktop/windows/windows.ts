@@ -48,7 +48,7 @@ export function createWindows({
       const filter = [{ type: 'page' }, { type: 'other' }];
       const discovering = protocol.send('Target.setDiscoverTargets', { discover: true, filter });
       const gate = createNavigationGate(protocol, firstPage);
-      const natives = createNativeWindows({ browser, headless, hasSplash: firstPage !== undefined, onPopup });
+      const natives = createNativeWindows({ browser, headless, onPopup });
       await Promise.all([discovering, gate.ready, natives.ready]);
       connected = { protocol, gate, natives, fileChooser };
       browser.ended.then(() => {
