@@ -14,6 +14,7 @@ const ROUNDS = 3;
 const NUDGES = 4;
 /** Longer than the program waits before it saves an edit. */
 const SAVED_MS = 4_000;
+const LONGEST_WAIT_MS = 180_000;
 
 export async function measureBoardSizes(): Promise<Measured[]> {
   const cloud = await startLocalCloud();
@@ -22,6 +23,8 @@ export async function measureBoardSizes(): Promise<Measured[]> {
   const { userId } = await signUp(program, account);
   const page = await program.page('main');
   await page.setViewportSize({ width: 1400, height: 900 });
+  // On a busy computer, a large board may take longer than the 30 seconds that Playwright waits by itself.
+  page.setDefaultTimeout(LONGEST_WAIT_MS);
   await program.invoke('project:create-catalog', {
     expectedUserId: userId,
     projectId: 'proj_default',
@@ -83,7 +86,7 @@ async function openBoard(page: Page, board: string): Promise<number> {
     await page.evaluate((id) => {
       location.hash = `#/board?id=${id}`;
     }, board);
-    await page.locator('[data-board-canvas]').waitFor();
+    await page.locator('.react-flow__node').first().waitFor();
     await page.waitForTimeout(SAVED_MS);
   });
 }

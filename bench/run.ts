@@ -1,4 +1,5 @@
 /** `npm run bench` measures everything, `npm run bench -- start board` only what is named. */
+import { spawnSync } from 'node:child_process';
 import { measureApart } from './apart.ts';
 import { measureAssets } from './assets.ts';
 import { measureBoardFrames } from './boardFrames.ts';
@@ -7,6 +8,7 @@ import { measureBridge } from './bridge.ts';
 import { measureBrushing } from './brushing/measureBrushing.ts';
 import { measureCsvImport } from './csvImport.ts';
 import { measureDrawings } from './drawings.ts';
+import { measureDroppedPhotographs } from './droppedPhotographs.ts';
 import { measureFileTransfers } from './fileTransfers.ts';
 import { measurePainting } from './imageEditor/measurePainting.ts';
 import { measureManyProjects } from './manyProjects.ts';
@@ -36,7 +38,10 @@ const BENCHMARKS: Record<string, [title: string, measure: () => Promise<Measured
   ],
   pauses: [
     'The longest pause of the main process, beside one that nobody notices',
-    () => measureApart(new URL('./mainProcessPauses.ts', import.meta.url)),
+    async () => [
+      ...(await measureApart(new URL('./mainProcessPauses.ts', import.meta.url))),
+      ...(await measureDroppedPhotographs()),
+    ],
   ],
   transfers: ['A file of 1 GiB to the file library and back, beside hashing and streaming it', measureFileTransfers],
   tours: ['Tours, beside the bare image library', measureTours],
@@ -63,7 +68,17 @@ if (unknown.length > 0) {
   console.error(`Unknown: ${unknown.join(', ')}. There are: ${Object.keys(BENCHMARKS).join(', ')}`);
   process.exit(1);
 }
-for (const [name, [title, measure]] of Object.entries(BENCHMARKS)) {
-  if (chosen.length === 0 || chosen.includes(name)) printTable(title, await measure());
+const names = chosen.length ? chosen : Object.keys(BENCHMARKS);
+const single = names.length === 1 && BENCHMARKS[`${names[0]}`];
+if (single) {
+  const [title, measure] = single;
+  printTable(title, await measure());
+  process.exit(0);
 }
-process.exit(0);
+// Each has a process of its own. Otherwise, it would pay for the garbage of the ones before, and a failure would end all.
+const failed = names.filter((name) => {
+  const { status } = spawnSync(process.execPath, [import.meta.filename, name], { stdio: 'inherit' });
+  return status !== 0;
+});
+if (failed.length) console.error(`\nFailed: ${failed.join(', ')}`);
+process.exit(failed.length ? 1 : 0);

@@ -1,3 +1,6 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+
 /** One line of the report. Only the ratio can be compared between computers and days. */
 export interface Measured {
   what: string;
@@ -30,7 +33,12 @@ export function median(values: readonly number[]): number {
   return [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }
 
+setFlagsFromString('--expose-gc');
+const collectGarbage = runInNewContext('gc') as () => void;
+
+/** Starts without garbage: that of the program's own work would otherwise be charged to its reference, or the reverse. */
 export async function timed(work: () => Promise<unknown> | unknown): Promise<number> {
+  collectGarbage();
   const start = performance.now();
   await work();
   return performance.now() - start;

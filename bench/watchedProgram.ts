@@ -1,0 +1,47 @@
+/** The real program on an empty board. It writes down for how long its main process did nothing else. */
+import { chmod, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Page } from 'playwright-core';
+import { makeTestFolder } from '../src/desktop/testFolders.ts';
+import { pause } from '../src/shared/async/pause.ts';
+import { type Program, signUp, startProgram } from '../tests/support/program.ts';
+
+const SETTLING_MS = 10_000;
+export const PATIENCE = { timeout: 180_000 };
+
+export interface WatchedProgram {
+  program: Program;
+  page: Page;
+  folder: string;
+  /** The longest pause of the main process during the work, in milliseconds. */
+  longestPause(work: () => Promise<unknown>): Promise<number>;
+}
+
+export async function startWatchedProgram(): Promise<WatchedProgram> {
+  const folder = makeTestFolder('tarvexbrd-watched');
+  // As root, the browser runs as another user, who has to read the dropped files.
+  await chmod(folder, 0o755);
+  const pauses = join(folder, 'pauses.txt');
+  await writeFile(pauses, '');
+  const watcher = pathToFileURL(join(import.meta.dirname, 'pauseWatcher.ts'));
+  const program = await startProgram({ env: { NODE_OPTIONS: `--import ${watcher}`, BENCH_PAUSES: pauses } });
+  const page = await program.page('main');
+  await signUp(program, { email: 'watched@example.com', password: 'correct horse 1' });
+  await page.getByRole('button', { name: '건너뛰기' }).click(PATIENCE);
+  await page.getByRole('button', { name: '새 프로젝트' }).first().click(PATIENCE);
+  await page.locator('[data-board-canvas]').waitFor(PATIENCE);
+  // Otherwise, the garbage collection that follows the start would be charged to the first file.
+  await pause(SETTLING_MS);
+  return {
+    program,
+    page,
+    folder,
+    async longestPause(work) {
+      await writeFile(pauses, '');
+      await work();
+      const lines = (await readFile(pauses, 'utf8')).split('\n');
+      return Math.max(0, ...lines.map(Number));
+    },
+  };
+}
