@@ -171,7 +171,11 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
         onRetry={() => void syncSupabaseProjects()}
         skeleton={layout.value === 'grid' ? <SkeletonTiles {...CARD_SHAPE} /> : <SkeletonRows />}
         isEmpty={items.length === 0}
-        empty={<EmptyState place={place}>{create}</EmptyState>}
+        empty={
+          <EmptyState place={place} isOfTeam={Boolean(folder?.organizationId)}>
+            {create}
+          </EmptyState>
+        }
       >
         <ProjectList items={items} layout={layout.value} label={title} scroller={scroller} />
       </ListState>
@@ -179,14 +183,19 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
   );
 }
 
-function EmptyState({ place, children }: { place: ListPlace; children: ReactNode }) {
+function EmptyState({ place, isOfTeam, children }: { place: ListPlace; isOfTeam: boolean; children: ReactNode }) {
   const { t } = useTranslation();
   if (place.kind === 'starred') {
     return <Message icon={Star} title={t('boardList.emptyStarred')} detail={t('boardList.emptyStarredDetail')} />;
   }
   if (place.kind === 'folder') {
     return (
-      <Message icon={FolderOpen} title={t('boardList.emptyFolder')} detail={t('boardList.emptyFolderDetail')}>
+      <Message
+        icon={FolderOpen}
+        title={t('boardList.emptyFolder')}
+        // Private projects can't be moved into a team.
+        detail={t(isOfTeam ? 'boardList.emptyTeamFolderDetail' : 'boardList.emptyFolderDetail')}
+      >
         {children}
       </Message>
     );

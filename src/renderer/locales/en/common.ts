@@ -159,6 +159,7 @@ const common: English<typeof korean> = {
     emptyStarredDetail: 'Star a project to find it here.',
     emptyFolder: 'This folder is empty',
     emptyFolderDetail: 'Create a project here, or move one here from its menu.',
+    emptyTeamFolderDetail: 'Projects you create here belong to the team.',
     ownerTeamNoName: 'Team',
     where: { own: 'My projects', shared: 'Shared with me', guest: 'Guest projects' },
     here_one: '{{count}} person here now',

@@ -156,6 +156,7 @@ const common = {
     emptyStarredDetail: '프로젝트의 별표를 누르면 여기에 모여요.',
     emptyFolder: '이 폴더는 비어 있어요',
     emptyFolderDetail: '새로 만들거나, 다른 프로젝트를 메뉴에서 이 폴더로 옮겨 보세요.',
+    emptyTeamFolderDetail: '여기에서 만든 프로젝트는 팀 프로젝트가 돼요.',
     ownerTeamNoName: '팀',
     where: { own: '내 프로젝트', shared: '공유받은 프로젝트', guest: '게스트 프로젝트' },
     here_other: '지금 {{count}}명이 보고 있어요',
