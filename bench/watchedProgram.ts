@@ -10,7 +10,7 @@ import { type Program, signUp, startProgram } from '../tests/support/program.ts'
 const SETTLING_MS = 10_000;
 export const PATIENCE = { timeout: 180_000 };
 
-export interface WatchedProgram {
+interface WatchedProgram {
   program: Program;
   page: Page;
   folder: string;
