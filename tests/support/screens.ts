@@ -52,6 +52,8 @@ export async function openProgramFor(
 /** The window loads a new page when its account leaves, and that can cut off the call's answer. */
 export async function signOut(program: Program): Promise<void> {
   const page = await program.page('main');
+  // On a busy computer, the first screen can be there before its page has loaded, and that event would be taken for the next.
+  await page.waitForLoadState();
   const reloaded = page.waitForEvent('load');
   await program.invoke('auth:signout').catch(() => undefined);
   await reloaded;
