@@ -23,13 +23,15 @@ interface OpenedDocumentProps {
   name: string;
   /** What an imported file lost. */
   left: NewContent['left'];
+  isStoredPicture: boolean;
   place: EditorPlace;
   isReadOnly: boolean;
   /** The address of the way back. */
   back: string;
 }
 
-export function OpenedDocument({ session, name, left, place, isReadOnly, back }: OpenedDocumentProps) {
+export function OpenedDocument(props: OpenedDocumentProps) {
+  const { session, name, left, isStoredPicture, place, isReadOnly, back } = props;
   const { t } = useTranslation('imageEditor');
   const [isNew, setNew] = useState(false);
   const hasTypeface = useTypeface();
@@ -75,7 +77,7 @@ export function OpenedDocument({ session, name, left, place, isReadOnly, back }:
         isReadOnly={isReadOnly}
         start={
           <>
-            <WayBack to={back} session={session} isReadOnly={isReadOnly} />
+            <WayBack to={back} session={session} isStoredPicture={isStoredPicture} isReadOnly={isReadOnly} />
             <span className={styles.title} title={title}>
               {title}
             </span>
@@ -99,13 +101,16 @@ export function OpenedDocument({ session, name, left, place, isReadOnly, back }:
 interface WayBackProps {
   to: string;
   session: ImageDocSession;
+  isStoredPicture: boolean;
   isReadOnly: boolean;
 }
 
 /** Changes are safe on this computer, but the board shows only what was saved. */
-function WayBack({ to, session, isReadOnly }: WayBackProps) {
+function WayBack({ to, session, isStoredPicture, isReadOnly }: WayBackProps) {
   const { t } = useTranslation('imageEditor');
-  const { status } = useStore(session.state);
+  const { status, errorCode } = useStore(session.state);
+  const isEdited = useStore(session.editor.state, ({ revision }) => revision > 0);
+  const hasNothingToSave = isStoredPicture && !isEdited && errorCode === null;
   const [isAsking, setAsking] = useState(false);
   const leave = () => location.assign(to);
   return (
@@ -116,7 +121,7 @@ function WayBack({ to, session, isReadOnly }: WayBackProps) {
           href={to}
           aria-label={t('backToBoard')}
           onClick={(event) => {
-            if (status !== 'unsaved' || isReadOnly) return;
+            if (status !== 'unsaved' || isReadOnly || hasNothingToSave) return;
             event.preventDefault();
             setAsking(true);
           }}

@@ -29,6 +29,7 @@ export type DocumentOpening =
       session: ImageDocSession;
       name: string;
       left: NewContent['left'];
+      isStoredPicture: boolean;
       /** The `OpenRequest` that made the document. */
       request: string | null;
     };
@@ -46,6 +47,8 @@ interface OpenedSession {
   session: ImageDocSession;
   name: string;
   left: NewContent['left'];
+  /** The document was made from a picture that is stored already, so nothing is lost until somebody edits it. */
+  isStoredPicture: boolean;
 }
 
 /**
@@ -138,10 +141,11 @@ async function openAny({ request, docId, shown, options, onProgress }: Opening):
   if (request) {
     const { doc, canvases, name, left, besideNodeId } = await readRequest(request, onProgress);
     Object.assign(shown, { besideNodeId, label: name });
-    return { session: openNewDocument(doc, canvases, options(name)), name, left };
+    const session = openNewDocument(doc, canvases, options(name));
+    return { session, name, left, isStoredPicture: request.kind === 'picture' };
   }
   const session = await openSavedDocument(docId ?? '', options(shown.label));
-  return session && { session, name: shown.label, left: null };
+  return session && { session, name: shown.label, left: null, isStoredPicture: false };
 }
 
 function optionsFor(
