@@ -10,6 +10,7 @@ import { IMAGE_EDITOR_TOOLS } from '../imageEditor/ai/editorTools.ts';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { FileViewer } from '../library/files/FileViewer.tsx';
 import { useFileTransfers } from '../library/files/transfers.ts';
+import { useDocumentSearch } from '../library/materials/useDocumentSearch.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
 import { usePlace } from '../platform/pages/navigation.ts';
@@ -47,6 +48,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   useAccountProjects();
   useAccountJobs();
   useLibraryRequests();
+  useDocumentSearch();
   useFileTransfers(user.id);
   return (
     <HelpGuideProvider userId={user.id}>

@@ -1,36 +1,19 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { z } from 'zod';
-import { type LibraryFile, type LibrarySpace, librarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
+import type { LibraryFile, LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
-import { textOf } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
-import { rememberHomeProject } from '../../project/access/homeProject.ts';
 import { ListState, Message, SegmentedControl, Select } from '../../ui/index.ts';
 import { DocumentBrowser } from '../materials/DocumentBrowser.tsx';
 import { CopyFilesDialog } from './CopyFilesDialog.tsx';
 import { FileBrowser } from './FileBrowser.tsx';
 import styles from './FilesPage.module.css';
-import { fileLibraryRequest } from './libraryCalls.ts';
+import { readSpaces } from './readSpaces.ts';
 import { chooseUploads } from './transfers.ts';
 
 const VIEWS = ['files', 'documents'] as const;
-
-const spacesAnswer = z.object({ spaces: z.array(librarySpace) });
-
-async function readSpaces(): Promise<LibrarySpace[]> {
-  const { spaces } = spacesAnswer.parse(await fileLibraryRequest('spaces', {}));
-  return spaces.map((space) => ({ ...space, boards: space.boards.map(named) }));
-}
-
-/** The hidden project has no name of its own. */
-function named(board: LibrarySpace['boards'][number]) {
-  if (!board.home) return board;
-  rememberHomeProject(board.id);
-  return { ...board, name: textOf('fileLibrary:documents.homeBoard') };
-}
 
 /** The files or the documents of all projects, one space at a time. */
 export default function FilesPage({ params: { view } }: PageProps) {

@@ -1,11 +1,10 @@
 /** The pages, sheets, slides and office files of all projects of a space. */
-import { FileText, Plus, Presentation, Table2 } from 'lucide-react';
+import { FileText, Plus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibrarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
-import { textOf } from '../../locales/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import {
   ActionMenu,
@@ -29,6 +28,7 @@ import { LibraryRows } from '../files/LibraryRows.tsx';
 import { fileLibraryRequest, orNotice } from '../files/libraryCalls.ts';
 import { useChanges } from '../files/useChanges.ts';
 import { useFileSelection } from '../files/useFileSelection.ts';
+import { DOCUMENT_ICONS, titleOf } from './documentLook.ts';
 import {
   DOCUMENT_KINDS,
   DOCUMENT_ORDERS,
@@ -39,8 +39,6 @@ import {
 } from './documentRows.ts';
 import { findHomeProject, NEW_DOCUMENTS, type NewDocument, openDocument } from './newDocuments.ts';
 import { readDocuments } from './readDocuments.ts';
-
-const ICONS = { doc: FileText, office: FileText, sheet: Table2, slide: Presentation };
 
 export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   const { t, i18n } = useTranslation(['fileLibrary', 'officeFiles', 'pages', 'sheets', 'markup']);
@@ -90,9 +88,9 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
       groups={(): MenuGroup[] => [
         {
           entries: [
-            { label: t('pages:create'), icon: ICONS.doc, run: () => void create('doc') },
-            { label: t('sheets:create'), icon: ICONS.sheet, run: () => void create('sheet') },
-            { label: t('markup:documents.new'), icon: ICONS.slide, run: () => void create('slide') },
+            { label: t('pages:create'), icon: DOCUMENT_ICONS.doc, run: () => void create('doc') },
+            { label: t('sheets:create'), icon: DOCUMENT_ICONS.sheet, run: () => void create('sheet') },
+            { label: t('markup:documents.new'), icon: DOCUMENT_ICONS.slide, run: () => void create('slide') },
           ],
         },
       ]}
@@ -225,14 +223,9 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   );
 }
 
-/** The server names a document without a title in English. */
-function titleOf({ name }: MaterialRow): string {
-  return name && name !== 'Untitled' ? name : textOf('fileLibrary:documents.untitled');
-}
-
 function pictureOf({ kind, officeKind, icon }: MaterialRow) {
   if (officeKind) return <OfficeIcon kind={officeKind} />;
   if (icon) return icon;
-  const Icon = ICONS[kind];
+  const Icon = DOCUMENT_ICONS[kind];
   return <Icon size={18} strokeWidth={1.4} aria-hidden />;
 }

@@ -46,6 +46,7 @@ const common: English<typeof korean> = {
   search: {
     label: 'Search',
     pages: 'Pages',
+    documents: 'Documents',
     nothing: 'No results',
   },
   account: {

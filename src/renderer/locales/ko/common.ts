@@ -43,6 +43,7 @@ const common = {
   search: {
     label: '검색',
     pages: '페이지',
+    documents: '문서',
     nothing: '검색 결과가 없어요.',
   },
   account: {

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SearchField } from '../../ui/index.ts';
 import styles from './SearchBox.module.css';
-import { type SearchResult, searchEverywhere } from './search.ts';
+import { type SearchResults, searchEverywhere } from './search.ts';
 
 export function SearchBox() {
   const { t } = useTranslation();
@@ -24,14 +24,15 @@ export function SearchBox() {
     return () => removeEventListener('keydown', focusField);
   }, []);
 
-  // Enter opens what is found best.
+  // Enter opens what is found best. Hits that come later are added below and leave the selection where it is.
+  const firstId = results?.groups[0]?.hits[0]?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list itself stays the same
   useEffect(() => {
     if (open) combobox.selectFirstOption();
-  }, [open, results]);
+  }, [open, results?.query, firstId]);
 
   const openHit = (id: string) => {
-    const hit = results?.flatMap(({ hits }) => hits).find((one) => one.id === id);
+    const hit = results?.groups.flatMap(({ hits }) => hits).find((one) => one.id === id);
     combobox.closeDropdown();
     setQuery('');
     field.current?.blur();
@@ -60,8 +61,10 @@ export function SearchBox() {
       </Combobox.Target>
       <Combobox.Dropdown hidden={!open}>
         <Combobox.Options mah={420} style={{ overflowY: 'auto' }}>
-          {results?.length === 0 && <Combobox.Empty>{t('search.nothing')}</Combobox.Empty>}
-          {results?.map(({ heading, hits }) => (
+          {results?.groups.length === 0 && (
+            <Combobox.Empty>{t(results.isComplete ? 'search.nothing' : 'list.loading')}</Combobox.Empty>
+          )}
+          {results?.groups.map(({ heading, hits }) => (
             <Combobox.Group key={heading} label={heading}>
               {hits.map(({ id, title, detail, icon: Icon }) => (
                 <Combobox.Option key={id} value={id} className={styles.hit}>
@@ -78,14 +81,12 @@ export function SearchBox() {
   );
 }
 
-/** Null while nobody knows yet; the previous results stay until the new ones are there. */
-function useSearch(query: string): SearchResult[] | null {
-  const [results, setResults] = useState<SearchResult[] | null>(null);
+/** Null while nobody knows yet; the previous results stay until the first new ones are there. */
+function useSearch(query: string): SearchResults | null {
+  const [results, setResults] = useState<SearchResults | null>(null);
   useEffect(() => {
     const search = new AbortController();
-    void searchEverywhere(query, search.signal).then((found) => {
-      if (!search.signal.aborted) setResults(found);
-    });
+    searchEverywhere(query, search.signal, setResults);
     return () => search.abort();
   }, [query]);
   return results;

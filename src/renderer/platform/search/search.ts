@@ -16,6 +16,8 @@ export interface SearchHit {
 
 export interface SearchSource {
   heading: string;
+  /** Its hits may come much later, so they are listed below all others, which then stay where they are. */
+  isSlow?: boolean;
   search: (query: string, signal: AbortSignal) => Promise<SearchHit[]> | SearchHit[];
 }
 
@@ -29,27 +31,39 @@ export function addSearchSource(source: () => SearchSource): () => void {
   return () => sources.delete(source);
 }
 
-export interface SearchResult {
-  heading: string;
-  hits: SearchHit[];
+export interface SearchResults {
+  query: string;
+  groups: { heading: string; hits: SearchHit[] }[];
+  /** False while some sources are still searching. */
+  isComplete: boolean;
 }
 
-/** The program's own screens come last. A source that fails leaves the others their results. */
-export async function searchEverywhere(query: string, signal: AbortSignal): Promise<SearchResult[]> {
+/**
+ * Shows what is found so far each time a source has answered. The program's own screens come after the other quick sources. A
+ * source that fails leaves the others their results.
+ */
+export function searchEverywhere(query: string, signal: AbortSignal, show: (results: SearchResults) => void): void {
   const wanted = query.trim();
-  if (!wanted) return [];
-  const results = await Promise.all(
-    [...sources, pageSource].map(async (read) => {
-      const { heading, search } = read();
-      try {
-        return { heading, hits: (await search(wanted, signal)).slice(0, HITS_PER_SOURCE) };
-      } catch (error) {
-        if (!signal.aborted) console.warn(`[search] "${heading}" could not be searched:`, error);
-        return { heading, hits: [] };
-      }
-    }),
-  );
-  return results.filter(({ hits }) => hits.length > 0);
+  if (!wanted) {
+    show({ query, groups: [], isComplete: true });
+    return;
+  }
+  const all = [...sources, pageSource].map((read) => read());
+  const ordered = [...all.filter(({ isSlow }) => !isSlow), ...all.filter(({ isSlow }) => isSlow)];
+  const found = ordered.map(({ heading }) => ({ heading, hits: [] as SearchHit[] }));
+  let left = ordered.length;
+  ordered.forEach(async ({ heading, search }, index) => {
+    let hits: SearchHit[] = [];
+    try {
+      hits = (await search(wanted, signal)).slice(0, HITS_PER_SOURCE);
+    } catch (error) {
+      if (!signal.aborted) console.warn(`[search] "${heading}" could not be searched:`, error);
+    }
+    if (signal.aborted) return;
+    found[index] = { heading, hits };
+    left -= 1;
+    show({ query, groups: found.filter((group) => group.hits.length > 0), isComplete: left === 0 });
+  });
 }
 
 /** Hangul and Latin alike, without regard to case or to how the letters are composed. */

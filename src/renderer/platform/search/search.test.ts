@@ -1,0 +1,27 @@
+import { House } from 'lucide-react';
+import { expect, test, vi } from 'vitest';
+import { addSearchSource, type SearchResults, searchEverywhere } from './search.ts';
+
+const hit = (id: string) => ({ id, title: id, icon: House, open() {} });
+
+test('shows quick hits at once, and slow ones below them when they arrive', async () => {
+  const slow = Promise.withResolvers<ReturnType<typeof hit>[]>();
+  const removals = [
+    addSearchSource(() => ({ heading: 'Documents', isSlow: true, search: () => slow.promise })),
+    addSearchSource(() => ({ heading: 'Projects', search: () => [hit('project')] })),
+    addSearchSource(() => ({ heading: 'Broken', search: () => Promise.reject(new Error('offline')) })),
+  ];
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  let shown: SearchResults | null = null;
+  const ids = () => shown?.groups.flatMap(({ hits }) => hits.map(({ id }) => id));
+
+  searchEverywhere('house', new AbortController().signal, (results) => {
+    shown = results;
+  });
+  await vi.waitFor(() => expect(ids()).toEqual(['project']));
+  expect(shown).toMatchObject({ isComplete: false });
+  slow.resolve([hit('sheet')]);
+  await vi.waitFor(() => expect(shown).toMatchObject({ isComplete: true }));
+  expect(ids()).toEqual(['project', 'sheet']);
+  for (const remove of removals) remove();
+});
