@@ -1,4 +1,4 @@
-/** Builds the pages and the main process into one folder, unless they are there already and nothing has changed since. */
+/** Builds the pages and the main process into one folder. Does nothing if that folder is up to date. */
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
@@ -9,17 +9,17 @@ import { writeThirdPartyNotices } from './notices.ts';
 
 export const root = resolve(import.meta.dirname, '..');
 const SOURCES = ['src', 'server', 'package-lock.json', 'vite.config.ts', 'scripts/build.ts'];
-/** The page of exported and published tours, beside the program's own pages. */
+/** The viewer page for exported and published tours. */
 export const TOUR_VIEWER_FOLDER = 'dist-vr-viewer';
-/** The page behind guest links, which the server shows in any browser. */
+/** The page for guest links. The server shows it in any browser. */
 export const GUEST_BOARD_FOLDER = 'dist-guest-board';
-/** They bring binaries of their own. */
+/** These packages contain native binaries, which can't be bundled. */
 export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
-/** What the program looks for in the folders around it. */
+/** The program looks for these next to the folder of its build. */
 const SURROUNDINGS = ['package.json', 'node_modules'];
-/** Warnings that say nothing about this program: directives of libraries, and a build that is slow on a busy computer. */
+/** Disabled warnings: directives in libraries, and slow builds on a busy computer. */
 const CHECKS = { moduleLevelDirective: false, bundlerTimings: false };
-/** Read at run time from the bundle's folder, so they must stay files of their own. */
+/** The program loads these from the bundle's folder at run time, so each needs a file of its own. */
 const ENTRIES = {
   main: join(root, 'src/main/index.ts'),
   installer: join(root, 'src/desktop/system/updater/installer.ts'),
@@ -54,12 +54,15 @@ export async function buildProgram(folder = process.env.TARVEXBRD_BUILD_FOLDER ?
   return folder;
 }
 
-/** For a build that lies outside of the checkout. */
+/** Links what the program needs into a build folder outside of the checkout. */
 async function linkSurroundings(folder: string): Promise<void> {
   for (const name of SURROUNDINGS) await symlink(join(root, name), join(folder, name));
 }
 
-/** A test run has an environment of its own, which would put the development form of every library into the pages. */
+/**
+ * Builds with NODE_ENV=production. A test run sets it to "test", which would bundle the development builds of
+ * libraries.
+ */
 async function asProduction(work: () => Promise<unknown>): Promise<void> {
   const outer = process.env.NODE_ENV;
   process.env.NODE_ENV = 'production';
@@ -79,7 +82,7 @@ function buildPages(outDir: string) {
   });
 }
 
-/** One classic script: a page that is opened from a disk may load no modules. */
+/** Builds one classic script, because browsers don't load modules for pages opened from disk. */
 export function buildTourViewer(outDir: string) {
   return build({
     configFile: false,
@@ -111,7 +114,7 @@ function buildGuestBoard(outDir: string) {
   return build({
     configFile: false,
     root: join(root, 'src/renderer'),
-    // The page's own address names a link, so its files need one that starts at the root.
+    // Guest links have paths of their own, so the page must load its scripts and styles by absolute paths.
     base: '/static/board/',
     publicDir: false,
     logLevel: 'warn',
@@ -137,7 +140,7 @@ function buildMain(outDir: string) {
     root,
     logLevel: 'warn',
     publicDir: false,
-    // One file is read sooner than the hundreds of its packages.
+    // Bundle the packages: one file loads faster than hundreds.
     ssr: { noExternal: true, external: NATIVE_PACKAGES },
     build: {
       outDir,
@@ -145,7 +148,8 @@ function buildMain(outDir: string) {
       ssr: true,
       target: 'node24',
       minify: false,
-      // No file refers to its map: releases leave the maps out, and developers keep them to read reported stacks.
+      // The bundles don't refer to their source maps: releases leave them out, developers use them to read reported
+      // stacks.
       sourcemap: 'hidden',
       rolldownOptions: {
         input: ENTRIES,
@@ -156,7 +160,7 @@ function buildMain(outDir: string) {
   });
 }
 
-/** Names, sizes and times of the sources: enough to notice every edit, quick enough to ask at every start. */
+/** Hashes names, sizes and modification times instead of contents, which is fast enough for every start. */
 async function digest(paths: string[]): Promise<string> {
   const hash = createHash('sha256');
   const add = async (path: string): Promise<void> => {

@@ -1,4 +1,4 @@
-/** Opens the program with pages that reload by themselves when their sources change. */
+/** Opens the program with pages that reload when their sources change. */
 import { createServer } from 'vite';
 
 const pages = await createServer({ configFile: 'vite.config.ts', logLevel: 'warn' });

@@ -1,6 +1,7 @@
 /**
- * Draws the brand's pictures into the pages' public folder: favicon, application icon and splash frames. Run it after
- * a change of the mark. The mark is three planes of a room; their joints form the letter, and daylight passes over them.
+ * Draws the brand images into the public folder of the pages: favicon, application icon and splash frames. Run it after
+ * changing the logo. The logo shows the ceiling and two walls of a room; the gaps between them form the letter T, and
+ * the splash frames move daylight over them.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -11,7 +12,7 @@ const CANVAS = '#101112';
 const INK = '#eeeae2';
 const ICON_PIXELS = 512;
 
-/** How much light lies on the ceiling, the left and the right wall. */
+/** Opacity of the ceiling, the left wall and the right wall. */
 type Light = readonly [ceiling: number, left: number, right: number];
 const MORNING: Light = [0.6, 1, 0.32];
 const DAY: readonly Light[] = [MORNING, [1, 0.72, 0.5], [0.6, 0.32, 1], [0.42, 0.5, 0.72]];

@@ -1,9 +1,11 @@
 import type { Plugin } from 'vite';
 
-/** Modules that the main window asks for once its first script runs. The browser can fetch and compile them before. */
+/** Modules that the main window imports as soon as its first script runs. */
 const FIRST_SCREEN = /\/src\/renderer\/(app\/MainWindow\.tsx|locales\/ko\/(common|auth)\.ts)$/;
 
-/** Names the modules of the first screen in the page, so that they load together with its script and not after it. */
+/**
+ * Adds preload links for these modules to the page, so that the browser fetches them together with the first script.
+ */
 export function firstScreenPreload(): Plugin {
   return {
     name: 'first-screen-preload',

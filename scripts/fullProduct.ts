@@ -1,4 +1,4 @@
-/** Switches of the features that stand, as the local cloud serves them. */
+/** Feature switches for the features that the local cloud supports. */
 export const FULL_PRODUCT = {
   PROJECT_WRITE_LEASE_ENABLED: '1',
   ASSET_UPLOAD_SERVER_CUTOVER_ENABLED: '1',

@@ -1,4 +1,7 @@
-/** Puts the files of the inference runtime beside the pages, in "ort-wasm/". It loads them at run time, with its threads. */
+/**
+ * Copies the files of the inference runtime into "ort-wasm/" next to the pages. The runtime loads them when it starts
+ * its threads.
+ */
 import { createReadStream } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';

@@ -1,8 +1,8 @@
 /**
- * Leaves a slide draft on a board of the local cloud, as an AI program does, or a sheet, a note or a document (`kind`):
- * `node scripts/leaveSlideDraft.ts draft.json --email me@example.com --password secret`. The draft waits on the project that
- * was changed last, or on the one of `--board <id>`. The program must be running. The script stays signed in, as AI programs
- * do, until its connection is ended in the account settings.
+ * Creates a slide draft on a board of the local cloud, as external AI programs do, or a sheet, a note or a document if
+ * the file has a `kind`: `node scripts/leaveSlideDraft.ts draft.json --email me@example.com --password secret`. It uses
+ * the most recently changed board, or the one of `--board <id>`. The program must be running. The script stays signed
+ * in, as AI programs do, until the user signs it out in the account settings.
  */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';

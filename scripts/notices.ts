@@ -1,4 +1,4 @@
-/** The licences of everything that the program ships, from the packages themselves. */
+/** Collects the licenses of all packages that ship with the program. */
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
@@ -20,7 +20,7 @@ export async function writeThirdPartyNotices(file: string): Promise<void> {
 
 async function noticeOf(path: string, { version, license }: LockedPackage): Promise<string | null> {
   const folder = join(root, path);
-  const files = await readdir(folder).catch(() => null); // Not every package of the lock is for this computer.
+  const files = await readdir(folder).catch(() => null); // The lock file also lists packages for other platforms.
   if (!files) return null;
   const texts = await Promise.all(
     files.filter((name) => LICENCE_FILE.test(name)).map((name) => readFile(join(folder, name), 'utf8').catch(() => '')),

@@ -1,4 +1,7 @@
-/** Makes the installed form: one folder with the runtime, the bundled program and its pages, which the updater replaces whole. */
+/**
+ * Creates the installable program: one folder with the runtime, the bundled program and its pages. Updates replace it
+ * whole.
+ */
 import { createHash, createPrivateKey, createPublicKey } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { chmod, copyFile, cp, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
@@ -17,7 +20,10 @@ import { listFiles } from './files.ts';
 
 const platform = `${process.platform}-${process.arch}`;
 const windows = process.platform === 'win32';
-/** The program doesn't start without a server in its settings. The running local cloud replaces both values. */
+/**
+ * The program doesn't start without a server in its settings. These placeholders are replaced when the local cloud
+ * starts.
+ */
 const LOCAL_CLOUD_CONFIG = {
   SUPABASE_URL: 'https://local-cloud.invalid',
   SUPABASE_ANON_KEY: 'sb_publishable_local_cloud',
@@ -47,13 +53,13 @@ const LOCAL_CLOUD_PACKAGES = [
 ];
 
 export interface PackageOptions {
-  /** Where the folder and its archive are put. */
+  /** Folder for the program's folder and its archive. */
   target?: string;
   version?: string;
   env?: NodeJS.ProcessEnv;
-  /** Address of the release feed that the program reads. */
+  /** Address of the release feed that the program checks for updates. */
   feed?: string;
-  /** PEM text. Its public half is built in, and it signs the release. */
+  /** Private key as PEM text. It signs the release; its public key is built into the program. */
   signingKey?: string;
 }
 
@@ -94,7 +100,7 @@ export async function packageProgram(
 
 const isSourceMap = (path: string) => path.endsWith('.map');
 
-/** They stay with the release's maker, to read the stacks that users send. */
+/** Source maps don't ship. Whoever makes the release keeps them, to read the stacks that users send. */
 async function keepSourceMaps(from: string, folder: string): Promise<void> {
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
@@ -110,7 +116,7 @@ async function writeLauncher(folder: string, program: string): Promise<void> {
   await chmod(join(folder, file), 0o755);
 }
 
-/** The local cloud runs from its sources, which the runtime reads as they are. */
+/** The local cloud isn't bundled: Node runs its TypeScript sources directly. */
 async function addLocalCloud(built: string, folder: string): Promise<void> {
   await Promise.all([
     ...LOCAL_CLOUD_SOURCES.map((path) =>
@@ -123,7 +129,7 @@ async function addLocalCloud(built: string, folder: string): Promise<void> {
   ]);
 }
 
-/** The packages' own folders and those of everything they need at run time, as far as they are for this computer. */
+/** Returns the folders of these packages and of all their dependencies that are installed on this computer. */
 async function withDependencies(names: readonly string[]): Promise<string[]> {
   const found = new Set<string>();
   const add = async (name: string): Promise<void> => {
@@ -140,7 +146,7 @@ async function withDependencies(names: readonly string[]): Promise<string[]> {
   return [...found];
 }
 
-/** The archive and its signed description, as a release feed serves them. */
+/** Writes the archive and the signed JSON file that describes it to the release feed. */
 async function writeRelease(release: {
   folder: string;
   target: string;

@@ -1,4 +1,6 @@
-/** Starts a Postgres server of Debian's package for the tests, with its data in a new folder. */
+/**
+ * Starts a Postgres server for the tests, with its data in a new folder. It uses the Postgres of the Debian package.
+ */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -11,14 +13,14 @@ const VERSIONS = '/usr/lib/postgresql';
 const SETTINGS = {
   listen_addresses: '127.0.0.1',
   unix_socket_directories: '',
-  // Every worker of the tests has several clouds, and each cloud up to ten connections.
+  // Each test worker runs several clouds, and each cloud opens up to ten connections.
   max_connections: '400',
-  // The data does not outlive the run.
+  // The data is deleted after the run, so it needn't survive a power failure.
   fsync: 'off',
 };
 
 export interface PostgresServer {
-  /** Without the name of a database. */
+  /** Connection URL without a database name. */
   address: string;
   stop(): Promise<void>;
 }
@@ -49,7 +51,7 @@ export async function startPostgresServer(folder: string): Promise<PostgresServe
   return {
     address: `postgres://postgres:${password}@127.0.0.1:${port}`,
     async stop() {
-      // A "fast shutdown": it ends open connections instead of waiting for them.
+      // SIGINT is Postgres's "fast shutdown": it closes open connections instead of waiting for them.
       server.kill('SIGINT');
       if (server.exitCode === null) await once(server, 'exit');
     },

@@ -1,6 +1,7 @@
 /**
- * Reads, converts and writes damaged presentations. Each must end in a message or in what could be read.
- * `node scripts/presentationMutations.ts [seed] [count] [PPTX files to damage]`; 10,000 take a few minutes.
+ * Reads, converts and writes damaged presentations. Each must either be rejected with an error code or open with the
+ * readable parts. `node scripts/presentationMutations.ts [seed] [count] [PPTX files to damage]`; 10,000 take a few
+ * minutes.
  */
 import { readFileSync } from 'node:fs';
 import { unzipSync } from 'fflate';

@@ -1,7 +1,7 @@
 /**
- * Interrupts the publication of a tour at every one of its steps, a new page and an update, by a crash and by a lost
- * connection. Afterwards visitors must have a whole tour, the old or the new one, and the owner must be able to publish.
- * `node scripts/publishingCrashes.ts [new | republish] [kill | disconnect] [first step]`; it takes a quarter of an hour.
+ * Interrupts the publication of a tour at every step, by a crash or a lost connection, for new pages and for updates.
+ * Afterwards visitors must see a complete tour, old or new, and the owner must be able to publish again. `node
+ * scripts/publishingCrashes.ts [new | republish] [kill | disconnect] [first step]`; it takes a quarter of an hour.
  */
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
 import { interruptPublication, type PublishedTour } from '../tests/support/interruptedPublications.ts';

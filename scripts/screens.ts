@@ -1,8 +1,8 @@
 /**
- * Takes pictures of the pages for whoever works on them: `node scripts/screens.ts <folder> [address …]`. An address is
- * what stands after the program's own, for example "?mode=kit", "#/home" or "splash.html". Each is taken in both themes,
- * languages and sizes (or in the one of `--size 520x200`), with a stand-in for the bridge, to whose answers by channel
- * `--answers <file.json>` adds.
+ * Takes screenshots of pages for developers: `node scripts/screens.ts <folder> [address …]`. An address is the part
+ * after the program's own address, for example "?mode=kit", "#/home" or "splash.html". Each page is shown in both
+ * themes, both languages and all sizes (or only in `--size 520x200`). A mock replaces the bridge to the main process;
+ * `--answers <file.json>` sets its answers by channel.
  */
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -37,7 +37,7 @@ const answers = { ...ANSWERS, ...(values.answers && JSON.parse(await readFile(va
 const [width = 0, height = 0] = values.size?.split('x').map(Number) ?? [];
 const sizes = values.size ? [{ width, height }] : SIZES;
 
-// As a development build, so that the gallery of controls is in it.
+// The gallery of controls exists only in development builds.
 process.env.NODE_ENV = 'development';
 const configFile = resolve(import.meta.dirname, '../vite.config.ts');
 const outDir = await mkdtemp(join(tmpdir(), 'tarvexbrd-screens-'));
@@ -81,7 +81,7 @@ async function takePicture(
   console.log(path);
 }
 
-/** Runs in the page, before its own scripts. */
+/** Installs the mock bridge. Runs in the page, before the page's own scripts. */
 function standInBridge(answers: Record<string, unknown>): void {
   const off = () => {};
   Object.assign(globalThis, {

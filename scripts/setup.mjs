@@ -1,4 +1,5 @@
-// Installs what a fresh computer lacks. Plain JavaScript: it runs before there is anything to run TypeScript with.
+// Installs everything the project needs on a new computer. Plain JavaScript, because the tools for TypeScript are not
+// installed yet.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
@@ -29,26 +30,27 @@ const DEBIAN_PACKAGES = {
   database: ['postgresql'],
 };
 
-/** The environment in which the project's own Node and tools come first. */
+/** Returns an environment whose PATH starts with the project's own Node and tools. */
 export function toolEnvironment() {
   return { ...process.env, PATH: binaries + delimiter + (process.env.PATH ?? '') };
 }
 
-/** Packages of the lock file, and the browser and fonts that the pages are drawn with. */
+/** Installs the packages of the lock file, the browser that shows the pages, and fonts. */
 export async function setUp({ forTests = false } = {}) {
-  // First the system packages: without root they have to be installed by hand, which people want to know at once.
+  // System packages come first: without root, people must install them by hand and should learn that before the long
+  // part.
   if (process.platform === 'linux') await installSystemPackages(forTests);
   await installPackages();
 }
 
-/** Ends the process if no window can open here, before an installation that takes minutes. */
+/** Exits with a message if no window can open here, before an installation that takes minutes. */
 export function requireDisplay({ platform, env } = process) {
   if (platform === 'win32' || platform === 'darwin' || env.TARVEXBRD_HEADLESS === '1') return;
   if (env.DISPLAY || env.WAYLAND_DISPLAY) return;
   stop('Tarvexbrd needs a graphical desktop: neither DISPLAY nor WAYLAND_DISPLAY is set.');
 }
 
-/** Runs a script of the project under its own Node, handing on this process's terminal. */
+/** Runs a script with the project's own Node in this terminal. */
 export function runTypeScript(script, args, env = toolEnvironment()) {
   const node = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node');
   const ended = spawnSync(node, [join(root, script), ...args], { cwd: root, env, stdio: 'inherit' });
@@ -71,7 +73,7 @@ async function installPackages() {
   writeFileSync(installedMark, hash);
 }
 
-/** The folders of all packages for this system. */
+/** Returns the folders of all packages that are meant for this platform. */
 function packagePaths({ packages }) {
   const fits = (systems, own) => !systems || systems.includes(own);
   return Object.entries(packages)

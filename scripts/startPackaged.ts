@@ -1,4 +1,4 @@
-/** Starts a packaged program that was made without a server: it brings the local cloud with it. */
+/** Starts a packaged program that was built without a server, together with the local cloud that it contains. */
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { startLocalCloud } from './localCloud.ts';

@@ -1,4 +1,4 @@
-/** Every check of the project: types, lint, format and dead code side by side, then the tests. */
+/** Runs all checks of the project: types, lint, format and unused code in parallel, then the tests. */
 import { spawn } from 'node:child_process';
 import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -19,7 +19,7 @@ function run(tool: string, args: string[], env = process.env): Promise<number> {
 let builtProgram = '';
 const checks = await Promise.all([
   run('tsc', ['-p', '.']),
-  // Without the types of the other platforms: pages have no `node:fs`, and shared code has neither.
+  // Check again without the types of other platforms: finds Node modules in pages, and Node or the DOM in shared code.
   run('tsc', ['-p', 'src/shared']),
   run('tsc', ['-p', 'src/renderer']),
   run('biome', ['ci', '--colors=off', '.']),
@@ -35,7 +35,7 @@ const checks = await Promise.all([
     },
   ),
 ]);
-// Programs and browsers that a test kills leave files behind. Some of them run as another user.
+// Killed programs and browsers leave temporary files, so all of them go into one folder. Some run as another user.
 const scratch = await mkdtemp(join(tmpdir(), 'tests-'));
 await chmod(scratch, 0o1777);
 const postgres = await startPostgresServer(join(scratch, 'postgres'));
@@ -48,5 +48,5 @@ const tests = await run('vitest', ['run', ...chosen], {
 });
 await postgres?.stop();
 process.exitCode = Math.max(tests, ...checks);
-// What a dying process still writes there is no fault of the program.
+// A process that is still exiting may write into the folder. That is no reason to fail the run.
 await rm(scratch, { recursive: true, force: true, maxRetries: 10 }).catch(console.warn);
