@@ -1,4 +1,4 @@
-/** The checksum of ZIP entries, for sides whose platform has none. */
+/** CRC-32 checksum of ZIP entries. Browsers have no built-in function for it. */
 const TABLE = Int32Array.from({ length: 256 }, (_, byte) => {
   let value = byte;
   for (let bit = 0; bit < 8; bit += 1) value = value & 1 ? (value >>> 1) ^ 0xedb88320 : value >>> 1;

@@ -1,9 +1,9 @@
-/** Pictures in a Word document, each in a line of its own and no larger than the page. */
+/** Writes the pictures of a Word document. Each has its own line and fits on the page. */
 import type { FlowPicture } from './pageFlow.ts';
 import type { VettedPicture } from './pictureInfo.ts';
 import { element } from './xml.ts';
 
-/** The namespaces of drawings, for the outermost element. */
+/** Namespaces for drawings. The root element of the document must declare them. */
 export const DRAWING_NAMESPACES = {
   'xmlns:wp': 'http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing',
   'xmlns:a': 'http://schemas.openxmlformats.org/drawingml/2006/main',
@@ -13,12 +13,12 @@ export const DRAWING_NAMESPACES = {
 const PICTURE_URI = DRAWING_NAMESPACES['xmlns:pic'];
 const EMU_PER_PIXEL = 9_525;
 const MAX_ENLARGEMENT = 4;
-/** The text area of an A4 page with margins of an inch, with room for the space around the line. */
+/** Text area of an A4 page with one-inch margins, in pixels. The height leaves room for the spacing around the line. */
 const MAX_WIDTH = 601;
 const MAX_HEIGHT = 900;
 
 export interface DocxMedia {
-  /** The path in the package. */
+  /** Path inside the package. */
   name: string;
   picture: VettedPicture;
 }
@@ -29,7 +29,7 @@ export interface DocxPictures {
   add(item: FlowPicture): string;
 }
 
-/** `firstRelationship` is the number in the id of the first picture's relationship. */
+/** `firstRelationship` is the number in the relationship id of the first picture. */
 export function createDocxPictures(firstRelationship: number): DocxPictures {
   const media: DocxMedia[] = [];
   return {

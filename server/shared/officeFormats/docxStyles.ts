@@ -4,7 +4,7 @@ import { element } from './xml.ts';
 export const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 
 const FONT = '맑은 고딕';
-/** Space before and font size in half points, by level. */
+/** Spacing above (in twentieths of a point) and font size (in half points) per heading level. */
 const HEADINGS = [
   { before: 360, size: 40 },
   { before: 240, size: 32 },

@@ -15,7 +15,7 @@ const table = (columnWidths: unknown[], headerRows = 0) => {
 const gridOf = (block: object) =>
   [...bodyOf(block).matchAll(/<w:gridCol w:w="(\d+)"\/>/g)].map(([, width]) => Number(width));
 
-test('the package is whole, well-formed and the same every time', () => {
+test('writes a complete, well-formed package, and equal pages give equal files', () => {
   const page = { title: 'A & <b>\u0001', blocks: [{ type: 'paragraph', content: [text('a\u0000b\ud83d')] }] };
   const parts = partsOf(writeDocx(page));
   expect(Object.keys(parts)).toEqual([
@@ -73,7 +73,7 @@ test.each([
   expect(gridOf(table(pixels))).toEqual(widths);
 });
 
-test('header rows are bold, shaded and repeated', () => {
+test('makes header rows bold and shaded, and repeats them on every page', () => {
   const [header = '', row = ''] = bodyOf(table([100], 1)).split('</w:tr>');
   for (const mark of ['<w:tblHeader/>', 'w:fill="EBECED"', '<w:b/>']) {
     expect(header).toContain(mark);
@@ -81,11 +81,11 @@ test('header rows are bold, shaded and repeated', () => {
   }
 });
 
-test('a page with a picture is refused', () => {
+test('rejects a page with a picture that was not passed in', () => {
   expect(() => bodyOf({ type: 'image', id: 'a' })).toThrow('office_page_block_unsupported');
 });
 
-test('shows the pictures that it gets, no wider than the page, and refuses others', () => {
+test('shows the given pictures within the page width, and rejects others', () => {
   const picture = { ext: 'jpg', mime: 'image/jpeg', width: 3_000, height: 1_500, data: new Uint8Array([1]) } as const;
   const blocks = [{ id: 'a', type: 'image', props: {} }];
   const parts = partsOf(writeDocx({ title: 't', blocks, pictures: new Map([['a', picture]]) }));

@@ -1,4 +1,4 @@
-/** Writes a page as a Word document on A4, with the pictures that were found fit for one. */
+/** Writes a page as a Word document on A4. */
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import { createDocxPictures, type DocxPictures, DRAWING_NAMESPACES } from './docxPicture.ts';
 import { docxStyles, WORD } from './docxStyles.ts';
@@ -15,7 +15,7 @@ import { sumOf, tableColumnWidths } from './tableColumnWidths.ts';
 import { element, escapeXml, xmlPart } from './xml.ts';
 import { writeZip } from './zipWrite.ts';
 
-/** Lengths are twentieths of a point. */
+/** Lengths in twentieths of a point. */
 const PAGE = { width: 11_906, height: 16_838, margin: 1440 };
 const TEXT_WIDTH = PAGE.width - 2 * PAGE.margin;
 const INDENT_TWIPS = 400;
@@ -45,7 +45,7 @@ export function writeDocx({
 }: {
   title: string;
   blocks: readonly PageBlock[];
-  /** By the id of their image block. A page with other pictures is refused. */
+  /** Pictures by the id of their image block. The function throws if the page contains an image without one. */
   pictures?: ReadonlyMap<unknown, VettedPicture>;
 }): Uint8Array<ArrayBuffer> {
   const placed = createDocxPictures(2);
@@ -124,7 +124,7 @@ function runXml(run: FlowRun, { color, isBold }: { color: string | null; isBold:
   return element('w:r', {}, optional('w:rPr', properties), textXml(run.text));
 }
 
-/** Word has elements for line breaks and tabs. */
+/** Word has separate elements for line breaks and tabs. */
 function textXml(text: string): string {
   const piece = (words: string) => words && element('w:t', { 'xml:space': 'preserve' }, words);
   const line = (words: string) => words.split('\t').map(piece).join(element('w:tab'));
@@ -156,14 +156,14 @@ function tableXml({ columnWidths, headerRows, rows }: FlowTable): string {
 
 type Cell = FlowTable['rows'][number][number];
 
-/** A header row stands again at the top of every page that the table goes on to. */
+/** Word repeats header rows at the top of every page on which the table continues. */
 function rowXml(
   rows: FlowTable['rows'],
   index: number,
   { widths, isHeader }: { widths: readonly number[]; isHeader: boolean },
 ): string {
   const own = rows[index] ?? [];
-  // Word wants a cell in every row that a merged one covers.
+  // Word needs a cell in every row that a merged cell covers.
   const fromAbove = rows.slice(0, index).flatMap((row, above) => row.filter(({ rowSpan }) => above + rowSpan > index));
   const cells = [...own, ...fromAbove].sort((one, other) => one.column - other.column);
   const cellXml = (cell: Cell) => {
@@ -198,7 +198,7 @@ function shading(fill: string): string {
   return element('w:shd', { 'w:val': 'clear', 'w:color': 'auto', 'w:fill': fill });
 }
 
-/** Nothing at all when no property applies. */
+/** Returns an empty string if no property applies. */
 function optional(name: string, properties: readonly (string | false | null | undefined)[]): string {
   const present = properties.filter((property) => typeof property === 'string' && property !== '') as string[];
   return present.length > 0 ? element(name, {}, ...present) : '';

@@ -1,2 +1,2 @@
-/** The pages write workbooks by the same rule, so it stands where they can read it. */
+/** The code is in `src/shared` because the pages use it too. */
 export { excelFormulaText, XLFN_FUNCTIONS, XLWS_FUNCTIONS } from '../../../src/shared/office/excelFormulaText.ts';

@@ -1,10 +1,10 @@
-/** A picture in a Hangul document, in a line of its own and no larger than the page. */
+/** Writes a picture of a Hangul document. It has its own line and fits on the page. */
 import { marginXml, positionXml, sizeXml, TEXT_WIDTH, UNITS_PER_PX } from './hwpxTable.ts';
 import type { VettedPicture } from './pictureInfo.ts';
 import { element } from './xml.ts';
 
 export interface PlacedPicture extends VettedPicture {
-  /** Names its file in the package. */
+  /** Id of the picture's file in the package. */
   id: string;
 }
 
@@ -12,7 +12,7 @@ const TEXT_HEIGHT = 65_000;
 const MAX_ENLARGEMENT = 4;
 const UNCHANGED = { e1: 1, e2: 0, e3: 0, e4: 0, e5: 1, e6: 0 };
 
-/** `shownWidth` is that of the page on the screen, in pixels; 0 when nobody chose one. */
+/** `shownWidth` is the width in the page editor, in pixels; 0 if the user didn't set one. */
 export function hwpxPicture(picture: PlacedPicture, shownWidth: number, objectId: number): string {
   const natural = { width: picture.width * UNITS_PER_PX, height: picture.height * UNITS_PER_PX };
   const { width, height } = fittedSize(picture, shownWidth);

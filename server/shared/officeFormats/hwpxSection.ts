@@ -1,6 +1,6 @@
 /**
- * Writes the text of a Hangul document. Where lines break is not written: the word processor lays them out when it
- * opens the file. Shapes and ids are asked for in the order of the text, so that equal pages give equal files.
+ * Writes the text of a Hangul document. It contains no line breaks within paragraphs: the word processor computes them
+ * when it opens the file. Shape ids are assigned in text order, so that equal pages give equal files.
  */
 import { hwpxPicture, type PlacedPicture } from './hwpxPicture.ts';
 import type { ShapeBook } from './hwpxShapeBook.ts';
@@ -13,7 +13,7 @@ import { element } from './xml.ts';
 
 export interface HwpxSection {
   xml: string;
-  /** In the order of the text. */
+  /** In text order. */
   pictures: PlacedPicture[];
 }
 
@@ -25,7 +25,7 @@ interface ParagraphLooks {
 const INDENT_UNITS = 2000;
 const BODY_HEIGHT = 1000;
 const QUOTE_BAR = '9B9A97';
-/** The styles are the outline styles of the blank document. */
+/** Style ids of the outline styles in the document template. */
 const HEADINGS: Readonly<Partial<Record<FlowRole, { height: number; styleId: number }>>> = {
   heading1: { height: 1800, styleId: 2 },
   heading2: { height: 1500, styleId: 3 },
@@ -90,7 +90,7 @@ export function writeHwpxSection(flow: readonly FlowItem[], shapes: ShapeBook): 
         addParagraph({ paraId: shapes.paraId({ borderFill: shapes.fillId({ bottom: true }) }) }, []);
         break;
       case 'pageBreak':
-        // Several in a row are one.
+        // Consecutive page breaks count as one.
         breaksPage = true;
         break;
     }

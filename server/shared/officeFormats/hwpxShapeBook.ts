@@ -1,4 +1,4 @@
-/** Gives every combination of looks that a document uses one id, in the order in which they are first asked for. */
+/** Assigns ids to character, paragraph and border styles in the order of their first use. Equal styles share an id. */
 import { type AddedShapes, FIRST_ADDED } from './hwpxTemplate/header.ts';
 import {
   BODY_CHARS,

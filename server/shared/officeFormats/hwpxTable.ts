@@ -1,4 +1,4 @@
-/** A table in a Hangul document. Row heights are measured by the word processor when it opens the file. */
+/** Writes a table of a Hangul document. The word processor computes the row heights when it opens the file. */
 import type { ShapeBook } from './hwpxShapeBook.ts';
 import { hwpxRun } from './hwpxText.ts';
 import type { FlowTable } from './pageFlow.ts';
@@ -17,7 +17,7 @@ interface CellSurroundings {
   isHeader: boolean;
 }
 
-/** 1/7200 inch: 75 to a screen pixel, and as wide as the text of an A4 page. */
+/** The unit of lengths is 1/7200 inch: 75 per screen pixel. `TEXT_WIDTH` is the text width of an A4 page. */
 export const UNITS_PER_PX = 75;
 export const TEXT_WIDTH = 42_520;
 

@@ -1,9 +1,9 @@
-/** A run of text in a Hangul document. */
+/** Writes text with uniform formatting for a Hangul document. */
 import type { ShapeBook } from './hwpxShapeBook.ts';
 import type { FlowRun } from './pageFlow.ts';
 import { element, escapeXml } from './xml.ts';
 
-/** What the paragraph or cell around a run gives to it. */
+/** Formatting that text inherits from its paragraph or cell. */
 export interface SurroundingLooks {
   height: number;
   bold: boolean;

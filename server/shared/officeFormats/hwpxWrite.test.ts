@@ -16,7 +16,7 @@ const write = (blocks: object[], pictures = new Map()) =>
   writeHwpx({ title: 'A & b', blocks: blocks as never, pictures });
 const sectionOf = (blocks: object[], pictures?: Map<string, unknown>) =>
   partOf(write(blocks, pictures), 'Contents/section0.xml');
-/** The values of an attribute, in the order of the text. */
+/** Returns all values of an attribute, in document order. */
 const valuesOf = (xml: string, tag: string, attribute: string) =>
   [...xml.matchAll(new RegExp(`<${tag} [^>]*?\\b${attribute}="([^"]*)"`, 'g'))].map(([, value]) => value);
 
@@ -33,7 +33,7 @@ const page = [
 ];
 const pictures = new Map([['p', picture(1000, 500)]]);
 
-test('the package is whole, well-formed and the same every time', () => {
+test('writes a complete, well-formed package, and equal pages give equal files', () => {
   const file = write(page, pictures);
   const parts = partsOf(file);
   expect(Object.keys(parts)).toEqual([
@@ -52,7 +52,7 @@ test('the package is whole, well-formed and the same every time', () => {
   const notXml = ['mimetype', 'BinData/image1.png', 'Preview/PrvText.txt'];
   for (const [name, xml] of Object.entries(parts))
     if (!notXml.includes(name)) expect(XMLValidator.validate(xml)).toBe(true);
-  // Readers find it at its fixed place, uncompressed.
+  // Readers expect this entry at a fixed position, uncompressed.
   expect(new TextDecoder().decode(file.subarray(30, 57))).toBe('mimetypeapplication/hwp+zip');
   expect(parts['Preview/PrvText.txt']).toBe('h\r\na\tb\nc\r\nx\r\nq\r\nc\r\n');
   expect(parts['Contents/content.hpf']).toContain('<opf:title>A &amp; b</opf:title>');
@@ -60,7 +60,7 @@ test('the package is whole, well-formed and the same every time', () => {
   expect(write(page, pictures)).toEqual(file);
 });
 
-test('every shape that the text names is in the head', () => {
+test('defines every shape that the text refers to in the header', () => {
   const parts = partsOf(write(page, pictures));
   const header = parts['Contents/header.xml'] ?? '';
   const section = parts['Contents/section0.xml'] ?? '';
@@ -75,12 +75,12 @@ test('every shape that the text names is in the head', () => {
     expect(valuesOf(header, `hh:${list}`, 'itemCnt')).toEqual([String(ids.length)]);
     expect(new Set(ids).size).toBe(ids.length);
     const named = [...`${header}${section}`.matchAll(new RegExp(`${reference}="(\\d+)"`, 'g'))].map(([, id]) => id);
-    // The marks of the outline have the look of their text.
+    // 4294967295 means that the numbers of the outline look like their text.
     expect(named.filter((id) => !ids.includes(id) && id !== '4294967295')).toEqual([]);
   }
 });
 
-test('an empty page is one paragraph with the settings of the blank', () => {
+test('writes an empty page as one paragraph with the page settings', () => {
   const empty = partsOf(write([]));
   expect(valuesOf(empty['Contents/section0.xml'] ?? '', 'hp:p', 'paraPrIDRef')).toEqual(['0']);
   expect(empty['Contents/section0.xml']).toContain('<hp:secPr ');
@@ -93,7 +93,7 @@ test('an empty page is one paragraph with the settings of the blank', () => {
   expect(shapesOf(partsOf(write([{ type: 'paragraph' }])))).toEqual([chars, Number(paragraphs) + 1, fills]);
 });
 
-test('headings keep their distance in both units', () => {
+test('writes the spacing of headings in both units', () => {
   const header = partOf(write([{ type: 'heading', props: { level: 2 }, content: [text('h')] }]), 'Contents/header.xml');
   const [newer = '', older = ''] = header.slice(header.lastIndexOf('<hh:paraPr ')).split('<hp:default>');
   expect([valuesOf(newer, 'hc:prev', 'value'), valuesOf(newer, 'hc:next', 'value')]).toEqual([['1200'], ['400']]);
@@ -102,14 +102,14 @@ test('headings keep their distance in both units', () => {
   expect(valuesOf(header, 'hh:charPr', 'height').at(-1)).toBe('1500');
 });
 
-test('page breaks go to the next paragraph', () => {
+test('applies a page break to the next paragraph', () => {
   const breaks = (...blocks: object[]) => valuesOf(sectionOf(blocks), 'hp:p', 'pageBreak').join('');
   const pageBreak = { type: 'pageBreak' };
   expect(breaks(paragraph('a'), pageBreak, pageBreak, paragraph('b'))).toBe('01');
   expect(breaks(paragraph('a'), pageBreak)).toBe('01');
 });
 
-test('a table at the start: its cells come first, the settings stay with the paragraph around it', () => {
+test('numbers the cells of a leading table first, and keeps the page settings in the paragraph around it', () => {
   const section = sectionOf([table, { type: 'image', id: 'p' }], new Map([['p', picture(10, 10)]]));
   expect(valuesOf(section, 'hp:p', 'id')).toEqual(['4', '0', '1', '2', '3', '5']);
   expect(section.indexOf('<hp:secPr ')).toBeLessThan(section.indexOf('<hp:tbl '));

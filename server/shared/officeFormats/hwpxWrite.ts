@@ -1,4 +1,4 @@
-/** Writes a page as a Hangul document on A4, with the pictures that were found fit for one. */
+/** Writes a page as a Hangul document on A4. */
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import { cutText } from '../../../src/shared/records/texts.ts';
 import { writeHwpxSection } from './hwpxSection.ts';
@@ -26,7 +26,7 @@ export function writeHwpx({
 }: {
   title: string;
   blocks: readonly PageBlock[];
-  /** By the id of their image block. */
+  /** Pictures by the id of their image block. */
   pictures?: ReadonlyMap<unknown, VettedPicture>;
 }): Uint8Array<ArrayBuffer> {
   const flow = pageFlow(blocks, { pictures });
@@ -34,7 +34,7 @@ export function writeHwpx({
   const section = writeHwpxSection(flow, shapes);
   const placed = section.pictures.map((picture) => ({ ...picture, href: `BinData/${picture.id}.${picture.ext}` }));
   return writeZip([
-    // Readers look at it before they open anything else.
+    // Must be the first entry: readers identify the file by it.
     { name: 'mimetype', data: 'application/hwp+zip', store: true },
     versionPart(),
     xmlPart('Contents/header.xml', headerXml(shapes.added())),
@@ -49,7 +49,7 @@ export function writeHwpx({
   ]);
 }
 
-/** What a file manager shows of the document. */
+/** Plain text that file managers show as a preview. */
 function previewText(flow: readonly FlowItem[]): string {
   const paragraphs = flow.filter((item) => item.type === 'paragraph');
   const text = paragraphs.map(({ runs }) => runs.map((run) => run.text).join('')).join('\r\n');

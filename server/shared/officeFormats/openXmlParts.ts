@@ -1,4 +1,4 @@
-/** The parts that every Word and Excel file has: what its parts are, which is the first, and who made it. */
+/** The parts that all Word and Excel files need: content types, relationships and document properties. */
 import { element, escapeXml, xmlPart } from './xml.ts';
 import type { ZipPart } from './zipWrite.ts';
 
@@ -11,7 +11,7 @@ const PACKAGE = 'http://schemas.openxmlformats.org/package/2006';
 export const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const CORE_PROPERTIES_TYPE = 'application/vnd.openxmlformats-package.core-properties+xml';
 
-/** `types` names the content type of each part but those that are told by their extension. */
+/** `types` lists the content type of each part whose file extension doesn't already define it. */
 export function contentTypesPart(types: readonly (readonly [part: string, type: string])[]): ZipPart {
   const overrides = [...types, ['docProps/core.xml', CORE_PROPERTIES_TYPE] as const].map(([part, type]) =>
     element('Override', { PartName: `/${part}`, ContentType: type }),
@@ -38,7 +38,7 @@ export function rootRelationshipsPart(document: string): ZipPart {
   ]);
 }
 
-/** Their ids are "rId1" and so on, in this order. */
+/** The ids are "rId1", "rId2" and so on, in this order. */
 export function relationshipsPart(name: string, relationships: readonly Relationship[]): ZipPart {
   const items = relationships.map(({ type, target }, index) =>
     element('Relationship', { Id: `rId${index + 1}`, Type: type, Target: target }),
@@ -46,7 +46,7 @@ export function relationshipsPart(name: string, relationships: readonly Relation
   return xmlPart(name, element('Relationships', { xmlns: `${PACKAGE}/relationships` }, ...items));
 }
 
-/** Without dates, so that equal documents give equal files. */
+/** Contains no dates, so that equal documents give equal files. */
 export function corePropertiesPart(title: string): ZipPart {
   return xmlPart(
     'docProps/core.xml',

@@ -10,7 +10,7 @@ const asText = (flow: readonly FlowItem[]) =>
     return `${item.indent}${item.prefix ?? ''}|${item.runs.map((run) => run.text).join('')}`;
   });
 
-test('lists are counted and marked by their depth', () => {
+test('numbers list items and chooses bullets by depth', () => {
   const item = (words: string, children: object[] = []) => block('numberedListItem', words, { children });
   const deep = ['a', 'b', 'c', 'd', 'e'].reduceRight<object[]>(
     (children, words) => [block('bulletListItem', words, { children })],
@@ -42,7 +42,7 @@ test('lists are counted and marked by their depth', () => {
   ]);
 });
 
-test('looks come from the palette, text also out of links', () => {
+test('takes colors from the palette, and the text out of links', () => {
   const content = [
     text('a', { bold: 'true', italic: true, textColor: 'red' }),
     { type: 'link', content: [text('link')] },
@@ -63,7 +63,7 @@ test('looks come from the palette, text also out of links', () => {
   ]);
 });
 
-test('cells after merged ones keep their columns', () => {
+test('keeps the columns of cells next to merged cells', () => {
   const cell = (words: string, props: object = {}) => ({ type: 'tableCell', props, content: [text(words)] });
   const rows = [
     { cells: [cell('a', { colspan: 2 }), cell('b', { rowspan: 2 })] },
@@ -82,7 +82,7 @@ test('cells after merged ones keep their columns', () => {
   ]);
 });
 
-test('tables are filled up to their widest row', () => {
+test('fills short table rows up to the widest row', () => {
   const cell = (words: string) => ({ type: 'tableCell', props: { textAlignment: 'right' }, content: [text(words)] });
   const rows = [{ cells: [cell('a'), [text('b')]] }, { cells: [cell('c')] }, {}];
   const content = { rows, headerRows: 1, columnWidths: [0, 120, 5] };
@@ -95,7 +95,7 @@ test('tables are filled up to their widest row', () => {
   ]);
 });
 
-test('the empty paragraph at the end is no part of the page', () => {
+test('ignores the empty paragraph at the end of the page', () => {
   expect(asText(pageFlow([block('paragraph', 'a'), block('divider'), block('paragraph'), block('quote')]))).toEqual([
     '0|a',
     'divider',
@@ -106,7 +106,7 @@ test('the empty paragraph at the end is no part of the page', () => {
 
 const picture = { ext: 'png', mime: 'image/png', width: 10, height: 10, data: new Uint8Array() } as const;
 
-test('pictures stand with their captions, others refuse the page', () => {
+test('puts captions below pictures, and rejects pages with unsupported blocks', () => {
   const image = { type: 'image', id: 'a', props: { caption: ' c ', previewWidth: 300 }, children: [{ type: 'video' }] };
   const item = block('numberedListItem', 'x');
   const flow = pageFlow([item, image, item], { pictures: new Map([['a', picture]]) });

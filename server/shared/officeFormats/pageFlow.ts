@@ -1,6 +1,6 @@
 /**
- * Lays the blocks of a page flat, in reading order, as word processors hold them. List marks become text: neither
- * Word's nor Hangul's numbering is used, so that both files show the same marks.
+ * Converts the nested blocks of a page into a flat list in reading order, as word processors need it. List numbers and
+ * bullets become text, so that Word and Hangul show the same ones.
  */
 
 import { codedError } from '../../../src/shared/errors/codedError.ts';
@@ -40,31 +40,31 @@ export interface FlowCell {
 export interface FlowParagraph extends FlowCell {
   type: 'paragraph';
   role: FlowRole;
-  /** In levels. */
+  /** Number of indent levels. */
   indent: number;
-  /** The mark of a list item. */
+  /** Number, bullet or checkbox of a list item. */
   prefix: string | null;
 }
 
 export interface FlowTable {
   type: 'table';
   headerRows: number;
-  /** In screen pixels; null when not given. */
+  /** In screen pixels; null if not set. */
   columnWidths: (number | null)[];
-  /** The cells that begin in each row, by column. */
+  /** Each row lists only the cells that begin in it, by column. */
   rows: (FlowCell & CellPlace)[][];
 }
 
 export interface FlowPicture {
   type: 'picture';
   picture: VettedPicture;
-  /** In screen pixels; 0 when not given. */
+  /** In screen pixels; 0 if not set. */
   width: number;
 }
 
 export type FlowItem = FlowParagraph | FlowTable | FlowPicture | { type: 'divider' } | { type: 'pageBreak' };
 
-/** The colors of the page editor by name. */
+/** The page editor's colors by name. */
 export const TEXT_COLORS: Readonly<Record<string, string>> = Object.freeze({
   gray: '9B9A97',
   brown: '64473A',
@@ -95,7 +95,7 @@ const CALLOUT_BACKGROUND = new Map<unknown, string | undefined>([
   ['tip', BACKGROUND_COLORS.green],
   ['warning', BACKGROUND_COLORS.yellow],
 ]);
-/** By depth, again from the first after the last. */
+/** One bullet per depth. Deeper lists start over with the first. */
 const BULLETS = ['•', '◦', '▪', '▫'];
 const HEADINGS = ['heading1', 'heading2', 'heading3'] as const;
 
@@ -147,7 +147,7 @@ function itemOf(block: PageBlock, depth: number, number: number): FlowItem {
     case 'pageBreak':
       return { type: block.type };
     default:
-      // Rather no file than one without a part of the page.
+      // Fail instead of writing a file that lacks a part of the page.
       throw codedError('office_page_block_unsupported');
   }
 }
@@ -173,7 +173,7 @@ function tableItem({ rows: given, headerRows, columnWidths }: LooseRecord): Flow
   };
 }
 
-/** Whoever hands over a page has made records of cells that were bare lists. */
+/** Expects a record: callers convert cells that are plain lists. */
 function tableCell(cell: unknown): FlowCell {
   const { props, content } = recordOf(cell);
   return cellOf(props, content);
@@ -197,7 +197,7 @@ function cellOf(props: unknown, content: unknown): FlowCell {
   };
 }
 
-/** A link gives its text; where it leads has no place in the file. */
+/** Links keep only their text. The file doesn't contain their addresses. */
 function runsOf(content: unknown): FlowRun[] {
   return listOf(content).flatMap((item) => {
     if (!isRecord(item)) return [];

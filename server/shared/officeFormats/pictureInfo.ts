@@ -1,6 +1,6 @@
 /**
- * Tells by a picture's own first bytes what it is and how large, never by what its sender says. Other formats than
- * these would show as an empty frame in Hangul documents.
+ * Reads the format and size of a picture from its first bytes, because the declared type may be wrong. Only formats
+ * that Hangul can show are accepted; others would appear as an empty frame.
  */
 export interface PictureInfo {
   ext: 'png' | 'jpg' | 'gif' | 'bmp';
@@ -10,7 +10,7 @@ export interface PictureInfo {
   height: number;
 }
 
-/** A picture that may stand in a file, with its bytes. */
+/** A picture that may be written to a file, with its bytes. */
 export interface VettedPicture extends PictureInfo {
   data: Uint8Array;
 }
@@ -31,7 +31,7 @@ export function readPicture(bytes: Uint8Array): PictureInfo | null {
   if (start.startsWith('\xff\xd8\xff')) return pictureOf('jpg', 'image/jpeg', jpegSize(view));
   if (/^GIF8[79]a/.test(start))
     return pictureOf('gif', 'image/gif', [view.getUint16(6, true), view.getUint16(8, true)]);
-  // A picture that is stored from top to bottom has a negative height.
+  // The height is negative if the rows are stored from top to bottom.
   if (start.startsWith('BM')) {
     return pictureOf('bmp', 'image/bmp', [view.getInt32(18, true), Math.abs(view.getInt32(22, true))]);
   }
@@ -43,7 +43,7 @@ function pictureOf(ext: PictureInfo['ext'], mime: string, size: Size | null): Pi
   return size && isShown ? { ext, mime, width: size[0], height: size[1] } : null;
 }
 
-/** The size stands in the header of the first frame, behind any number of other segments. */
+/** The size is in the header of the first frame, which can follow any number of other segments. */
 function jpegSize(view: DataView): Size | null {
   let at = 2;
   while (at + 10 <= view.byteLength) {
@@ -63,7 +63,7 @@ function jpegSize(view: DataView): Size | null {
   return null;
 }
 
-/** Three markers of that range hold tables instead. */
+/** Three markers in this range are tables, not frames. */
 function isFrame(marker: number): boolean {
   return marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 }

@@ -1,17 +1,19 @@
-/** Where the cells of a table stand when some of them are merged. A row of the editor names only the cells that begin in it. */
+/**
+ * Computes the columns of table cells when some are merged. The editor's rows list only the cells that begin in them.
+ */
 import { finiteNumberOf, type LooseRecord } from '../../../src/shared/records/looseValues.ts';
 
 export interface CellPlace {
   column: number;
-  /** Columns and rows that the cell covers. */
+  /** Number of columns and rows that the cell covers. */
   colSpan: number;
   rowSpan: number;
 }
 
-/** Word allows no more columns. */
+/** Word's limit. */
 const MAX_COLUMNS = 63;
 
-/** Every field of the table belongs to exactly one cell. `empty` fills what no cell covers. */
+/** Returns a table in which exactly one cell covers each position. `empty` creates the cells for gaps. */
 export function placeCells<Cell>(
   rows: readonly (readonly { cell: Cell; props: LooseRecord }[])[],
   empty: () => Cell,

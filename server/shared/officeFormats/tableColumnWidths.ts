@@ -1,10 +1,10 @@
-/** Column widths of a table in the units of a file format, as far as the page has room for them. */
+/** Returns the column widths of a table in the unit of a file format, shrunk to fit the page. */
 export interface TableRoom {
   unitsPerPixel: number;
   textWidth: number;
-  /** Of a column whose width nobody gave. */
+  /** Minimum for columns without a width. */
   minOpenWidth: number;
-  /** Of a column in a table that had to shrink. */
+  /** Minimum for columns in a table that had to shrink. */
   minShrunkWidth: number;
 }
 

@@ -1,7 +1,7 @@
-/** Opens written files for tests. */
+/** Unpacks written files for tests. */
 import { strFromU8, unzipSync } from 'fflate';
 
-/** The texts of all parts by name, in the order of the archive. */
+/** Returns the text of each part by name, in archive order. */
 export function partsOf(bytes: Uint8Array): Record<string, string> {
   return Object.fromEntries(Object.entries(unzipSync(bytes)).map(([name, data]) => [name, strFromU8(data)]));
 }

@@ -1,4 +1,4 @@
-/** One sheet of an Excel workbook. */
+/** Writes one sheet of an Excel workbook. */
 
 import { excelFormulaText } from '../../../src/shared/office/excelFormulaText.ts';
 import { columnName, type FormulaOf, formulasOf } from '../../../src/shared/office/sheetFormulas.ts';
@@ -16,7 +16,7 @@ import { element, escapeXml } from './xml.ts';
 
 export const SPREADSHEET = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 
-/** Texts stand once in the workbook; cells name them by their place, in the order of first use. */
+/** The workbook stores each text once. Cells refer to it by its index, in order of first use. */
 export type SharedStrings = Map<string, number>;
 
 interface WorkbookLists {
@@ -57,12 +57,12 @@ export function cellRef(row: number, column: number): string {
   return columnName(column) + (row + 1);
 }
 
-/** Excel counts in characters of its standard font, with five pixels of padding. */
+/** Excel measures widths in characters of its standard font, plus five pixels of padding. */
 function pxToWidth(pixels: number): number {
   return Math.max(1, Math.round(((pixels - 5) / 7) * 100) / 100);
 }
 
-/** Written without the element helper: a sheet can have millions of cells. */
+/** Doesn't use `element()`, which would be too slow for millions of cells. */
 function rowsXml(sheet: SheetSnapshot, lists: WorkbookLists) {
   const { cellData = {} } = sheet;
   const formulaOf = formulasOf(sheet);
@@ -92,7 +92,7 @@ function cellXml(
   const { v: value, t: type } = cell;
   const format = styles.cellXf(cell.s);
   const start = `<c r="${ref}"${format > 0 ? ` s="${format}"` : ''}`;
-  // The reader computes it: every workbook is calculated when it opens.
+  // No value is written: Excel calculates the whole workbook when it opens.
   if (formula) return `${start}><f>${escapeXml(excelFormulaText(formula.slice(1)))}</f></c>`;
   if (type === 3 || typeof value === 'boolean') return `${start} t="b"><v>${value ? 1 : 0}</v></c>`;
   const number = typeof value === 'number' || type === 2 ? finiteNumberOf(value) : null;
@@ -125,7 +125,7 @@ function paneXml({ freeze }: SheetSnapshot): string {
   });
 }
 
-/** Excel mends a workbook with loss when a range is no range. */
+/** Excel reports the file as damaged and drops data if a merged range is invalid. */
 function isMergeable({ startRow, startColumn, endRow, endColumn }: CellRange): boolean {
   const isInside = [startRow, startColumn, endRow, endColumn].every((index) => Number.isInteger(index) && index >= 0);
   const isRange = endRow >= startRow && endColumn >= startColumn && (endRow > startRow || endColumn > startColumn);
@@ -136,7 +136,7 @@ function mergeXml({ startRow, startColumn, endRow, endColumn }: CellRange): stri
   return element('mergeCell', { ref: `${cellRef(startRow, startColumn)}:${cellRef(endRow, endColumn)}` });
 }
 
-/** Keys that are no place on a sheet are left out. Objects hold whole numbers in ascending order. */
+/** Returns the valid row or column indexes below the limit. JavaScript objects keep integer keys in ascending order. */
 function indexesOf(record: object, limit: number): number[] {
   const indexes = Object.keys(record).filter((key) => INDEX.test(key));
   return indexes.map(Number).filter((index) => index < limit);

@@ -1,14 +1,14 @@
-/** The looks of cells as Excel keeps them: lists of fonts, fills and borders, and formats that combine them. */
+/** Cell formatting for Excel: lists of fonts, fills and borders, and the formats that combine them. */
 import type { CellStyle, ColorValue } from '../../../src/shared/office/workbookSnapshot.ts';
 import { isRecord } from '../../../src/shared/records/looseValues.ts';
 import { SPREADSHEET } from './xlsxSheet.ts';
 import { element } from './xml.ts';
 
 export interface StyleBook {
-  /** The index of a cell format; 0 for a cell without a style. A cell names a style of the workbook, or holds one itself. */
+  /** Returns the index of a cell format; 0 without a style. `style` is the id of a workbook style or a style object. */
   cellXf(style: unknown): number;
   toXml(): string;
-  /** As written, for a caller that puts them into the styles of another workbook. */
+  /** The lists as XML, for code that adds them to the styles of another workbook. */
   written(): StyleLists;
 }
 
@@ -16,7 +16,7 @@ export interface StyleLists {
   fonts: string[];
   fills: string[];
   borders: string[];
-  /** Patterns; the first has the number 164. */
+  /** Custom number formats. The first has the id 164. */
   formats: string[];
   cellXfs: string[];
 }
@@ -47,7 +47,7 @@ const PLAIN = { numFmtId: 0, fontId: 0, fillId: 0, borderId: 0 };
 
 export function styleBook(styles: Readonly<Record<string, CellStyle | null>> = {}): StyleBook {
   const fonts = [fontXml({})];
-  // Excel takes the first two fills for its own, whatever they are.
+  // Excel reserves the first two fills and ignores what they contain.
   const fills = ['none', 'gray125'].map((patternType) => element('fill', {}, element('patternFill', { patternType })));
   const borders = [borderXml({})];
   const formats: string[] = [];
@@ -153,13 +153,13 @@ function cellFormatXml(ids: typeof PLAIN, { ht, vt, tb }: CellStyle): string {
   return isAligned ? element('xf', attributes, element('alignment', alignment)) : element('xf', attributes);
 }
 
-/** Undefined for every other way to write a color. */
+/** Returns undefined unless the color is written as #rrggbb. */
 function argb(color: ColorValue | null | undefined): string | undefined {
   const rgb = color?.rgb;
   return typeof rgb === 'string' && /^#[0-9a-f]{6}$/i.test(rgb) ? `FF${rgb.slice(1).toUpperCase()}` : undefined;
 }
 
-/** Adds what the list does not hold yet. */
+/** Returns the index of the entry, which is added if it is new. */
 function placeIn(list: string[], entry: string): number {
   const place = list.indexOf(entry);
   return place >= 0 ? place : list.push(entry) - 1;

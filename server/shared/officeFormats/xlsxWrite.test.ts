@@ -15,7 +15,7 @@ const write = (sheet: Partial<SheetSnapshot>, styles?: WorkbookSnapshot['styles'
   writeXlsx({ title: 't', snapshot: workbookOf(sheet, styles) });
 const sheetOf = (sheet: Partial<SheetSnapshot>) => partOf(write(sheet), 'xl/worksheets/sheet1.xml');
 
-test('a spreadsheet program reads back what the sheet held', async () => {
+test('writes a file from which a spreadsheet program reads the same cells', async () => {
   const line = { cl: { rgb: '#00ff00' } };
   const styles = {
     head: { bl: 1, bg: { rgb: '#aabbcc' }, ht: 2, vt: 2, tb: 3, bd: { t: line } },
@@ -49,7 +49,7 @@ test('a spreadsheet program reads back what the sheet held', async () => {
   expect(write({ cellData }, styles)).toEqual(write({ cellData }, styles));
 });
 
-test('formulas that were filled down stay formulas, and a cell can have a style of its own', () => {
+test('keeps filled-down formulas, and accepts cells with their own style object', () => {
   const cellData = {
     0: { 1: { f: '=A1*$C$1', si: 'x', v: 2, s: { bl: 1 } } },
     1: { 1: { si: 'x', v: 4, s: { bl: 1 } } },
@@ -61,7 +61,7 @@ test('formulas that were filled down stay formulas, and a cell can have a style 
   expect(parts['xl/styles.xml']).toContain('<b/>');
 });
 
-test('a plain sheet has the formats that Excel expects, and every text once', () => {
+test('writes the formats that Excel requires, and each text once', () => {
   const parts = partsOf(write({ cellData: { 0: { 0: { v: 'x', t: 1 }, 1: { v: 'x', t: 1 } } } }));
   const styles = parts['xl/styles.xml'] ?? '';
   expect(
@@ -71,7 +71,7 @@ test('a plain sheet has the formats that Excel expects, and every text once', ()
   expect(parts['xl/worksheets/sheet1.xml']).toContain('<c r="A1" t="s"><v>0</v></c><c r="B1" t="s"><v>0</v></c>');
 });
 
-test('number formats: built-in ones by their number, own ones from 164', () => {
+test('uses the ids of built-in number formats, and ids from 164 for custom ones', () => {
   const patterns = ['0.00', 'yyyy', 'mm'];
   const styles = Object.fromEntries(patterns.map((pattern, index) => [`s${index}`, { n: { pattern } }]));
   const cells = Object.fromEntries(patterns.map((_, index) => [index, { v: 1, s: `s${index}` }]));
@@ -90,7 +90,7 @@ test.each([
   expect(sheetOf({ freeze })).toContain(`<pane ${pane} state="frozen"/>`);
 });
 
-test('places outside the largest sheet are left out', () => {
+test('ignores cells outside the largest possible sheet', () => {
   const range = { startRow: 0, startColumn: 0, endRow: 0, endColumn: 0 };
   const mergeData = [range, { ...range, endRow: -1 }, { ...range, endColumn: 702 }];
   const cells = { 0: { v: 1 }, x: { v: 2 }, 16384: { v: 3 }, '01': { v: 4 } };
@@ -100,7 +100,7 @@ test('places outside the largest sheet are left out', () => {
   expect(xml).toContain('<mergeCells count="1"><mergeCell ref="A1:AAA1"/></mergeCells>');
 });
 
-test('a workbook without sheets is refused', () => {
+test('rejects a workbook without sheets', () => {
   expect(() => writeXlsx({ title: '', snapshot: { sheetOrder: ['x'], sheets: {} } })).toThrow('office_sheet_empty');
 });
 

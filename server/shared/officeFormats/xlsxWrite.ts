@@ -43,7 +43,7 @@ export function writeXlsx({ title, snapshot }: { title: string; snapshot: Workbo
       { type: `${RELATIONSHIPS}/sharedStrings`, target: 'sharedStrings.xml' },
     ]),
     ...sheetParts,
-    // After the sheets: they say which formats and texts there are.
+    // Written after the sheets, which collect the styles and texts.
     xmlPart('xl/styles.xml', styles.toXml()),
     xmlPart('xl/sharedStrings.xml', sharedStringsXml(strings)),
     corePropertiesPart(title),

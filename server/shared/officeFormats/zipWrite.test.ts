@@ -5,7 +5,7 @@ import { writeZip } from './zipWrite.ts';
 
 const text = 'text '.repeat(1000);
 
-test('any reader finds every part under its name', () => {
+test('writes an archive from which other programs read every part', () => {
   const parts = { mimetype: 'a', '한글/본문.xml': text, empty: '', Empty: '' };
   const archive = writeZip(Object.entries(parts).map(([name, data]) => ({ name, data, store: name === 'mimetype' })));
   expect(partsOf(archive)).toEqual(parts);
@@ -14,7 +14,7 @@ test('any reader finds every part under its name', () => {
   );
 });
 
-test('headers say what the format asks for', () => {
+test('writes the header fields that the format requires', () => {
   const data = new TextEncoder().encode(text);
   const archive = writeZip([{ name: 'a.xml', data }]);
   const view = new DataView(archive.buffer);

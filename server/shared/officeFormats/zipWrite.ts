@@ -1,16 +1,19 @@
 /**
- * Packs the parts of an office file. Every header carries the same date and the compressor is the same on every
- * computer, so that equal parts give equal bytes. Office programs want nothing else of the ZIP format.
+ * Packs the parts of an office file into a ZIP archive. All headers have the same date and the compressor gives the
+ * same result everywhere, so equal parts give equal files. Supports only the ZIP features that office programs need.
  */
 import { deflateSync } from 'fflate';
 import { codedError } from '../../../src/shared/errors/codedError.ts';
 import { crc32 } from './crc32.ts';
 
 export interface ZipPart {
-  /** Its path inside the archive. */
+  /** Path inside the archive. */
   name: string;
   data?: Uint8Array | string;
-  /** Kept as it is, for what a reader looks at before it inflates anything and for what is compressed already. */
+  /**
+   * Stores the part uncompressed, for files that readers check before they decompress anything, and for compressed
+   * data.
+   */
   store?: boolean;
 }
 
@@ -21,7 +24,7 @@ const MAX_OFFSET = 0xffffffff;
 const VERSION = 20;
 const UTF8_FLAG = 0x0800;
 const DOS_TIME = 0;
-/** 1 January 1980, the first day that the format knows. */
+/** 1 January 1980, the earliest date of the format. */
 const DOS_DATE = 0x0021;
 
 export function writeZip(parts: readonly ZipPart[]): Uint8Array<ArrayBuffer> {
@@ -44,7 +47,7 @@ export function writeZip(parts: readonly ZipPart[]): Uint8Array<ArrayBuffer> {
         [2, VERSION],
         [2, VERSION],
         ...facts,
-        // No comment, on the first disk, without attributes.
+        // No comment, first disk, no attributes.
         [2, 0],
         [2, 0],
         [2, 0],
@@ -72,7 +75,7 @@ export function writeZip(parts: readonly ZipPart[]): Uint8Array<ArrayBuffer> {
 
 type Field = readonly [size: 2 | 4, value: number];
 
-/** What both headers of a part say, from its flags to the length of its extra fields. */
+/** The fields that both headers of a part share, from its flags to the length of its extra fields. */
 function factsOf(method: number, checksum: number, storedSize: number, size: number, nameLength: number): Field[] {
   return [
     [2, UTF8_FLAG],
@@ -109,7 +112,7 @@ function joined(pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   return whole;
 }
 
-/** Nothing that could be unpacked outside its folder. */
+/** Rejects paths that could be unpacked outside of the target folder. */
 function isPartName(name: string, byteLength: number): boolean {
   return byteLength > 0 && byteLength <= MAX_NAME_BYTES && !name.startsWith('/') && !name.includes('..');
 }

@@ -1,4 +1,4 @@
-/** The head of a blank Hangul document with its fonts, shapes and styles, and room for the shapes of the text. */
+/** Writes the header of a Hangul document: its fonts, shapes and styles, followed by the shapes that the text adds. */
 import { element } from '../xml.ts';
 import { HWPX_NAMESPACES } from './namespaces.ts';
 import {
@@ -12,7 +12,7 @@ import {
   paraShapeXml,
 } from './shapes.ts';
 
-/** Shapes that a document adds, written with ids that go on from those of the blank. */
+/** Shapes that the text adds. Their ids continue after those of the template. */
 export interface AddedShapes {
   chars: readonly string[];
   paragraphs: readonly string[];
@@ -25,7 +25,7 @@ const FONT_LANGUAGES = ['HANGUL', 'LATIN', 'HANJA', 'JAPANESE', 'OTHER', 'SYMBOL
 const CHARS: readonly CharShape[] = [BODY_CHARS, { ...BODY_CHARS, height: 900 }, { ...BODY_CHARS, height: 1600 }];
 const [TEXT, SMALL, LARGE] = [0, 1, 2];
 
-/** After the body text: one for each level of the outline, then notes, and the lines of a table of contents. */
+/** After the body text: one for each outline level, then notes and the lines of a table of contents. */
 const PARAGRAPHS: readonly ParaShape[] = [
   BODY_PARAGRAPH,
   { ...BODY_PARAGRAPH, indent: 1500 },
@@ -36,10 +36,10 @@ const PARAGRAPHS: readonly ParaShape[] = [
 ];
 const [PLAIN, BODY, OUTLINE, NOTE, CONTENTS_TITLE, CONTENTS] = [0, 1, 2, 9, 10, 11];
 
-/** Line styles refer to the second: no lines, no background. */
+/** Line styles refer to the second entry, which has no lines and no background. */
 const BORDER_FILLS = [NO_LINES, NO_LINES];
 
-/** Hangul finds its own styles by these names. */
+/** Hangul recognizes its built-in styles by these names. */
 const STYLES: readonly (readonly [name: string, engName: string, paragraph: number, chars: number])[] = [
   ['바탕글', 'Normal', PLAIN, TEXT],
   ['본문', 'Body', BODY, TEXT],
@@ -53,7 +53,7 @@ const STYLES: readonly (readonly [name: string, engName: string, paragraph: numb
   ['캡션', 'Caption', PLAIN, TEXT],
 ];
 
-/** The marks of the outline's levels. */
+/** Number format of each outline level. */
 const NUMBERING: readonly (readonly [format: string, text: string])[] = [
   ['DIGIT', '^1.'],
   ['HANGUL_SYLLABLE', '^2.'],
@@ -63,10 +63,10 @@ const NUMBERING: readonly (readonly [format: string, text: string])[] = [
   ['HANGUL_SYLLABLE', '(^6)'],
   ['CIRCLED_DIGIT', '^7'],
 ];
-/** What Hangul writes for "as the text itself". */
+/** Hangul writes this value for "same characters as the text". */
 const NO_CHARS = 4_294_967_295;
 
-/** Border fills count from 1, the others from 0. */
+/** First free ids. Border fills count from 1, the others from 0. */
 export const FIRST_ADDED = Object.freeze({
   chars: CHARS.length,
   paragraphs: PARAGRAPHS.length,

@@ -1,4 +1,4 @@
-/** Every part of a Hangul document declares the same ones. */
+/** Every part of a Hangul document declares all of these namespaces. */
 export const HWPX_NAMESPACES = Object.freeze({
   'xmlns:ha': 'http://www.hancom.co.kr/hwpml/2011/app',
   'xmlns:hp': 'http://www.hancom.co.kr/hwpml/2011/paragraph',

@@ -1,4 +1,4 @@
-/** The parts around the text of a Hangul document: what the package holds and which release can read it. */
+/** The parts of a Hangul document besides its text: the list of files and the format version. */
 import { element, escapeXml, xmlPart } from '../xml.ts';
 import type { ZipPart } from '../zipWrite.ts';
 import { HWPX_NAMESPACES } from './namespaces.ts';
@@ -17,7 +17,7 @@ export function versionPart(): ZipPart {
     'version.xml',
     element('hv:HCFVersion', {
       'xmlns:hv': 'http://www.hancom.co.kr/hwpml/2011/version',
-      // Spelled so in the format.
+      // The format really spells it this way.
       tagetApplication: 'WORDPROCESSOR',
       major: 5,
       minor: 1,
@@ -40,7 +40,7 @@ export function settingsPart(): ZipPart {
   );
 }
 
-/** The list of what the document is made of, with its title. */
+/** Lists the files of the document and its title. */
 export function contentPart(title: string, pictures: readonly PackagedPicture[]): ZipPart {
   const files = { header: 'Contents/header.xml', section0: 'Contents/section0.xml', settings: 'settings.xml' };
   const meta = (name: string, text: string) => element('opf:meta', { name, content: 'text' }, escapeXml(text));

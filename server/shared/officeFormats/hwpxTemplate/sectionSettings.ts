@@ -1,4 +1,4 @@
-/** The run with which the first paragraph of a Hangul document begins: an A4 page, its margins, notes and columns. */
+/** Page settings of a Hangul document: A4, margins, notes and columns. The first paragraph must start with them. */
 import { element } from '../xml.ts';
 
 const NOTE_NUMBER = { type: 'DIGIT', userChar: '', prefixChar: '', suffixChar: ')', supscript: 0 };
@@ -33,7 +33,7 @@ export function sectionSettingsRun(): string {
       showLineNumber: 0,
     }),
     element('hp:lineNumberShape', { restartType: 0, countBy: 0, distance: 0, startNumber: 0 }),
-    // "WIDELY" is the upright page.
+    // "WIDELY" means portrait.
     element(
       'hp:pagePr',
       { landscape: 'WIDELY', width: 59_528, height: 84_186, gutterType: 'LEFT_ONLY' },

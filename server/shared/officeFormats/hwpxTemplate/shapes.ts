@@ -1,8 +1,8 @@
-/** The three kinds of shapes that a Hangul document keeps in its head, and how each is written. */
+/** The three kinds of shapes in the header of a Hangul document, with their XML. */
 import { element } from '../xml.ts';
 import { HWPX_NAMESPACES } from './namespaces.ts';
 
-/** Heights are hundredths of a point; colors six hexadecimal digits. */
+/** Heights are hundredths of a point, colors are six hexadecimal digits. */
 export interface CharShape {
   height: number;
   bold: boolean;
@@ -21,7 +21,7 @@ export interface ParaShape {
   after: number;
   borderFill: number;
   keepWithNext: boolean;
-  /** Levels of the outline count from 0; null for text. */
+  /** Outline levels count from 0; null for normal text. */
   outlineLevel: number | null;
   /** In percent of the font size. */
   lineSpacing: number;
@@ -40,7 +40,7 @@ export interface BorderFill {
 const BLACK = '000000';
 const LANGUAGES = ['hangul', 'latin', 'hanja', 'japanese', 'other', 'symbol', 'user'];
 
-/** Draws neither lines nor a background: paragraphs and characters without them point to it. */
+/** The border fill without lines or background, for paragraphs and characters that have neither. */
 export const NO_BORDER_FILL = 2;
 
 export const BODY_CHARS: CharShape = Object.freeze({
@@ -118,7 +118,7 @@ export function paraShapeXml(shape: ParaShape, id: number): string {
       lineWrap: 'BREAK',
     }),
     element('hh:autoSpacing', { eAsianEng: 0, eAsianNum: 0 }),
-    // Releases that know the newer unit take the first branch; it counts in half the units of the older one.
+    // Newer versions of Hangul read the first branch. Its unit is twice as large as the unit of the second.
     element(
       'hp:switch',
       {},
