@@ -1,7 +1,7 @@
 /**
- * What the parts of the local cloud know of each other. A route family is a folder below `cloud/api` that exports one
- * `RouteFamily` as `family` and stands in the list of `cloud/api/families.ts`. It needs no more than what stands here,
- * its SQL files below `cloud/schema`, and `cloud/api/refusal.ts` for refusing a request.
+ * Types that the parts of the local cloud share. A route family is a folder in `cloud/api` that exports a `RouteFamily`
+ * named `family` and is listed in `cloud/api/families.ts`. It uses only this file, its SQL files in `cloud/schema`, and
+ * `cloud/api/refusal.ts` for rejecting requests.
  */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
@@ -9,29 +9,29 @@ import type { Duplex } from 'node:stream';
 export interface CloudUser {
   id: string;
   email: string;
-  /** When the holder of the token last proved who they are, in milliseconds. Missing if the token doesn't say. */
+  /** When the user last signed in, in milliseconds. Missing if the token doesn't contain it. */
   signedInAt?: number;
 }
 
 export interface ApiRequest {
   method: string;
   path: string;
-  /** The named pieces of the route's path: "/api/history/:id" gives `id`. */
+  /** Parameters of the route's path: "/api/history/:id" has `id`. */
   params: Record<string, string>;
   query: URLSearchParams;
-  /** Names in lower case. */
+  /** Names are in lower case. */
   headers: Record<string, string>;
-  /** Parsed JSON; null without a body. */
+  /** Parsed JSON, or null without a body. */
   body: unknown;
-  /** Taken from the verified token. Public routes get null without one. */
+  /** The user of the verified token. Null for requests to public routes without a token. */
   user: CloudUser | null;
 }
 
 export interface ApiAnswer {
-  /** 200 when absent. */
+  /** Defaults to 200. */
   status?: number;
   headers?: Record<string, string>;
-  /** Sent as JSON, but bytes go out as they are, with the "content-type" of `headers`. */
+  /** Sent as JSON. Binary data is sent unchanged, with the "content-type" in `headers`. */
   body?: unknown;
 }
 
@@ -39,7 +39,7 @@ export type RouteHandler = (request: ApiRequest & { user: CloudUser }, cloud: Cl
 export type PublicRouteHandler = (request: ApiRequest, cloud: Cloud) => ApiAnswer | Promise<ApiAnswer>;
 export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer, cloud: Cloud) => void;
 
-/** Calls `run`, which carries the procedure out, once the family has done its part. */
+/** Runs code around a database procedure. `run` calls the procedure. */
 export type AroundProcedure = <Answer>(
   call: { user: CloudUser; input: Readonly<Record<string, unknown>> },
   run: () => Promise<Answer>,
@@ -48,22 +48,25 @@ export type AroundProcedure = <Answer>(
 
 export interface RouteFamily {
   name: string;
-  /** "POST /api/account/write-lease/acquire" → handler. Without a valid token: 401 `{ error: 'not_authenticated' }`. */
+  /**
+   * Handlers by method and path, such as "POST /api/account/write-lease/acquire". Requests without a valid token get
+   * status 401 and `{ error: 'not_authenticated' }`.
+   */
   routes: Record<string, RouteHandler>;
   publicRoutes?: Record<string, PublicRouteHandler>;
-  /** WebSockets by path; the handler checks who speaks. */
+  /** WebSockets by path. The handler must check access itself. */
   upgrades?: Record<string, UpgradeHandler>;
-  /** For procedures of the hosted back end that rely on what this family still holds in memory, by name. */
+  /** Wrappers for database procedures that need data that this family keeps in memory, by procedure name. */
   aroundProcedures?: Record<string, AroundProcedure>;
-  /** Starts what runs beside the requests (timers, jobs); answers how to stop it. */
+  /** Starts timers and background jobs. Returns a function that stops them. */
   start?: (cloud: Cloud) => () => void | Promise<void>;
 }
 
 export interface Database {
-  /** Runs with full rights. */
+  /** Runs with full access rights. */
   sql<Row = Record<string, unknown>>(text: string, values?: readonly unknown[]): Promise<Row[]>;
   transaction<Result>(work: (database: Pick<Database, 'sql'>) => Promise<Result>): Promise<Result>;
-  /** Runs under the rights of one signed-in user: row security applies, `auth.uid()` answers the id. */
+  /** Runs with the rights of a signed-in user: row-level security applies, and `auth.uid()` returns the user's id. */
   asUser<Result>(userId: string, work: (database: Pick<Database, 'sql'>) => Promise<Result>): Promise<Result>;
 }
 
@@ -71,31 +74,31 @@ export interface StoredObject {
   key: string;
   size: number;
   contentType: string;
-  /** Lower-case hexadecimal. */
+  /** In lower-case hexadecimal. */
   sha256: string;
 }
 
-/** Bytes for a key that nobody has stored yet. */
+/** Content for a missing object, created on request. */
 export interface MissingObject {
   bytes: Uint8Array;
   contentType: string;
 }
 
-/** A signed upload. The client sends exactly these headers; "content-length" may be left to its HTTP layer. */
+/** A signed upload. The client must send exactly these headers; it may let its HTTP library set "content-length". */
 export interface SignedPut {
   url: string;
   headers: Record<string, string>;
-  /** The whole second that the signature begins at, in milliseconds. */
+  /** Start of the signature's validity in milliseconds, rounded to a second. */
   signedAt: number;
 }
 
 export interface ObjectStore {
-  /** Lives 60 seconds unless told otherwise. */
+  /** Returns a signed URL, valid for 60 seconds by default. */
   presignGet(bucket: string, key: string, options?: { expiresSeconds?: number; fileName?: string }): string;
   /**
-   * Signs "cache-control", "content-length", "content-type", "if-none-match" and, with `sha256`,
-   * "x-amz-checksum-sha256". An object that stands under the key already is never replaced: the store answers 412.
-   * Lives 300 seconds.
+   * Signs the headers "cache-control", "content-length", "content-type", "if-none-match" and, with `sha256`,
+   * "x-amz-checksum-sha256". Existing objects are never replaced: the store responds with 412. Valid for 300 seconds by
+   * default.
    */
   presignPut(
     bucket: string,
@@ -103,54 +106,65 @@ export interface ObjectStore {
     options: { contentType: string; size: number; sha256?: string; cacheControl?: string; expiresSeconds?: number },
   ): SignedPut;
   /**
-   * One piece of a large file: signs "content-length" and "content-md5" (Base64) alone; sent again, it replaces
-   * itself.
+   * Signs the upload of one part of a large file. Only "content-length" and "content-md5" (Base64) are signed. A
+   * repeated upload replaces the part.
    */
   presignPart(bucket: string, key: string, options: { size: number; md5: string; expiresSeconds?: number }): SignedPut;
-  /** The lasting address of an object of the public bucket. */
+  /** Returns the permanent URL of an object in the public bucket. */
   publicAddress(key: string): string;
   head(bucket: string, key: string): Promise<StoredObject | null>;
   read(bucket: string, key: string): Promise<Uint8Array | null>;
-  /** For objects too large for memory. Ends as a failure when the object does not stand. `end` is the last byte. */
+  /** For objects that are too large for memory. Throws if the object doesn't exist. `end` is the last byte. */
   stream(bucket: string, key: string, range?: { start: number; end: number }): AsyncIterable<Uint8Array>;
-  /** Replaces an object of the same key. */
+  /** Replaces an existing object with the same key. */
   write(
     bucket: string,
     key: string,
     bytes: Uint8Array | AsyncIterable<Uint8Array>,
     contentType: string,
   ): Promise<StoredObject>;
-  /** Costs no disk space. Null when there is nothing to copy. */
+  /** Uses no additional disk space. Returns null if the source doesn't exist. */
   copy(bucket: string, from: string, to: string): Promise<StoredObject | null>;
   remove(bucket: string, key: string): Promise<void>;
-  /** Asked once when a client reads an object below the prefix that is not there; what it returns is stored. */
+  /**
+   * Registers a function that creates missing objects with this prefix when a client first reads them. The result is
+   * stored.
+   */
   makeMissing(bucket: string, prefix: string, make: (key: string) => Promise<MissingObject | null>): void;
 }
 
 export interface Cloud {
-  /** Everything that must outlive the process lies below this folder or in the database. */
+  /** Persistent data must be in this folder or in the database. */
   readonly folder: string;
   readonly database: Database;
   readonly objects: ObjectStore;
   readonly buckets: { assets: string; vr: string; public: string };
-  /** The address that programs reach the API server at. */
+  /** Base URL of the API server. */
   readonly apiAddress: string;
-  /** The origin under which visitors see published tours. */
+  /** Origin of published tours. */
   readonly pagesAddress: string;
-  /** Switches and limits by name ("TARVEXBRD_WRITE_LEASE_SECONDS"), which tests set when they start a cloud. */
+  /**
+   * Feature switches and limits by name, such as "TARVEXBRD_WRITE_LEASE_SECONDS". Tests set them when they start a
+   * cloud.
+   */
   readonly settings: Readonly<Record<string, string | undefined>>;
   now(): number;
-  /** 32 secret bytes for one purpose, the same in every run: for signing what clients hand back later. */
+  /**
+   * Returns a 32-byte key for one purpose, which stays the same after restarts. Used to sign data that clients send
+   * back later.
+   */
   secretKey(purpose: string): Buffer;
-  /** The user of a valid access token; for sockets, since routes get theirs with the request. */
+  /**
+   * Returns the user of an access token, or null if it is invalid. For sockets; routes get the user with the request.
+   */
   verifyToken(token: string): Promise<CloudUser | null>;
-  /** Puts a mail into the outbox that tests and the sign-in screen can read. */
+  /** Adds a mail to the outbox, which tests and the sign-in screen can read. */
   sendMail(mail: { to: string; subject: string; text: string; link?: string }): Promise<void>;
-  /** Tells subscribers of a realtime channel. */
+  /** Sends an event to all subscribers of a realtime channel. */
   broadcast(topic: string, event: string, payload: unknown): void;
 }
 
-/** What a program must have in its environment to use a cloud; `startCloud` answers it. */
+/** Environment variables that a program needs to use a cloud. `startCloud` returns them. */
 export interface CloudEnvironment {
   SUPABASE_URL: string;
   SUPABASE_ANON_KEY: string;
@@ -160,29 +174,29 @@ export interface CloudEnvironment {
   R2_ACCOUNT_ID: string;
   R2_BUCKET: string;
   R2_VR_BUCKET: string;
-  /** The domain below which signed object addresses stand: https://<bucket>.<account>.<domain>/<key>. */
+  /** Domain of signed object URLs: https://<bucket>.<account>.<domain>/<key>. */
   TARVEXBRD_OBJECT_STORE_DOMAIN: string;
-  /** Where that domain really is: "*.objects.example=127.0.0.1:43210". */
+  /** Actual address of that domain: "*.objects.example=127.0.0.1:43210". */
   TARVEXBRD_HOST_MAP: string;
-  /** File with the certificate authority that alone is trusted for those hosts. */
+  /** Path of the certificate authority that programs must trust for these hosts, and no other. */
   TARVEXBRD_HOST_AUTHORITY: string;
-  /** Hosts with profile pictures, beside those of the real sign-in providers. */
+  /** Hosts of profile pictures, in addition to those of real sign-in providers. */
   TARVEXBRD_AVATAR_HOSTS: string;
-  /** Folder of the cloud that runs on this computer; absent with a configured server. */
+  /** Data folder of the cloud on this computer. Missing if a real server is configured. */
   TARVEXBRD_LOCAL_CLOUD: string;
 }
 
 export interface LoggedRequest {
   method: string;
-  /** With its query. */
+  /** Includes the query. */
   path: string;
-  /** Names in lower case. */
+  /** Names are in lower case. */
   headers: Record<string, string>;
-  /** Parsed JSON, else the text; null for none and for files. */
+  /** Parsed JSON, otherwise text. Null for requests without a body and for files. */
   body: unknown;
-  /** Null while it runs, and when no answer reached the client. */
+  /** Null while the request is running, and if no response reached the client. */
   status: number | null;
-  /** When it arrived, in milliseconds. */
+  /** Time of arrival in milliseconds. */
   time: number;
 }
 
@@ -194,12 +208,12 @@ export interface RequestFilter {
 
 export interface Fault extends RequestFilter {
   path: string;
-  /** How many requests it strikes; without it every one until the faults are cleared. */
+  /** Number of requests to affect. By default, the fault applies until all faults are cleared. */
   times?: number;
   /**
-   * "refuse": nothing is done, the connection breaks. "drop-answer": everything is done, the connection breaks.
-   * "delay": done after `ms`, or as soon as the faults are cleared. "status": nothing is done, the answer is `status` with `body`.
-   * "cut": as "refuse", and the sockets that are open already break too.
+   * "refuse": does nothing and closes the connection. "drop-answer": handles the request, then closes the connection
+   * without a response. "delay": handles the request after `ms`, or as soon as the faults are cleared. "status": does
+   * nothing and responds with `status` and `body`. "cut": like "refuse", but also closes all open sockets.
    */
   effect: 'refuse' | 'cut' | 'drop-answer' | 'delay' | 'status';
   status?: number;
@@ -207,13 +221,13 @@ export interface Fault extends RequestFilter {
   ms?: number;
 }
 
-/** A running cloud as tests see it, in this process or in another. */
+/** Controls a running cloud from tests, in the same process or another one. */
 export interface CloudControl {
   readonly environment: CloudEnvironment;
-  /** Oldest first. */
+  /** Returns the received requests, oldest first. */
   requests(filter?: RequestFilter): Promise<LoggedRequest[]>;
   fault(fault: Fault): Promise<void>;
-  /** Returns how many requests met one since the last time. */
+  /** Returns the number of requests that were affected since the last call. */
   clearFaults(): Promise<number>;
   sql<Row = Record<string, unknown>>(text: string, values?: readonly unknown[]): Promise<Row[]>;
   stop(): Promise<void>;

@@ -1,7 +1,7 @@
 /**
- * The way into a running cloud from another process, open to whoever can read the cloud's folder. Programs hold a
- * line to it for as long as they live; tests look on, disturb and ask. Calls travel in the platform's own
- * serialisation, so that dates and bytes stay what they are.
+ * Lets other processes control a running cloud, if they can read the cloud's folder. Programs keep a connection open
+ * while they use the cloud. Tests read requests, simulate failures and run SQL. Calls use Node's own serialization,
+ * which preserves dates and bytes.
  */
 import { type IncomingMessage, request as requestHttp, type ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -13,7 +13,7 @@ import { readBody } from './http/request.ts';
 import { isSameText } from './secrets.ts';
 
 const PATH = '/_control';
-/** The port may be another program's by now. */
+/** Don't wait forever: another program may use the port by now. */
 const ANSWER_LIMIT_MS = 10_000;
 const MAX_CALL_BYTES = 64 * 1024 * 1024;
 const CALLS = ['requests', 'fault', 'clearFaults', 'sql'] as const satisfies (keyof CloudControl)[];
@@ -61,7 +61,7 @@ export function createControlServer({
   }
 
   return {
-    /** Answers false when the request is for somebody else. */
+    /** Returns false if the request is not for this server. */
     handleRequest(request: IncomingMessage, response: ServerResponse): boolean {
       if (request.url !== PATH && request.url !== LOCAL_CLOUD.browserPassPath) return false;
       if (!isSameText(String(request.headers[LOCAL_CLOUD.secretHeader]), secret)) response.writeHead(403).end();
@@ -73,7 +73,7 @@ export function createControlServer({
       return true;
     },
 
-    /** Stops the cloud once no program has held a line to it for so long. */
+    /** Stops the cloud after this time without connected programs. */
     endWhenUnused(afterMs: number): void {
       unusedLimitMs = afterMs;
       waitForPrograms();
@@ -87,7 +87,7 @@ export function createControlServer({
   };
 }
 
-/** The cloud that runs on the folder, as a test sees it. */
+/** Connects a test to the cloud that runs with this folder. */
 export async function connectCloud(folder: string): Promise<CloudControl> {
   const address = await readAddress(folder);
   if (!address) throw new Error(`No cloud has run on ${folder}.`);
@@ -118,8 +118,8 @@ export async function connectCloud(folder: string): Promise<CloudControl> {
 }
 
 /**
- * Null when no cloud is there. The line lasts as long as this process, or as the cloud, and keeps neither of them from
- * ending.
+ * Opens a connection that tells the cloud that it is in use. Returns null if no cloud is running. `ended` resolves when
+ * the cloud stops. The connection doesn't prevent this process from exiting.
  */
 export function holdLine({ environment, secret }: CloudAddress): Promise<{ ended: Promise<void> } | null> {
   return new Promise((held) => {

@@ -1,4 +1,4 @@
-/** What a cloud's folder holds besides its data: who has it, how to reach them, and the key that signs. */
+/** Files in the cloud's folder besides its data: the lock, the address and the signing key. */
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { open, readFile, rename, writeFile } from 'node:fs/promises';
@@ -7,12 +7,12 @@ import { DatabaseSync } from 'node:sqlite';
 import { LOCAL_CLOUD } from '../src/shared/constants/localCloud.ts';
 import type { CloudEnvironment } from './contract.ts';
 
-/** How programs and tests reach the cloud that has the folder, or had it last. */
+/** How programs and tests connect to the cloud that uses the folder, or used it last. */
 export interface CloudAddress {
   environment: CloudEnvironment;
-  /** Where it listens; the next run takes the same ports, since stored addresses name them. */
+  /** The next start uses the same ports, because stored URLs contain them. */
   ports: { web: number; objects: number; pages?: number };
-  /** Opens the control address; new in every run. */
+  /** Required for requests to the control server. Each start creates a new one. */
   secret: string;
   pid: number;
 }
@@ -23,8 +23,8 @@ const SQLITE_BUSY = 5;
 const KEY_BYTES = 32;
 
 /**
- * Null while another process has the folder. The lock is SQLite's on an empty database: the system lets go of it when
- * the process ends, however it ends, on every system alike.
+ * Locks the folder. Returns null if another process has locked it, otherwise a function that unlocks it. The lock is a
+ * SQLite lock on an empty database, which every operating system releases when the process ends or crashes.
  */
 export function takeFolder(folder: string): (() => void) | null {
   const lock = new DatabaseSync(join(folder, 'lock'));
@@ -44,7 +44,7 @@ export function isFolderFree(folder: string): boolean {
   return release !== null;
 }
 
-/** Null before the first run. */
+/** Returns null before the first start. */
 export async function readAddress(folder: string): Promise<CloudAddress | null> {
   const path = join(folder, LOCAL_CLOUD.addressFile);
   return existsSync(path) ? JSON.parse(await readFile(path, 'utf8')) : null;
@@ -54,10 +54,10 @@ export async function writeAddress(folder: string, address: CloudAddress): Promi
   await replaceFile(join(folder, LOCAL_CLOUD.addressFile), JSON.stringify(address));
 }
 
-/** 32 secret bytes that last as long as the data. They are made when there are none. */
+/** Returns the stored key of 32 bytes, and creates one if necessary. */
 export async function readKey(path: string): Promise<Buffer> {
   const known = existsSync(path) ? await readFile(path) : null;
-  // With an empty key, which a power cut may have left, anybody could sign.
+  // Replace incomplete keys. A power failure can leave an empty file, and then anybody could sign.
   if (known?.length === KEY_BYTES) return known;
   const made = randomBytes(KEY_BYTES);
   await replaceFile(path, made);
@@ -69,10 +69,13 @@ export async function replaceFile(path: string, content: string | Uint8Array): P
   await renameDurably(`${path}.new`, path);
 }
 
-/** A power cut may undo a renaming until the folder is flushed, too. The content must be flushed already. */
+/**
+ * Renames a file and flushes its folder, so that the new name survives a power failure. The content must already be
+ * flushed.
+ */
 export async function renameDurably(from: string, to: string): Promise<void> {
   await rename(from, to);
-  if (process.platform === 'win32') return; // Folders are not flushed there.
+  if (process.platform === 'win32') return; // Windows can't flush folders.
   const folder = await open(dirname(to), 'r');
   await folder.sync().finally(() => folder.close());
 }

@@ -30,7 +30,7 @@ afterEach(async () => {
 
 const cloudEnded = () => expect.poll(() => isFolderFree(folder), { timeout: 60_000 }).toBe(true);
 
-/** A program of its own that uses the cloud; answers the address that it was given. */
+/** Starts a separate program that uses the cloud. Returns the address that the program got. */
 async function startProgram(): Promise<string> {
   const running = spawn(process.execPath, ['--input-type=module', '-e', program, folder], {
     env: { ...process.env, TARVEXBRD_CLOUD_UNUSED_AFTER_MS: '300' },
@@ -41,7 +41,7 @@ async function startProgram(): Promise<string> {
   throw new Error('The program ended before it had an address.');
 }
 
-test('programs that start together share one cloud, which ends after the last was killed', async () => {
+test('shares one cloud between programs that start together, and stops it after the last one was killed', async () => {
   const addresses = await Promise.all(Array.from({ length: 5 }, startProgram));
   expect(new Set(addresses).size).toBe(1);
   for (const running of programs.slice(1)) running.kill('SIGKILL');
@@ -52,7 +52,7 @@ test('programs that start together share one cloud, which ends after the last wa
   await cloudEnded();
 });
 
-test('a running program starts a killed cloud again, at its address and with every confirmed row', async () => {
+test('restarts a killed cloud at the same address, with all confirmed rows', async () => {
   const address = await startProgram();
   const first = await connectCloud(folder);
   await first.sql('create table public.counted (number integer primary key)');
@@ -78,7 +78,7 @@ test('a running program starts a killed cloud again, at its address and with eve
   expect(confirmed.filter((number) => !kept.has(number))).toEqual([]);
 });
 
-test('a cloud that cannot start says why', async () => {
+test("reports why a cloud can't start", async () => {
   await writeFile(join(folder, 'hosted'), 'not a folder');
   await expect(ensureLocalCloud({ folder })).rejects.toThrow(/could not start.*EEXIST/s);
 });

@@ -1,4 +1,4 @@
-/** Brings a program and the cloud of this computer together: finds the running one, or starts it. */
+/** Connects programs to the cloud on this computer, and starts it if necessary. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
@@ -9,20 +9,20 @@ import { isFolderFree, readAddress } from './folder.ts';
 
 const START_LIMIT_MS = 60_000;
 const LOOK_AGAIN_MS = 30;
-/** A system that shuts down ends cloud and program one after the other; nothing should be started in between. */
+/** When the system shuts down, the cloud may end shortly before the program. Don't restart it then. */
 const RESTART_DELAY_MS = 500;
 const RETRY_DELAY_MS = 10_000;
 
 /**
- * Answers what a program needs in its environment. The cloud runs on for as long as this process lives, and ends soon
- * after the last one that called this, however that ends. Any number of processes may call it at once.
+ * Returns the environment variables that a program needs. The cloud runs until shortly after the last process that
+ * called this has ended or crashed. Several processes may call it at the same time.
  */
 export async function ensureLocalCloud({
   folder: given,
   env = { ...process.env },
 }: {
   folder: string;
-  /** Of the cloud, when it has to be started. */
+  /** Environment for the cloud if it must be started. */
   env?: NodeJS.ProcessEnv;
 }): Promise<CloudEnvironment> {
   const folder = resolve(given);
@@ -37,7 +37,7 @@ interface RunningCloud {
   ended: Promise<void>;
 }
 
-/** Starts the cloud again whenever it dies. It comes back at its old address, so the program goes on by itself. */
+/** Restarts the cloud after a crash. It uses the same address again, so programs reconnect by themselves. */
 async function keepRunning(first: RunningCloud, start: () => Promise<RunningCloud>): Promise<never> {
   let running: RunningCloud | null = first;
   for (;;) {
@@ -58,7 +58,7 @@ async function findOrStart(folder: string, env: NodeJS.ProcessEnv): Promise<Runn
     const line = address && (await holdLine(address));
     if (line) return { ...line, environment: address.environment };
     if (started?.exitCode) throw new Error(`The local cloud could not start.\n${lastLines(folder)}`);
-    // A taken folder belongs to a cloud that is about to answer, or about to end.
+    // If the folder is locked, a cloud is just starting or stopping. Wait for it.
     if (isFolderFree(folder) && !isRunning(started)) started = startProcess(folder, env);
   }
   throw new Error(`The local cloud did not answer in time.\n${lastLines(folder)}`);

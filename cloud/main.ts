@@ -1,4 +1,4 @@
-/** The cloud as a process of its own: `node cloud/main.ts <folder>`. It ends by itself once no program uses it. */
+/** Runs the cloud as a separate process: `node cloud/main.ts <folder>`. It exits when no program uses it anymore. */
 import { FolderTaken } from './folder.ts';
 import { startCloud } from './start.ts';
 
@@ -8,7 +8,7 @@ const cloud = await startCloud({ folder, settings: process.env, endWhenUnused: t
   if (error instanceof FolderTaken) process.exit(0); // another start was quicker
   throw error;
 });
-// What fails beside the requests belongs to one service and must not take down the others.
+// An error outside of a request affects one service and must not stop the others.
 process.on('uncaughtException', (error) => console.error('[cloud]', error));
 process.once('SIGTERM', cloud.stop);
 process.once('SIGINT', cloud.stop);

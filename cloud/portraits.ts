@@ -1,10 +1,10 @@
-/** Profile pictures of the accounts at the simulated sign-in providers: a figure in a color of its own. */
+/** Profile pictures for accounts of the simulated sign-in providers: a figure with a color per account. */
 import { createHash } from 'node:crypto';
 import type { Cloud } from './contract.ts';
 
 const SIZE = 192;
 
-/** Returns the address of the picture. An account always has the same one. */
+/** Returns the URL of the picture, which is always the same for an account. */
 export async function savePortrait({ objects, buckets }: Cloud, accountId: string): Promise<string> {
   const key = `portraits/${accountId}.png`;
   if (!(await objects.head(buckets.public, key))) {

@@ -1,13 +1,13 @@
-/** What every part that seals or checks something needs. */
+/** Helpers for signing and checking secrets. */
 import { timingSafeEqual } from 'node:crypto';
 
-/** Takes as long wherever the difference stands. */
+/** Compares in constant time, so that the duration reveals nothing about the expected text. */
 export function isSameText(given: string, expected: string): boolean {
   const [one, other] = [Buffer.from(given), Buffer.from(expected)];
   return one.length === other.length && timingSafeEqual(one, other);
 }
 
-/** The 16 bytes of a UUID. */
+/** Returns the 16 bytes of a UUID. */
 export function uuidBytes(id: string): Buffer {
   return Buffer.from(id.replaceAll('-', ''), 'hex');
 }

@@ -21,7 +21,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** A confirmed account's token. */
+/** Creates a confirmed account and returns its token. */
 async function signUp(email: string): Promise<string> {
   const client = createClient(cloud.environment.SUPABASE_URL, cloud.environment.SUPABASE_ANON_KEY);
   await client.auth.signUp({ email, password: 'correct horse' });
@@ -38,7 +38,7 @@ async function readHelpGuide(token: string): Promise<number> {
   return (await fetch(address, { headers: { authorization: `Bearer ${token}` } })).status;
 }
 
-test('who signs in at the hosted back end is known to the API server, also after a restart', async () => {
+test('accepts tokens of the hosted back end in the API server, even after a restart', async () => {
   const token = await signUp('user@example.com');
   expect(await readHelpGuide(token)).toBe(200);
   expect(await readHelpGuide(`${token}x`)).toBe(401);
@@ -55,7 +55,7 @@ test('who signs in at the hosted back end is known to the API server, also after
   expect(await readHelpGuide(token)).toBe(200);
 });
 
-test('another process sees and disturbs every service', async () => {
+test('lets another process read requests and simulate failures in every service', async () => {
   const control = await connectCloud(folder);
   const { SUPABASE_URL, SUPABASE_ANON_KEY } = control.environment;
   await control.fault({ path: '/rest/v1/', effect: 'status', status: 503 });

@@ -1,4 +1,7 @@
-/** Starts a cloud in this process: the hosted back end, the API server and the object store on one folder. */
+/**
+ * Starts a cloud in this process: the hosted back end, the API server and the object store, with their data in one
+ * folder.
+ */
 import { hkdfSync, randomBytes } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
@@ -26,7 +29,7 @@ export interface CloudOptions {
   /** See `Cloud.settings`. */
   settings?: Cloud['settings'];
   now?: () => number;
-  /** Stops by itself once no program has held a line to it for a while. */
+  /** Stops automatically when no program has been connected for a while. */
   endWhenUnused?: boolean;
 }
 
@@ -34,7 +37,7 @@ const UNUSED_AFTER_MS = 10_000;
 const LAST_REQUESTS_MS = 2_000;
 const [PORT_WAIT_MS, PORT_RETRY_MS] = [3_000, 100];
 
-/** Fails with `FolderTaken` when another cloud has the folder. */
+/** Throws `FolderTaken` if another cloud uses the folder. */
 export async function startCloud(options: CloudOptions): Promise<CloudControl> {
   const running = new AsyncDisposableStack();
   try {
@@ -45,7 +48,7 @@ export async function startCloud(options: CloudOptions): Promise<CloudControl> {
   }
 }
 
-/** What a stop must undo goes onto the stack, and comes off in the opposite order. */
+/** Everything that must be cleaned up is added to the stack, which runs in reverse order. */
 async function start(options: CloudOptions, running: AsyncDisposableStack): Promise<CloudControl> {
   const { settings = {}, now = Date.now } = options;
   const folder = resolve(options.folder);
@@ -56,7 +59,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
 
   const web = createServer({ keepAliveTimeout: KEEP_ALIVE_MS });
   const webAddress = () => `http://127.0.0.1:${portOf(web)}`;
-  // An origin of its own, so that the pages of users are strangers to everything else here.
+  // A separate origin, so that published pages of users can't access the other services.
   const pages = createServer({ keepAliveTimeout: KEEP_ALIVE_MS });
   const pagesAddress = () => `http://127.0.0.1:${portOf(pages)}`;
   const hosted = await createHostedBackEnd({
@@ -128,7 +131,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
   const pageSockets = observeUpgrades({ log, faults }, publicPages.handleUpgrade);
   pages.on('upgrade', pageSockets.accept);
 
-  // The families' own work ends after the last request.
+  // Background work of the route families ends after the last request.
   const work = running.use(new AsyncDisposableStack());
   running.defer(async () => void (await Promise.all([web, objects, pages].map(closeServer))));
   running.defer(() => {
@@ -169,8 +172,8 @@ function startFamily(family: RouteFamily, cloud: Cloud): () => void | Promise<vo
 }
 
 /**
- * On the loopback address alone. Programs that outlived the last run know its port, so it is waited for; another program
- * that keeps it costs them the cloud, and later starts nothing.
+ * Listens on the loopback address. Waits for the port of the previous run if it is in use, because running programs
+ * still use it. If another program keeps the port, uses a new one; running programs then lose the connection.
  */
 async function listen(server: Server, wanted = 0): Promise<number> {
   for (let port = wanted, deadline = Date.now() + PORT_WAIT_MS; ; ) {

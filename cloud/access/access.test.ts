@@ -1,6 +1,6 @@
 /**
- * Tries every table, procedure, route and channel of the cloud as somebody who has no business there: a stranger, and a
- * member who was removed. What is new is tried as well, without a word here.
+ * Tries every table, procedure, route and realtime channel as people without access rights: a stranger, and a member
+ * who was removed. New ones are found and tested automatically.
  */
 import { randomUUID } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -15,7 +15,7 @@ import { startCloud } from '../start.ts';
 import { fillTables } from './privateWorld.ts';
 import { argumentOf, bodiesOf, SECRET, type Subjects, textOf, uuidOf } from './values.ts';
 
-/** What is open to strangers, or not tried here, and why that is right. */
+/** Tables and routes that are open to strangers or not tested here, with the reason. */
 const EXCEPTIONS: Readonly<Record<string, string>> = {
   'GET /api/collaboration/endpoint': 'tells the address of the collaboration server and nothing else',
   '/api/collaboration': 'speaks a protocol of its own; the test of shared boards tries it',
@@ -23,19 +23,19 @@ const EXCEPTIONS: Readonly<Record<string, string>> = {
   'POST /api/vr/publish/incremental/prepare': 'needs a lease for publishing; the test of that route family tries it',
 };
 
-/** Rows about people's own work. They may name any board, since they give nothing of it away. */
+/** Rows about a person's own work. They may refer to any board, because they reveal nothing about it. */
 const OWN_NOTES = [
   ...['public.history', 'public.jobs', 'api.job_requests'],
   ...['api.collaboration_recovery_reports', 'api.team_asset_uploads'],
 ];
 
-/** Where the name of an argument says too little. */
+/** Arguments whose value can't be derived from the name. */
 const ARGUMENTS: Readonly<Record<string, object>> = {
   create_project_invite: { p_role: 'editor' },
   update_project_member_role: { p_role: 'editor' },
 };
 
-/** Requests of routes whose expectations go beyond what they say. */
+/** Requests for routes whose rules can't be derived from their request shape. */
 const REQUESTS: Readonly<Record<string, (subjects: Subjects) => object>> = {
   'POST /api/team/assets/upload-session/begin': (subjects) => newTeamFile(subjects),
   'POST /api/team/assets/upload-session/v2/begin': (subjects) => ({
@@ -70,7 +70,7 @@ const teamUpload = (subjects: Subjects) => ({
   ...Object.fromEntries(['uploadId', 'operationId', 'finalizeRequestId'].map((name) => [name, uuidOf(name, subjects)])),
 });
 
-/** For routes that take whatever they know. */
+/** A request for routes that don't check the shape of the whole body. */
 const anyRequest = (subjects: Subjects) => ({
   ...Object.fromEntries(
     ['boardId', 'sourceAssetId', 'preparedSourceAssetId', 'maskAssetId'].map((name) => [name, textOf(name, subjects)]),
@@ -82,7 +82,7 @@ const anyRequest = (subjects: Subjects) => ({
   dimensions: { width: 800, height: 600 },
 });
 
-/** What the routes expect, as they say it themselves. */
+/** Request shapes that the routes pass to `requireBody`. The mock records them. */
 const { shapes } = vi.hoisted(() => ({ shapes: [] as ZodType[] }));
 vi.mock(import('../api/refusal.ts'), async (load) => {
   const real = await load();
@@ -122,7 +122,7 @@ const openRoutes = families.flatMap(({ publicRoutes = {}, upgrades = {} }) =>
 const policies = await cloud.sql<{ rule: string }>(
   "select concat(qual, with_check) as rule from pg_policies where schemaname = 'realtime'",
 );
-/** The channels that the policies know: what stands before the id of a board or an account. */
+/** Channel prefixes from the access policies, without the id of the board or account. */
 const channels = new Set(
   policies.flatMap(({ rule }) => [...rule.matchAll(/'([a-z-]+:)'/g)].map(([, name = '']) => name)),
 );
@@ -161,8 +161,8 @@ async function send(visitor: Visitor | null, method: string, path: string, body?
 }
 
 /**
- * Asks as each visitor, in their own name and in the owner's, for what one person has and for what a team has. The answers
- * may hold nothing of the owner's, and all that the owner has must stay as it is.
+ * Sends the request as each visitor, with the visitor's and the owner's ids, for personal and for team data. Fails if a
+ * response contains data of the owner or if a row of the owner changes.
  */
 async function expectClosed(ask: (visitor: Visitor, subjects: Subjects) => Promise<Answer>): Promise<Answer[]> {
   const before = await readOwnersRows();
@@ -192,7 +192,7 @@ async function readOwnersRows(): Promise<Record<string, string | null>> {
   return Object.fromEntries(rows.map(({ name, digest }) => [name, digest]));
 }
 
-/** A request that is refused for its form has tried nothing. */
+/** Fails if all requests were rejected as invalid, because then no access check has run. */
 function expectTried(name: string, answers: Answer[]): void {
   if (name in EXCEPTIONS) return;
   const isForm = ({ text }: Answer) => /_invalid"|"22023"|app_update_required|missing_|unsupported_/.test(text);
@@ -202,7 +202,7 @@ function expectTried(name: string, answers: Answer[]): void {
   ).not.toEqual([]);
 }
 
-test('every table holds something of the owner’s', async () => {
+test('fills every table with data of the owner', async () => {
   const empty = Object.entries(await readOwnersRows()).filter(([, digest]) => digest === null);
   expect(empty).toEqual([]);
 });
@@ -259,7 +259,7 @@ describe('route', () => {
   });
 });
 
-test.for(openRoutes)('%s is open for a reason', (route) => {
+test.for(openRoutes)('allows %s without a sign-in for a listed reason', (route) => {
   expect(EXCEPTIONS).toHaveProperty([route]);
 });
 
@@ -277,7 +277,10 @@ test.for([...channels])('channel %s', async (channel) => {
   }
 });
 
-/** Each request shows what the route expects next: first which command, then what belongs to it. */
+/**
+ * Builds requests step by step: each response shows the next shape that the route checks, first the command, then its
+ * fields.
+ */
 async function sendEvery(visitor: Visitor, subjects: Subjects, method: string, address: string): Promise<Answer[]> {
   async function sendAs(given: object, depth: number): Promise<Answer[]> {
     const request = 'releaseCapability' in given ? { ...given, releaseCapability: await lease(visitor) } : given;

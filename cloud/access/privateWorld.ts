@@ -1,4 +1,4 @@
-/** Fills every table with rows of one owner: those of a personal board, and those of a team's. */
+/** Fills every table with rows of one owner: one set for a personal board, one for a team board. */
 import type { CloudControl } from '../contract.ts';
 import { SECRET, type Subjects, textOf, uuidOf } from './values.ts';
 
@@ -7,7 +7,7 @@ interface Column {
   name: string;
   type: string;
   required: boolean;
-  /** What its checks say. */
+  /** The check constraints on the column, as SQL text. */
   checks: string;
 }
 
@@ -16,14 +16,14 @@ interface Person {
   email: string;
 }
 
-/** For columns whose name says too little, or that decide who may see the row. */
+/** Values for columns whose name says too little, or that decide who may see the row. */
 type Exceptions = Readonly<Record<string, unknown>>;
 
-/** `removed` once shared all of it. */
+/** All data was shared with `removed`, who has since lost access. */
 const exceptionsFor = (removed: Person, team: boolean): Exceptions => ({
   sharing_mode: 'shared',
   references_synced_revision: null,
-  // Otherwise the owner would be gone after a minute.
+  // With an earlier date, the cloud would delete the owner's account during the test.
   'api.account_deletions.requested_at': '2100-01-01',
   'api.vr_sources.project_id': 'vr_project_private',
   ...(team ? { 'boards.user_id': null, 'pages.user_id': null } : { 'projects_v2.org_id': null }),
@@ -56,7 +56,7 @@ export async function fillTables({ sql }: Pick<CloudControl, 'sql'>, owner: Pers
       case when conrelid = 0 then contypid::regtype::text else conrelid::regclass::text end, conname) as statement
     from pg_constraint where contype = 'c' and connamespace in ('public'::regnamespace, 'api'::regnamespace)`))
     await sql(statement);
-  // Without checks, foreign keys and triggers, every table can be filled by itself.
+  // Turns off foreign keys and triggers, so that the order of the tables doesn't matter.
   await sql("set session_replication_role = 'replica'");
   for (const team of [false, true]) {
     const subjects = { person: owner.id, email: owner.email, team };
@@ -93,7 +93,10 @@ function ownersValue(
   return choice ?? textOf(subject, owner) ?? SECRET;
 }
 
-/** "api.slide_drafts" holds drafts, "board_canvases" canvases. */
+/**
+ * Returns the table name in the singular: "api.slide_draft" for "api.slide_drafts", "board_canvas" for
+ * "board_canvases".
+ */
 function singular(table: string): string {
   return table
     .replace(/_v\d+$/, '')

@@ -1,19 +1,19 @@
 /**
- * Values for the access test. One name means one thing everywhere: a column "board_id", an argument "p_source_board_id" and
- * a field "boardId" all hold the id of the same board. So new tables, procedures and routes need no word here, as long as
- * their names follow the others.
+ * Generates values for the access test from names. A column "board_id", an argument "p_source_board_id" and a field
+ * "boardId" all get the id of the same board. New tables, procedures and routes therefore need no entry here if they
+ * follow the naming conventions.
  */
 import { createHash } from 'node:crypto';
 import { type ZodType, z } from 'zod';
 
-/** In every text of the owner's. An answer that holds it has given something away. */
+/** Part of every text that belongs to the owner. A response that contains it has leaked data. */
 export const SECRET = 'for the owner only';
 
-/** Who and what the names in a request stand for. */
+/** Whose ids the generated values contain. */
 export interface Subjects {
   person: string;
   email: string;
-  /** The rows of a team have ids of another form. */
+  /** Use the ids of the team's rows instead of the personal ones. */
   team: boolean;
 }
 
@@ -36,7 +36,7 @@ const IDS: Readonly<Record<string, string | [Own, OfTeam]>> = {
   asset: 'a'.repeat(64),
   sha256: 'a'.repeat(64),
 };
-/** Words that procedures and routes know. */
+/** Values that procedures and routes accept for these names. */
 const WORDS: Readonly<Record<string, string>> = {
   role: 'reviewer',
   kind: 'page',
@@ -50,7 +50,7 @@ const WORDS: Readonly<Record<string, string>> = {
   signature_base64: Buffer.from('%PDF-1.7').toString('base64'),
 };
 const PERSON = /(^|_)(user|account|owner|author|invitee|member|actor)(_user)?$|_by$/;
-/** For texts of which a route says only what they look like. */
+/** Values to try for texts whose request shape defines only a pattern. */
 const FORMS = [
   'visitor',
   '1',
@@ -75,7 +75,7 @@ export function textOf(name: string, { person, email, team }: Subjects): string 
   return known && words[0] === 'new' ? `${known}_new` : known;
 }
 
-/** People, and for everything else an id that comes from the name's last word. */
+/** Returns the person's id for names of people, otherwise an id that depends on the last word of the name. */
 export function uuidOf(name: string, { person, team }: Subjects): string {
   const words = wordsOf(name);
   if (PERSON.test(words.join('_'))) return person;
@@ -83,7 +83,7 @@ export function uuidOf(name: string, { person, team }: Subjects): string {
   return digest.digest('hex').replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-4$3-8$4-$5');
 }
 
-/** "p_source_board_ids" and "sourceBoardId" are both "source board". */
+/** Splits a name into words: "p_source_board_ids" and "sourceBoardId" both become "source" and "board". */
 function wordsOf(name: string): string[] {
   return name
     .replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
@@ -91,7 +91,7 @@ function wordsOf(name: string): string[] {
     .split('_');
 }
 
-/** For a column or an argument of this Postgres type. */
+/** Returns a value for a column or an argument of this Postgres type. */
 export function argumentOf(name: string, type: string, subjects: Subjects): unknown {
   if (type.endsWith('[]')) return [argumentOf(name, type.slice(0, -2), subjects)];
   if (type === 'uuid') return uuidOf(name, subjects);
@@ -102,7 +102,7 @@ export function argumentOf(name: string, type: string, subjects: Subjects): unkn
   return textOf(name, subjects) ?? WORDS[wordsOf(name).join('_')] ?? 'visitor';
 }
 
-/** Rows are sent whole, changes of them only with what may change. */
+/** Procedures that create rows expect all columns, those that update rows only the changeable ones. */
 function recordOf(name: string, subjects: Subjects): Record<string, unknown> {
   const row = { id: textOf('new_board_id', subjects), canvas_id: textOf('canvas_id', subjects), name: 'visitor' };
   const { id: _id, ...payload } = row;
@@ -110,7 +110,7 @@ function recordOf(name: string, subjects: Subjects): Record<string, unknown> {
   return name.endsWith('patch') ? patch : name.endsWith('payload') ? payload : row;
 }
 
-/** Bodies that the shape accepts: one for each command that an address takes. */
+/** Returns bodies that match the shape: one for each command that the route accepts. */
 export function bodiesOf(shape: ZodType, subjects: Subjects): object[] {
   const schema = z.toJSONSchema(shape, { io: 'input', unrepresentable: 'any' });
   return (schema.anyOf ?? schema.oneOf ?? [schema]).flatMap((command) => {
@@ -124,7 +124,7 @@ export function bodiesOf(shape: ZodType, subjects: Subjects): object[] {
 
 type Schema = z.core.JSONSchema.BaseSchema;
 
-/** Undefined for what must not be there, and for texts of a form that nobody knows here. */
+/** Returns undefined for forbidden fields and for texts whose pattern matches none of the known values. */
 function sample(schema: Schema | boolean, name: string, subjects: Subjects): unknown {
   if (typeof schema === 'boolean') return 'visitor';
   const { anyOf, oneOf, properties = {}, items } = schema;
@@ -142,7 +142,7 @@ function sample(schema: Schema | boolean, name: string, subjects: Subjects): unk
         }),
       );
     case 'array':
-      // Lists of records have rules of their own, and may be empty.
+      // Lists of records may be empty, which avoids their additional rules.
       if (typeof items === 'object' && 'properties' in items && !schema.minItems) return [];
       return [sample(Array.isArray(items) ? (items[0] ?? true) : (items ?? true), name, subjects)];
     case 'boolean':

@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.stop());
 
-test('repeats of an error count even when they overtake its report', async () => {
+test('counts repeats of an error that arrive before the first report', async () => {
   const id = randomUUID();
   const log = async (body: object) => (await user.post('/api/telemetry/error-logs', { ...body, id })).body.count;
   const report = { occurredAt: '2030-01-01T00:00:00.000Z', source: 'main', level: 'error', message: 'Broken' };
@@ -30,7 +30,7 @@ test('repeats of an error count even when they overtake its report', async () =>
   expect(await log({ operation: 'increment' })).toBe(3);
 });
 
-test('the help guide is kept for each account as the program wrote it', async () => {
+test('stores the help guide for each account as the program wrote it', async () => {
   expect((await user.get('/api/account/help-guide')).body.helpGuide).toBeNull();
   for (const value of [{ step: 3, seen: ['board'] }, 'text', [1], null]) {
     await user.post('/api/account/help-guide', { helpGuide: value });
@@ -39,7 +39,7 @@ test('the help guide is kept for each account as the program wrote it', async ()
   expect((await stranger.get('/api/account/help-guide')).body.helpGuide).toBeNull();
 });
 
-test('an inquiry is opened once, grows with its messages, and is nobody else’s', async () => {
+test('creates an inquiry once, adds messages to it, and hides it from others', async () => {
   const request = { category: 'other', subject: 'Question', body: 'How?', requestKey: randomUUID() };
   const opened = await user.post('/api/support/v1/inquiries', request);
   const again = await user.post('/api/support/v1/inquiries', request);
@@ -60,7 +60,7 @@ test('an inquiry is opened once, grows with its messages, and is nobody else’s
   expect((await user.get('/api/support/v1/inquiries')).body.inquiries).toHaveLength(1);
 });
 
-test('an account is deleted only right after a sign-in', async () => {
+test('deletes an account only shortly after a sign-in', async () => {
   const early = await server.signUp('early@example.com');
   const ask = (requestKey: string) =>
     early.post('/api/account/self-delete', { confirmation }, { 'idempotency-key': requestKey });
@@ -76,7 +76,7 @@ test('an account is deleted only right after a sign-in', async () => {
   expect((await ask(requestKey)).body, 'a repeat after a lost answer').toMatchObject({ success: true, replayed: true });
 });
 
-test('an account is deleted once its open writes have ended', async () => {
+test('deletes an account after its open writes have ended', async () => {
   const leaving = await server.signUp('leaving@example.com');
   const lease = { operation: 'project_write', writeId: randomUUID() };
   await leaving.post('/api/account/write-lease/acquire', lease);

@@ -1,6 +1,6 @@
 import type { RouteFamily } from '../contract.ts';
 
-/** Every route family, in the order in which they start. */
+/** All route families, in the order in which they start. */
 const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   writeLease: () => import('./writeLease/index.ts'),
   errorLogs: () => import('./errorLogs/index.ts'),
@@ -31,7 +31,7 @@ const families: Record<string, () => Promise<{ family: RouteFamily }>> = {
   accountDeletion: () => import('./accountDeletion/index.ts'),
 };
 
-/** One by one, so that a family that cannot be loaded leaves the others standing. */
+/** Loads each family separately, so that one that fails doesn't affect the others. */
 export async function loadFamilies(): Promise<RouteFamily[]> {
   const loaded = await Promise.all(
     Object.entries(families).map(async ([name, load]) => {

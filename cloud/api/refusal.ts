@@ -1,4 +1,4 @@
-/** How a route says no: it throws a refusal, and the router answers `{ error: code, … }`. */
+/** Errors that routes throw on purpose. The router responds with `{ error: code, … }`. */
 import type { ZodType } from 'zod';
 
 export class Refusal extends Error {
@@ -14,7 +14,10 @@ export class Refusal extends Error {
   }
 }
 
-/** The body in the shape that the route needs; otherwise 400 with the code, and a message that names the field. */
+/**
+ * Returns the body if it has the expected shape. Otherwise throws a refusal with status 400 and a message that names
+ * the field.
+ */
 export function requireBody<Body>(shape: ZodType<Body>, body: unknown, code = 'request_invalid'): Body {
   const parsed = shape.safeParse(body);
   if (parsed.success) return parsed.data;

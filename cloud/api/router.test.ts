@@ -26,7 +26,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.stop());
 
-test('finds the route and the caller', async () => {
+test('finds the route and the user', async () => {
   expect(await user.get('/api/notes/a%2Fb')).toEqual({ status: 200, body: { id: 'a/b', owner: 'user@example.com' } });
   expect(await user.get('/api/notes/latest')).toEqual({ status: 201, body: { latest: true } });
   expect(await user.get('/api/notes')).toEqual({ status: 404, body: { error: 'not_found' } });
@@ -34,7 +34,7 @@ test('finds the route and the caller', async () => {
   expect([picture.headers.get('content-type'), await picture.text()]).toEqual(['image/png', 'anybody']);
 });
 
-test('refuses strangers and unreadable bodies', async () => {
+test('rejects requests without a valid sign-in, and unreadable bodies', async () => {
   const post = (headers: Record<string, string>, body: string) =>
     fetch(`${server.cloud.apiAddress}/api/notes`, { method: 'POST', headers, body }).then(async (answer) => [
       answer.status,

@@ -1,4 +1,4 @@
-/** Leads a request to the route that answers it. A family that fails harms nobody else. */
+/** Passes each request to the route that handles it. An error in one family doesn't affect the others. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { cleanJsonText } from '../../src/shared/records/cleanText.ts';
@@ -7,12 +7,12 @@ import { bearerToken, headersOf, readBody } from '../http/request.ts';
 import { Refusal } from './refusal.ts';
 
 interface Route {
-  /** The method first, then the pieces of the path. */
+  /** The method, followed by the segments of the path. */
   segments: string[];
   handle: PublicRouteHandler;
 }
 
-/** Boards and documents travel as JSON; files never do. */
+/** Large enough for boards and documents, which are sent as JSON. Files go to the object store. */
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
 export function createApi(families: readonly RouteFamily[], cloud: Cloud) {
@@ -40,7 +40,7 @@ export function createApi(families: readonly RouteFamily[], cloud: Cloud) {
       response.end(body === undefined ? undefined : JSON.stringify(body));
     },
 
-    /** Returns whether a family takes the socket. */
+    /** Returns whether a route family handles the socket. */
     handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
       const handle = upgrades.get(addressOf(request).pathname);
       handle?.(request, socket, head, cloud);
@@ -64,7 +64,7 @@ function requireUser(handle: RouteHandler): PublicRouteHandler {
   };
 }
 
-/** An exact route wins over one with named pieces. */
+/** Returns the matching route. Exact paths have priority over paths with parameters. */
 function findRoute(routes: readonly Route[], asked: readonly string[]) {
   const matching = routes.filter(
     ({ segments }) =>
@@ -105,7 +105,7 @@ function parseJson(body: Buffer | null): unknown {
   }
 }
 
-/** Anything but a refusal is a fault of the family and goes on to the front, which answers 500. */
+/** Converts a refusal to a response. Rethrows other errors, for which the server responds with status 500. */
 function refusalAnswer(error: unknown): ApiAnswer {
   if (!(error instanceof Refusal)) throw error;
   return { status: error.status, body: { error: error.code, ...error.details } };

@@ -1,6 +1,6 @@
 /**
- * The API server with chosen route families, a real database and a clock, for the tests of those families. Nobody signs
- * in: a token is a user's id.
+ * An API server for tests of route families, with a real database and an adjustable clock. There is no sign-in: the
+ * token is the user's id.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
@@ -16,7 +16,7 @@ import { createApi } from './router.ts';
 export interface TestUser extends CloudUser {
   post(path: string, body?: unknown, headers?: Record<string, string>): Promise<TestAnswer>;
   get(path: string): Promise<TestAnswer>;
-  /** For the other methods. */
+  /** For methods other than GET and POST. */
   send(method: string, path: string, body?: unknown): Promise<TestAnswer>;
 }
 

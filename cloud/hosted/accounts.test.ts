@@ -7,7 +7,7 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.stop());
 
-test('an account reads and names itself and nobody else', async () => {
+test('lets an account read and rename only itself', async () => {
   const [mina, other] = [await cloud.signUp('mina@example.com'), await cloud.signUp('other@example.com')];
   const profiles = mina.client.from('profiles');
   expect((await profiles.select('id, display_name')).data).toEqual([
@@ -23,7 +23,7 @@ test('an account reads and names itself and nobody else', async () => {
   expect((await cloud.client().rpc('sync_own_social_profile')).error?.code).toBe('42501');
 });
 
-test('a social sign-in takes the provider’s name on request', async () => {
+test('uses the name from the social sign-in on request', async () => {
   const client = cloud.client();
   const { data } = await client.auth.signInWithOAuth({ provider: 'kakao', options: { skipBrowserRedirect: true } });
   const state = /name="state" value="([^"]+)"/.exec(await (await fetch(cloud.withPass(data.url!))).text())![1]!;
@@ -38,7 +38,7 @@ test('a social sign-in takes the provider’s name on request', async () => {
   ]);
 });
 
-test('the survey is started once, answered while it runs and kept to its account', async () => {
+test('starts the survey once, accepts answers while it runs, and hides them from others', async () => {
   const [mina, other] = [await cloud.signUp('survey@example.com'), await cloud.signUp('nosy@example.com')];
   const columns = 'status, last_step, role, team_size, goals, source';
   const start = {

@@ -24,7 +24,7 @@ function createFolder({ client, userId }: Account, id: string, name: string) {
   return client.rpc(procedure, { p_expected_user_id: userId, p_project_id: id, p_name: name });
 }
 
-/** The row that the program sends for a new board. */
+/** Returns the row that the program sends for a new project. */
 function boardRow(id: string, changes: object = {}) {
   return {
     id,
@@ -68,7 +68,7 @@ async function save(id: string, expected: number, payload: object = {}, changes:
 
 const readBoard = async (id: string) => (await mina.client.from('boards').select().eq('id', id).single()).data;
 
-test('a folder is made once and stands in both tables', async () => {
+test('creates a folder once and adds it to both tables', async () => {
   const receipt = (await createFolder(mina, 'proj_new', 'New')).data;
   expect(receipt).toEqual({
     project_id: 'proj_new',
@@ -101,7 +101,7 @@ test('a folder is made once and stands in both tables', async () => {
   expect(foreign.error?.message).toBe('account_mismatch');
 });
 
-test('a new row comes with its first canvas, exactly as it was sent, and its id is never used again', async () => {
+test('creates a project together with its first board, and never reuses its id', async () => {
   const { data } = await createBoard('board_new');
   expect(data).toMatchObject({
     board_id: 'board_new',
@@ -130,7 +130,7 @@ test('a new row comes with its first canvas, exactly as it was sent, and its id 
   expect(directly.error?.code, 'rows change through procedures alone').toBe('42501');
 });
 
-test('a save needs the revision it started from, and every refusal leaves the body alone', async () => {
+test('saves only on top of the current revision, and keeps the content after a rejected save', async () => {
   await createBoard('board_save');
   expect(await save('board_save', 0, { nodes_json: [node('first')] })).toEqual(['saved', 1]);
   const cases: [string, Promise<unknown>, unknown][] = [
@@ -151,13 +151,13 @@ test('a save needs the revision it started from, and every refusal leaves the bo
   expect(body.data?.nodes_json).toEqual([node('first')]);
 });
 
-test('of two saves from one revision exactly one is taken', async () => {
+test('accepts exactly one of several simultaneous saves', async () => {
   await createBoard('board_race');
   const outcomes = await Promise.all(['a', 'b', 'c'].map((id) => save('board_race', 0, { nodes_json: [node(id)] })));
   expect(outcomes.map((outcome) => outcome[0]).sort()).toEqual(['saved', 'stale', 'stale']);
 });
 
-test('names, stars and folders change under the same revision and keep what is known of the references', async () => {
+test('checks the revision when the name, star or folder changes, and keeps the reference state', async () => {
   await createBoard('board_meta');
   await cloud.backEnd.database.sql("select internal.settle_board_references('board_meta')");
   const change = async (expected: number, patch: object) =>
@@ -208,7 +208,7 @@ test('names, stars and folders change under the same revision and keep what is k
   expect(await readBoard('board_meta')).toMatchObject({ name: 'Named', starred: true, thumbnail_asset_id: picture });
 });
 
-test('a deleted folder hands its rows on, trashed ones too', async () => {
+test('moves the projects of a deleted folder, including those in the trash', async () => {
   await createFolder(mina, 'proj_gone', 'Gone');
   for (const id of ['board_g1', 'board_g2'])
     await mina.client.rpc('create_private_board_snapshot', {
@@ -245,7 +245,7 @@ test('a deleted folder hands its rows on, trashed ones too', async () => {
   expect(await readBoard('board_g2')).toMatchObject({ project_id: 'proj_default', board_folder_id: 'proj_default' });
 });
 
-test('the trash keeps a row until it is emptied or its time runs out', async () => {
+test('keeps a project in the trash until it is purged or expires', async () => {
   for (const id of ['board_t1', 'board_t2']) await createBoard(id);
   const { database } = cloud.backEnd;
   const call = async (statement: string, values: unknown[], account = mina) =>
@@ -287,7 +287,7 @@ test('the trash keeps a row until it is emptied or its time runs out', async () 
   expect(await readBoard('board_t2')).toBeNull();
 });
 
-test('the canvases of a row are made, named, ordered and removed, and every answer shows the list', async () => {
+test('creates, renames, reorders and deletes boards of a project, and returns the new list each time', async () => {
   await createBoard('board_c');
   const call = async (name: string, values: object, account = mina) => {
     const { data, error } = await account.client.rpc(`rpc_board_canvas_${name}`, { p_board_id: 'board_c', ...values });
@@ -338,7 +338,7 @@ test('the canvases of a row are made, named, ordered and removed, and every answ
   });
 });
 
-test('text that Postgres refuses never keeps a row or a page from being saved', async () => {
+test('saves text with characters that Postgres rejects', async () => {
   const [dirty, clean] = ['half \ud83d, null \0, \\u0000', 'half , null , \\u0000'];
   const body = { nodes_json: [{ ...node('n1'), data: { label: dirty } }] };
   expect((await createBoard('board_odd', { ...body, name: dirty })).error).toBeNull();
@@ -353,7 +353,7 @@ test('text that Postgres refuses never keeps a row or a page from being saved', 
   expect(created.data.page).toMatchObject({ title: clean, content: [{ text: clean }] });
 });
 
-test('copies are real, repeat safely and wait for pictures that only somebody else has stored', async () => {
+test('copies the content, accepts repeated requests, and rejects copies while pictures are missing', async () => {
   await createBoard('board_src');
   await mina.client.rpc('rpc_board_canvas_create', {
     p_board_id: 'board_src',
@@ -417,7 +417,7 @@ test('copies are real, repeat safely and wait for pictures that only somebody el
   expect(body.data?.nodes_json).toEqual([node('n1')]);
 });
 
-test('other accounts see nothing, and share states answer in the order of the question', async () => {
+test('hides everything from other accounts, and returns share states in the requested order', async () => {
   await createBoard('board_own');
   const seen = await Promise.all(
     ['projects', 'board_folders', 'projects_v2', 'boards', 'board_canvases'].map((table) =>
@@ -434,7 +434,7 @@ test('other accounts see nothing, and share states answer in the order of the qu
   expect((await states(other)).data).toMatchObject([{ status: 'not_found' }, { status: 'not_found' }]);
 });
 
-test('an account’s other windows hear of a new list, not of every save', async () => {
+test('notifies other windows of the account about changes of the list, but not about every save', async () => {
   const heard = vi.fn();
   await mina.client.realtime.setAuth(mina.accessToken);
   const channel = mina.client
@@ -473,7 +473,7 @@ test('an account’s other windows hear of a new list, not of every save', async
   await mina.client.removeAllChannels();
 });
 
-test('an account goes with everything it has', async () => {
+test('deletes all data of an account with the account', async () => {
   const leaving = await cloud.signUp('leaving@example.com');
   await createFolder(leaving, 'proj_leaving', 'Leaving');
   await leaving.client.rpc('create_private_board_snapshot', {
@@ -485,7 +485,7 @@ test('an account goes with everything it has', async () => {
   expect(await cloud.backEnd.database.sql("select 1 from board_canvases where board_id = 'board_leaving'")).toEqual([]);
 });
 
-test('reads the nodes that name an id, and nothing of a stranger’s board', async () => {
+test("returns the nodes that contain an id, but none from another account's board", async () => {
   const result = { id: 'result', type: 'mediaNode', data: { jobId: 'job"1' } };
   await createBoard('results', { nodes_json: [node('n1'), result, node('n2')] });
   const read = ({ client }: Account, id: string) =>

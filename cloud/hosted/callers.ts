@@ -5,7 +5,10 @@ import type { Tokens } from './tokens.ts';
 
 export type CallerReading = { caller: Caller; user: CloudUser | null } | { refusal: 'malformed' | 'expired' | 'ended' };
 
-/** Tells for whom a token speaks. A token ends with its session, and a banned account's tokens open nothing. */
+/**
+ * Returns a function that identifies the user of a token. Tokens are invalid after their session ended, and for banned
+ * accounts.
+ */
 export function createCallerReader({
   database,
   tokens,

@@ -31,7 +31,7 @@ const manifestOf = (id: string, pages: string[], title = 'Plan') => ({
   pages: pages.map((page) => ({ id: page })),
 });
 
-/** One program of one account, with the lease that it got last. */
+/** Simulates a program of an account. It remembers its latest lease. */
 function programOf(account: TestAccount, id: string, boardId = BOARD) {
   const document = { p_document_id: id };
   const holder = { ...document, p_holder_session_id: randomUUID() };
@@ -74,7 +74,7 @@ function programOf(account: TestAccount, id: string, boardId = BOARD) {
 const listedBy = async (account: TestAccount, procedure = 'rpc_markup_owned_documents_list', parameters = {}) =>
   (await ask(account, procedure, parameters)).documents?.map(({ id }: { id: string }) => id);
 
-test('one program writes a document at a time, and the others learn who', async () => {
+test('lets one program at a time write a document, and tells others who it is', async () => {
   const id = newId();
   const [first, second] = [programOf(owner, id), programOf(guest, id)];
   expect(await first.create()).toMatchObject({ success: true, revision: 1, lease: { granted: true } });
@@ -82,7 +82,7 @@ test('one program writes a document at a time, and the others learn who', async 
   expect(await second.status()).toMatchObject({ success: true, locked: true, holderEmail: owner.email });
   expect(await second.save(1)).toMatchObject({ error: 'markup_edit_lease_lost' });
   expect(await first.renew()).toMatchObject({ success: true });
-  // As after a crash: the lease is never given back.
+  // Simulates a crash: the lease is never released.
   await sql("update api.edit_leases set expires_at = now() - interval '1 s' where item_id = $1", [id]);
   expect(await second.acquire()).toMatchObject({ granted: true });
   expect(await first.renew()).toMatchObject({ success: false });
@@ -91,7 +91,7 @@ test('one program writes a document at a time, and the others learn who', async 
   expect(await first.status()).toMatchObject({ locked: false });
 });
 
-test('a save takes the changed pages, and only on the revision that it names', async () => {
+test('saves only changed pages, on top of the expected revision', async () => {
   const id = newId();
   const program = programOf(owner, id);
   await program.create({ master: {}, page_1: { text: 'one' }, page_2: { text: 'two' } });
@@ -122,7 +122,7 @@ test('a save takes the changed pages, and only on the revision that it names', a
   ]);
 });
 
-test('documents follow the rights on their board', async () => {
+test('applies the access rights of the board to its documents', async () => {
   const id = newId();
   await programOf(guest, id).create();
   const outside = programOf(stranger, id);
@@ -144,13 +144,13 @@ test('documents follow the rights on their board', async () => {
   expect(await programOf(guest, id).acquire()).toMatchObject({ error: 'markup_edit_forbidden' });
   await revoke('active');
 
-  // A board in the trash takes its documents along and brings them back.
+  // Moving a board to the trash hides its documents, and restoring it shows them again.
   await sql('update boards set deleted_at = now() where id = $1', [BOARD]);
   expect(await programOf(owner, id).acquire()).toMatchObject({ error: 'board_not_found' });
   await sql('update boards set deleted_at = null where id = $1', [BOARD]);
 });
 
-test('a document keeps its pictures once all of them are stored, and lets go of them in the trash', async () => {
+test('keeps the pictures of a document once all are stored, and releases them in the trash', async () => {
   const id = newId();
   const program = programOf(guest, id);
   await program.create();
@@ -180,7 +180,7 @@ test('a document keeps its pictures once all of them are stored, and lets go of 
   expect(await pinned()).toHaveLength(1);
 });
 
-test('a create that is sent again finds its document, and brings back a deleted one', async () => {
+test('returns the existing document for a repeated request, and restores a deleted one', async () => {
   const id = newId();
   const program = programOf(owner, id);
   await program.create();
@@ -191,7 +191,7 @@ test('a create that is sent again finds its document, and brings back a deleted 
   expect(await program.read()).toMatchObject({ success: true });
 });
 
-test('copies are documents of their own, also those that go along with a project', async () => {
+test('creates independent documents when a document or its project is copied', async () => {
   const id = newId();
   await programOf(owner, id).create();
   const copy = { p_kind: 'slides', p_item_id: id, p_target_board_id: BOARD, p_title: 'Second' };
@@ -206,7 +206,7 @@ test('copies are documents of their own, also those that go along with a project
     "insert into board_canvases (id, board_id, name, position, nodes_json) values ('cv_12345678', $1, 'Board', 0, $2)",
     [BOARD, [{ id: 'n', type: 'slideDocumentNode', data: { documentId: id } }]],
   );
-  // The guest's picture belongs to another account, which only the program can change.
+  // Remove the guest's picture from the document. Only the program can copy pictures of other accounts.
   await sql("update api.drawing_documents set media_asset_ids = '{}'");
   const project = { p_source_board_id: BOARD, p_new_board_id: 'board_copy', p_title: 'Copy' };
   expect(await ask(owner, 'rpc_project_duplicate', project)).toMatchObject({ success: true });
@@ -220,7 +220,7 @@ test('copies are documents of their own, also those that go along with a project
   });
 });
 
-test('a waiting draft goes to one program, and back when that one never reports', async () => {
+test("gives a waiting draft to one program, and releases it if that program doesn't respond", async () => {
   const draftId = randomUUID();
   await sql(
     `insert into api.slide_drafts (id, board_id, client_name, title, page_count, draft)

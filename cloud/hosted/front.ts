@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type HostedAnswer, type HostedService, readRequest, sendAnswer } from './http.ts';
 
-/** Leads each request to the service whose path it begins with; answers false for every other path. */
+/** Passes each request to the service for its path prefix. Returns false if there is none. */
 export function createFront(services: Record<string, HostedService>, address: () => string) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
     const url = new URL(request.url ?? '/', address());
@@ -32,7 +32,10 @@ async function answerOf(
   }
 }
 
-/** A web page elsewhere can lead its own name to this computer; it must not read the answers as if they were its own. */
+/**
+ * Returns whether the request uses an address of this server. Prevents DNS rebinding: a foreign website could point its
+ * own name to this computer and read the responses.
+ */
 export function isOwnHost(request: IncomingMessage, address: string): boolean {
   const asked = URL.parse(`http://${request.headers.host}`);
   return asked !== null && [new URL(address).hostname, 'localhost', '127.0.0.1', '[::1]'].includes(asked.hostname);

@@ -2,12 +2,12 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { cleanJsonText } from '../../src/shared/records/cleanText.ts';
 import { headersOf, readBody } from '../http/request.ts';
 
-/** A request to one of the hosted services; `path` begins behind the service's own prefix. */
+/** A request to one of the hosted services. `path` doesn't include the prefix of the service. */
 export interface HostedRequest {
   method: string;
   path: string;
   query: URLSearchParams;
-  /** Names in lower case. */
+  /** Names are in lower case. */
   headers: Record<string, string>;
   body: string;
 }
@@ -15,16 +15,16 @@ export interface HostedRequest {
 export interface HostedAnswer {
   status: number;
   headers?: Record<string, string>;
-  /** A text is sent as it stands, anything else as JSON. */
+  /** Text is sent unchanged, everything else as JSON. */
   body?: unknown;
 }
 
 export type HostedService = (request: HostedRequest) => Promise<HostedAnswer>;
 
-/** Boards travel whole, and the largest hold tens of megabytes. */
+/** Boards are sent as a whole, and the largest have tens of megabytes. */
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
 
-/** Null when the body is too large. */
+/** Returns null if the body is too large. */
 export async function readRequest(
   request: IncomingMessage,
   path: string,
@@ -38,7 +38,7 @@ export async function readRequest(
 
 export function sendAnswer(response: ServerResponse, { status, headers = {}, body }: HostedAnswer): void {
   const text = body === undefined ? '' : typeof body === 'string' ? body : JSON.stringify(body);
-  // Pages are for the browser's own window: they hold mails and accounts, which no script elsewhere may read.
+  // Pages contain mails and accounts, so scripts of other websites must not read them.
   if (headers['content-type']?.startsWith('text/html')) response.removeHeader('access-control-allow-origin');
   response.writeHead(status, {
     ...(text ? { 'content-type': 'application/json; charset=utf-8' } : {}),

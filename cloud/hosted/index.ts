@@ -17,31 +17,31 @@ import { createTableService, type ProcedureFrame } from './tables/tableService.t
 import { openTokens } from './tokens.ts';
 
 export interface HostedBackEndOptions {
-  /** Everything that must outlive the process lies in this folder. */
+  /** Folder for persistent data. */
   folder: string;
   now?: () => number;
-  /** Where programs and browsers reach the server. Asked when a link is made, so the port may be found later. */
+  /** Returns the base URL of the server. A function, because the port may not be known at the start. */
   address: () => string;
-  /** Life of an access token; tests shorten it. */
+  /** Lifetime of access tokens. Tests shorten it. */
   accessTokenSeconds?: number;
-  /** Saves the profile picture of an account at a simulated sign-in provider, and returns its address. */
+  /** Stores the profile picture of an account at a simulated sign-in provider, and returns its address. */
   savePortrait?: (accountId: string) => Promise<string>;
-  /** What else belongs to a procedure, if anything. */
+  /** Returns the code that runs around a procedure, if there is any. */
   aroundProcedure?: (name: string) => ProcedureFrame | undefined;
 }
 
 export interface HostedBackEnd {
   readonly database: Database;
-  /** The public key that clients send along (`SUPABASE_ANON_KEY`). */
+  /** The public key that clients send (`SUPABASE_ANON_KEY`). */
   readonly anonKey: string;
-  /** The user of a valid access token whose session still stands; otherwise null. */
+  /** Returns the user of an access token, or null if the token is invalid or its session has ended. */
   verifyToken(token: string): Promise<CloudUser | null>;
-  /** Answers the request, or answers false and leaves it alone when the path is not one of the hosted back end. */
+  /** Handles the request. Returns false if the path doesn't belong to the hosted back end. */
   handleRequest(request: IncomingMessage, response: ServerResponse): Promise<boolean>;
   handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
   broadcast: Cloud['broadcast'];
   sendMail: Cloud['sendMail'];
-  /** For the address of a page that only the program may open. */
+  /** Returns a one-time pass for the address of a page that only the program may open. */
   issueBrowserPass(): string;
   close(): Promise<void>;
 }
@@ -65,7 +65,7 @@ export async function createHostedBackEnd(options: HostedBackEndOptions): Promis
   const browserPasses = createBrowserPasses(now);
   const handleRequest = createFront(
     {
-      // It signs in whoever says who they are, and the outbox holds everybody's mailed links.
+      // Guarded, because this page allows a sign-in to any account, and the outbox contains all mails.
       '/auth/v1/authorize': browserPasses.guard((request) => signIn({ ...request, path: '/authorize' })),
       '/auth/v1': signIn,
       '/rest/v1': createTableService({ database, readCaller, aroundProcedure }),

@@ -22,7 +22,7 @@ async function ask({ client }: TestAccount, procedure: string, parameters: objec
   return data;
 }
 
-/** One window of one account, with the lease that it got last. */
+/** Simulates a window of an account. It remembers its latest lease. */
 function windowOf(account: TestAccount, pageId: string, token = '') {
   const holder = { p_page_id: pageId, p_holder_session_id: randomUUID() };
   const held = () => ({ ...holder, p_lease_token: token });
@@ -56,7 +56,7 @@ const runOut = (pageId: string) =>
     pageId,
   ]);
 
-test('one window writes a page at a time; an abandoned lease runs out, and then the old one counts no more', async () => {
+test('lets one window at a time write a page, until its lease expires and another window takes over', async () => {
   const id = newPageId();
   const first = windowOf(owner, id);
   const second = windowOf(guest, id);
@@ -74,14 +74,14 @@ test('one window writes a page at a time; an abandoned lease runs out, and then 
   expect(await first.release()).toMatchObject({ released: false });
   expect(await second.release()).toMatchObject({ released: true });
   expect(await first.acquire()).toMatchObject({ granted: true });
-  // Asked again by the same window, as a list does that renames the page: what is on its way stays good.
+  // A list that renames the page acquires the lease again in the same window. Pending saves must still be accepted.
   const save = first.change('content', [{ type: 'paragraph' }], 0);
   await first.acquire();
   expect(await save).toMatchObject({ success: true, page: { revision: 1, content: [{ type: 'paragraph' }] } });
   expect(await first.change('content', [], 0)).toMatchObject({ error: 'page_revision_conflict' });
 });
 
-test('a page is created once when its request is repeated after a lost answer', async () => {
+test('creates a page once if the request is repeated after a lost response', async () => {
   const id = newPageId();
   const window = windowOf(owner, id);
   await window.create();
@@ -89,7 +89,7 @@ test('a page is created once when its request is repeated after a lost answer', 
   expect(await window.create([{ type: 'paragraph' }])).toMatchObject({ error: 'page_already_exists' });
 });
 
-test('pages are seen by those who see the board, and changed by those who may edit it', async () => {
+test('shows pages to everybody who sees the board, and lets its editors change them', async () => {
   const id = newPageId();
   const mine = windowOf(guest, id);
   const block = { type: 'image', props: { url: `tarvexbrd-asset:${PICTURE}` } };
@@ -117,7 +117,7 @@ test('pages are seen by those who see the board, and changed by those who may ed
   expect(await pictures()).toHaveLength(1);
 });
 
-test('the copy of a project has pages of its own, which its cards open', async () => {
+test('copies the pages of a copied project and updates its cards', async () => {
   const id = newPageId();
   await windowOf(owner, id).create([{ type: 'paragraph' }]);
   const { sql } = cloud.backEnd.database;
@@ -135,7 +135,7 @@ test('the copy of a project has pages of its own, which its cards open', async (
   expect(data).toEqual([{ board_id: 'board_copy', content: [{ type: 'paragraph' }] }]);
 });
 
-test('a page is copied by those who write on both projects, and never away from its pictures', async () => {
+test('copies a page only for editors of both projects, and only if its pictures are available', async () => {
   const { sql } = cloud.backEnd.database;
   const place = 'user_id, project_id, board_folder_id, real_project_id, name';
   await sql(`insert into boards (id, ${place}) select 'board_other', ${place} from boards where id = $1`, [BOARD]);
@@ -159,7 +159,7 @@ test('a page is copied by those who write on both projects, and never away from 
   expect(await copy(owner, pictured, 'board_other')).toMatchObject({ error: 'item_copy_foreign_assets' });
 });
 
-test('a note from outside waits for its card until a program has placed it', async () => {
+test('keeps a note from outside until a program has placed its card', async () => {
   const id = newPageId();
   await windowOf(owner, id).create();
   await cloud.backEnd.database.sql('insert into api.waiting_notes (page_id) values ($1)', [id]);

@@ -35,7 +35,7 @@ function answer(account: TestAccount, threadId: string, version: number, more: o
   return ask(account, 'add_board_review_comment', parameters);
 }
 
-test('a thread takes comments, is resolved and reopened, each time by whoever has seen its latest version', async () => {
+test('comments on, resolves and reopens a thread only with its latest version', async () => {
   const ids = { p_thread_id: randomUUID(), p_comment_id: randomUUID() };
   const thread = await begin(guest, ids);
   expect(thread).toMatchObject({
@@ -89,7 +89,7 @@ test('a thread takes comments, is resolved and reopened, each time by whoever ha
   expect(counts).toMatchObject([{ board_id: BOARD, scope: 'shared', open_count: 1, read_only: false }]);
 });
 
-test('only the author and the owner delete, and what is deleted is gone', async () => {
+test('lets only the author and the owner delete comments and threads', async () => {
   const { thread_id: p_thread_id, comment_id: p_comment_id } = await begin(owner);
   const comment = { p_thread_id, p_comment_id, p_expected_state_version: 1 };
   expect(await ask(guest, 'delete_board_review_comment', comment)).toMatchObject({ status: 'delete_forbidden' });
@@ -107,7 +107,7 @@ test('only the author and the owner delete, and what is deleted is gone', async 
   expect(await ask(owner, 'delete_board_review_thread', thread)).toMatchObject({ status: 'thread_not_found' });
 });
 
-test('pictures are the writer’s own, and are kept as long as their comment', async () => {
+test('accepts only pictures of the author, and keeps them as long as the comment', async () => {
   const ids = { p_thread_id: randomUUID(), p_comment_id: randomUUID() };
   const anchor = { p_anchor_kind: 'node', p_anchor_x: null, p_anchor_y: null, p_anchor_node_id: 'n1' };
   const parameters = { ...ids, ...anchor, p_body: 'Like this', p_media_asset_ids: [PICTURE] };
@@ -127,7 +127,7 @@ test('pictures are the writer’s own, and are kept as long as their comment', a
   expect(await uses()).toEqual([]);
 });
 
-test('strangers neither read nor write, and hear nothing', async () => {
+test('prevents strangers from reading, writing and listening', async () => {
   expect(await ask(stranger, 'get_board_review_snapshot')).toMatchObject({ status: 'board_not_found', threads: [] });
   expect(await begin(stranger)).toMatchObject({ status: 'board_not_found', thread_id: null });
   expect((await stranger.client.from('board_review_comments').select('body')).data).toEqual([]);
@@ -142,7 +142,7 @@ test('strangers neither read nor write, and hear nothing', async () => {
   await stranger.client.removeAllChannels();
 });
 
-test('the others on a board hear of every comment, and of a thread that goes', async () => {
+test('notifies others on the board of new comments and deleted threads', async () => {
   const heard = vi.fn();
   await guest.client.realtime.setAuth(guest.accessToken);
   const channel = guest.client

@@ -1,4 +1,4 @@
-/** What people get who speak to the server themselves, without our program and its checks. */
+/** Tests access rights for clients that skip the program and its checks, and call the server directly. */
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BOARD, startWithBoard, type TestAccount } from './testBoard.ts';
@@ -24,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.stop());
 
-/** The status, the refusal, or the rows. */
+/** Returns the error message, the status or the rows. */
 async function ask({ client }: TestAccount, procedure: string, parameters: object = {}) {
   const { data, error } = await client.rpc(procedure, parameters);
   return error?.message ?? data?.[0]?.status ?? data;
@@ -62,7 +62,7 @@ async function joinFolder(host: TestAccount, p_project_id: string, person: TestA
   return p_request_id;
 }
 
-test('members decide nothing about who else is in', async () => {
+test('prevents members from managing access', async () => {
   const member = { ...ofBoard, p_target_user_id: guest.userId, p_expected_source_invite_id: randomUUID() };
   const answers = [
     await ask(guest, 'create_board_invite', invitation('stranger@example.com')),
@@ -74,7 +74,7 @@ test('members decide nothing about who else is in', async () => {
   expect((await guest.client.from('board_memberships').insert(row)).error).not.toBeNull();
 });
 
-test('what the owner has deleted, members read no more', async () => {
+test('hides deleted boards from members', async () => {
   expect(await idsIn(guest, 'board_canvases')).toEqual(['cv_shown']);
   await sql('update boards set deleted_at = now()');
   const seen = [await idsIn(guest, 'boards'), await idsIn(guest, 'board_canvases'), await idsIn(owner, 'boards')];
@@ -82,7 +82,7 @@ test('what the owner has deleted, members read no more', async () => {
   expect(seen).toEqual([[], [], [BOARD]]);
 });
 
-test('whoever may only look reads the review and writes nothing', async () => {
+test('lets viewers read the review, but not write', async () => {
   const viewer = await cloud.signUp('viewer@example.com');
   await sql('insert into board_external_editors (board_id, user_id, read_only) values ($1, $2, true)', [
     BOARD,
@@ -94,7 +94,7 @@ test('whoever may only look reads the review and writes nothing', async () => {
   expect(await ask(viewer, 'rpc_board_canvas_rename', renaming)).toBe('board_not_found');
 });
 
-test('whoever was removed reads and writes nothing, and has no old invitation to come back with', async () => {
+test('removes all access of a removed person, including older invitations', async () => {
   const removed = await cloud.signUp('removed@example.com');
   const unanswered = invitation('removed@example.com');
   await ask(owner, 'create_board_invite', unanswered);
@@ -112,8 +112,8 @@ test('whoever was removed reads and writes nothing, and has no old invitation to
   expect(await ask(removed, 'list_board_collaboration_identity_projection', ofBoard)).toEqual([]);
 });
 
-test('a folder that is named like somebody else’s opens and renames nothing of theirs', async () => {
-  // As a team's: there is no row of it in `projects`.
+test("gives no access to another account's folder through a folder with the same id", async () => {
+  // Like a team's folder, it has no row in `projects`.
   await sql(`insert into board_folders (id, project_id, name) values ('proj_team', $1, 'Team')`, [
     `personal_${owner.userId}`,
   ]);
@@ -126,17 +126,17 @@ test('a folder that is named like somebody else’s opens and renames nothing of
   expect(await sql(`select name from board_folders where id = 'proj_team'`)).toEqual([{ name: 'Team' }]);
 });
 
-// Programs refuse a whole list for one row that breaks their rules.
+// Programs reject a whole list if one row is invalid.
 test.each([
   [{ p_thread_id: NO_CLIENT_ID }, 'board_review_thread_input_invalid'],
   [{ p_comment_id: NO_CLIENT_ID }, 'board_review_comment_input_invalid'],
   [{ p_body: 'Oak?\ufeff' }, 'board_review_thread_input_invalid'],
   [{ p_anchor_node_id: 'n1 ' }, 'board_review_anchor_invalid'],
-])('nobody spoils the review for all with %j', async (more, refusal) => {
+])('rejects review comments that would break the list for others: %j', async (more, refusal) => {
   expect(await ask(guest, 'create_board_review_thread', thread(more))).toBe(refusal);
 });
 
-test('nobody spoils the invitations of somebody else', async () => {
+test("rejects invalid values that would break another person's invitations", async () => {
   const spoiled = invitation('stranger@example.com', NO_CLIENT_ID);
   expect(await ask(owner, 'create_board_invite', spoiled)).toBe('board_invite_request_id_required');
   await owner.client

@@ -27,7 +27,7 @@ const workbook = (text: string) => ({
 });
 const newSheetId = () => `sheet_${randomUUID()}`;
 
-/** One window of one account, with the lease that it got last. */
+/** Simulates a window of an account. It remembers its latest lease. */
 function windowOf(account: TestAccount, sheetId: string, token = '') {
   const holder = { p_sheet_id: sheetId, p_holder_session_id: randomUUID() };
   const held = () => ({ ...holder, p_lease_token: token });
@@ -54,11 +54,11 @@ function windowOf(account: TestAccount, sheetId: string, token = '') {
   };
 }
 
-test('one window edits a sheet at a time, and a save names the revision that it is based on', async () => {
+test('lets one window at a time edit a sheet, and saves only on top of the expected revision', async () => {
   const id = newSheetId();
   const [first, second] = [windowOf(owner, id), windowOf(guest, id)];
   expect(await first.create()).toMatchObject({ sheet: { id, boardId: BOARD, title: 'Costs', revision: 0 } });
-  // The first answer was lost.
+  // A repeated request after a lost response.
   expect(await first.create()).toMatchObject({ success: true });
   expect(await windowOf(owner, id).create(workbook('other'))).toMatchObject({ error: 'sheet_already_exists' });
   expect(await second.acquire()).toMatchObject({ granted: false, locked: true, error: 'sheet_edit_locked' });
@@ -74,11 +74,11 @@ test('one window edits a sheet at a time, and a save names the revision that it 
   await first.release();
   expect(await second.acquire()).toMatchObject({ granted: true });
   const { sheet } = await ask(guest, 'rpc_sheet_get', { p_sheet_id: id });
-  // A program recognizes its own save by the text, so the order of the keys stays.
+  // Programs recognize their own save by its text, so the order of the keys must not change.
   expect(JSON.stringify(sheet.snapshot)).toBe(JSON.stringify(workbook('two')));
 });
 
-test('refuses snapshots over 2 MiB as the database prints them', async () => {
+test('rejects snapshots that take more than 2 MiB as text in the database', async () => {
   const id = newSheetId();
   const mine = windowOf(owner, id);
   await mine.create();
@@ -91,7 +91,7 @@ test('refuses snapshots over 2 MiB as the database prints them', async () => {
   expect(await mine.change('snapshot', ofBytes(limit), 0)).toMatchObject({ sheet: { snapshotBytes: limit } });
 });
 
-test('sheets are listed, deleted, restored and copied by those who may', async () => {
+test('lists, deletes, restores and copies sheets for people with access', async () => {
   const { sql } = cloud.backEnd.database;
   await sql('delete from api.sheets');
   const ids = [newSheetId(), newSheetId(), newSheetId()];
@@ -148,7 +148,7 @@ test('sheets are listed, deleted, restored and copied by those who may', async (
   expect(card).toEqual({ title: 'Costs' });
 });
 
-test('a sheet from outside waits for its card until a program has placed it', async () => {
+test('keeps a sheet from outside until a program has placed its card', async () => {
   const { sql } = cloud.backEnd.database;
   const [left] = await sql<{ answer: { id: string } }>('select internal.leave_sheet($1, $2, $3, $4::json) as answer', [
     owner.userId,

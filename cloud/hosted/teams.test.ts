@@ -88,7 +88,7 @@ const detailRow = [
 ];
 const columnsOf = (row: object) => Object.keys(row).sort();
 
-test('team answers carry exactly the columns that programs accept, to the people they are for', async () => {
+test('returns exactly the columns that programs accept, and only to people with access', async () => {
   const catalogue = (await member.client.rpc('list_internal_team_board_metadata')).data;
   expect(catalogue).toMatchObject([
     { board_id: 'teamboard_1', folder_is_default: true },
@@ -119,7 +119,7 @@ test('team answers carry exactly the columns that programs accept, to the people
   expect((await guest.client.rpc('read_internal_team_board_detail', ask)).data).toEqual([]);
 });
 
-test('a team’s row has an empty body until its document exists, and then the newest copy of it', async () => {
+test("returns empty content until a team project has a shared document, then the document's latest copy", async () => {
   const read = async (name: string) =>
     (
       await member.client.rpc(name, {
@@ -162,7 +162,7 @@ test('a team’s row has an empty body until its document exists, and then the n
   ).toEqual([{ board_id: 'teamboard_1', asset_id: picture }]);
 });
 
-test('members and invited editors change a row’s canvases and read its tables; strangers do neither', async () => {
+test('lets members and external editors, but no strangers, change the boards of a team project', async () => {
   const create = ({ client }: Account, id: string) =>
     client.rpc('rpc_board_canvas_create', { p_board_id: 'teamboard_1', p_canvas_id: id, p_name: id });
   expect((await create(member, 'cv_bymember')).data).toMatchObject({ success: true, revision: 3 });
@@ -177,7 +177,7 @@ test('members and invited editors change a row’s canvases and read its tables;
   expect(found.map(({ data }) => data.nodes.length)).toEqual([1, 1, 0]);
 });
 
-test('the home screen gets the coming days and the cards their figures', async () => {
+test('returns upcoming events and project figures for the home screen', async () => {
   const upcoming = await member.client.rpc('read_board_upcoming_planning', {
     p_board_ids: ['teamboard_1', 'board_none'],
     p_from: '2026-03-03',
@@ -217,7 +217,7 @@ test('the home screen gets the coming days and the cards their figures', async (
   ]);
   const summary = (client: Account['client'], from: string) =>
     client.rpc('read_board_list_summaries', { p_board_ids: ['teamboard_1'], p_from: from, p_utc_offset_minutes: 540 });
-  // In Korea the night call is on the morning of the fourth.
+  // In Korea, this call takes place in the morning of the fourth.
   expect((await summary(member.client, '2026-03-04')).data).toEqual([
     {
       board_id: 'teamboard_1',
@@ -245,7 +245,7 @@ test('the home screen gets the coming days and the cards their figures', async (
   expect(tooLong.error?.message).toBe('home_upcoming_input_invalid');
 });
 
-test('nobody reaches a team through a workspace or a folder of their own', async () => {
+test('gives no access to a team through an own workspace or folder', async () => {
   const { client, userId } = stranger;
   const workspace = { id: `personal_${userId}`, user_id: userId, scope_type: 'personal', name: 'Mine' };
   const joined = await client.from('projects_v2').insert({ ...workspace, org_id: 'org_1' });
@@ -263,7 +263,7 @@ test('nobody reaches a team through a workspace or a folder of their own', async
   expect(folders).toEqual([{ name: 'Empty' }]);
 });
 
-test('everybody on a board of a team has a star of their own', async () => {
+test('stores a separate star for each person on a team board', async () => {
   const star = async ({ client }: Account, p_starred: boolean) =>
     client.rpc('set_team_board_star', { p_board_id: 'teamboard_1', p_starred });
   const starred = async ({ client }: Account) => (await client.rpc('list_team_board_stars')).data;

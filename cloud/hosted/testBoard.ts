@@ -1,4 +1,4 @@
-/** For tests: a board with its owner, a guest who may write on it, and a stranger. */
+/** Creates a board for tests, with its owner, a guest who may edit it, and a stranger. */
 import { randomUUID } from 'node:crypto';
 import { startForTest } from './testing.ts';
 

@@ -7,7 +7,7 @@ import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import { KEEP_ALIVE_MS } from '../http/request.ts';
 import { createHostedBackEnd, type HostedBackEndOptions } from './index.ts';
 
-/** The back end behind a loopback server with the official client in front of it, as programs use it. */
+/** Starts the back end on a local server for tests, with clients like those of the program. */
 export async function startForTest(options: Partial<HostedBackEndOptions> = {}) {
   const folder = options.folder ?? (await mkdtemp(join(tmpdir(), 'hosted-')));
   let address = '';
@@ -21,14 +21,14 @@ export async function startForTest(options: Partial<HostedBackEndOptions> = {}) 
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
-  /** Set up like the program's own data client. */
+  /** Returns a client with the same settings as in the program. */
   function client(): SupabaseClient {
     return createClient(address, backEnd.anonKey, {
       auth: { persistSession: false, autoRefreshToken: false, flowType: 'implicit' },
     });
   }
 
-  /** The address of a guarded page, as the program hands it to the browser. */
+  /** Adds a one-time pass to the address of a guarded page, as the program does. */
   const withPass = (page: string) => `${page}${page.includes('?') ? '&' : '?'}pass=${backEnd.issueBrowserPass()}`;
 
   async function lastMail(to: string) {
@@ -40,7 +40,7 @@ export async function startForTest(options: Partial<HostedBackEndOptions> = {}) 
     return mail;
   }
 
-  /** Opens a link as a browser does and answers what the callback page would hand to the program. */
+  /** Opens a link like a browser, and returns the values that the callback page would pass to the program. */
   async function follow(link: string, form?: Record<string, string>): Promise<Record<string, string>> {
     const response = await fetch(link, {
       redirect: 'manual',
@@ -50,7 +50,7 @@ export async function startForTest(options: Partial<HostedBackEndOptions> = {}) 
     return { page: target.pathname, ...Object.fromEntries(new URLSearchParams(target.hash.slice(1) || target.search)) };
   }
 
-  /** A confirmed account and a client signed in to it. */
+  /** Creates a confirmed account, and a client that is signed in to it. */
   async function signUp(email: string, password = 'correct horse') {
     const own = client();
     await own.auth.signUp({ email, password });

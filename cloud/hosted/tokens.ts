@@ -14,13 +14,13 @@ export type TokenReading = { claims: TokenClaims } | { refusal: 'malformed' | 'e
 export interface Tokens {
   sign(claims: TokenClaims): string;
   read(token: string): TokenReading;
-  /** 32 bytes that only this server can make for these. */
+  /** Returns a signature of 32 bytes that only this server can create. */
   seal(content: Uint8Array): Buffer;
   isSeal(content: Uint8Array, seal: Uint8Array): boolean;
   readonly anonKey: string;
 }
 
-/** The key lasts as long as the data: tokens and the public key stay good across restarts. */
+/** The key is stored with the data, so tokens and the public key stay valid after a restart. */
 export async function openTokens(keyFile: string, now: () => number): Promise<Tokens> {
   const key = await readKey(keyFile);
   const signatureOf = (text: string) => createHmac('sha256', key).update(text).digest('base64url');

@@ -1,4 +1,4 @@
-/** Failures that a test wants the next requests to meet. */
+/** Simulated failures, which tests add for the next requests. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Fault } from '../contract.ts';
@@ -16,7 +16,7 @@ export function createFaults() {
       active.add({ fault, left: fault.times ?? Number.POSITIVE_INFINITY });
     },
 
-    /** Returns how many requests met one since the last time. */
+    /** Removes all faults. Returns the number of requests that were affected since the last call. */
     clear(): number {
       active.clear();
       clearing.abort();
@@ -27,10 +27,10 @@ export function createFaults() {
     },
 
     async pause(ms: number): Promise<void> {
-      await wait(ms, undefined, { signal: clearing.signal }).catch(() => {}); // Cleared: the request goes on at once.
+      await wait(ms, undefined, { signal: clearing.signal }).catch(() => {}); // Cleared: continue immediately.
     },
 
-    /** The oldest fault that the request meets, counted as met. */
+    /** Returns the oldest fault for the request and counts it, or null. */
     take(request: { method: string; path: string }): Fault | null {
       for (const entry of active) {
         if (!matches(entry.fault, request)) continue;
@@ -44,7 +44,7 @@ export function createFaults() {
   };
 }
 
-/** Returns whether the request still has to be handled. */
+/** Applies the fault. Returns whether the request must still be handled. */
 export async function strike(
   fault: Fault,
   request: IncomingMessage,

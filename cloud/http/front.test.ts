@@ -12,7 +12,7 @@ const faults = createFaults();
 const handled: string[] = [];
 const server = createServer(
   observeRequests({ log, faults }, async (request, response) => {
-    // As a handler that has to ask somebody first: nothing of the body may be lost meanwhile.
+    // Simulates a handler that waits for something else first. The body must not get lost meanwhile.
     await new Promise((later) => setTimeout(later, 5));
     const body = String(await readBody(request, 1_000));
     handled.push(body);
@@ -38,7 +38,7 @@ async function post(path: string, body: unknown): Promise<string> {
   return answer ? `${answer.status} ${await answer.text()}` : 'broken';
 }
 
-test('keeps what arrived and how it ended', async () => {
+test('logs requests with their body and status', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await post('/log/one?page=2', { picture: 'é' });
   expect(await post('/log/two', 'fail')).toBe('500 {"error":"internal_error"}');
@@ -54,7 +54,7 @@ test.for<[Fault['effect'], Partial<Fault>, string, boolean]>([
   ['drop-answer', {}, 'broken', true],
   ['status', { status: 503, body: { error: 'busy' } }, '503 {"error":"busy"}', false],
   ['delay', { ms: 30 }, '200 1', true],
-])('a fault "%s" strikes as often as it should', async ([effect, details, answer, reaches]) => {
+])('applies the fault "%s" to the given number of requests', async ([effect, details, answer, reaches]) => {
   faults.add({ path: '/fault', method: 'POST', times: 1, effect, ...details });
   const started = performance.now();
   expect(await post('/other', 0)).toBe('200 0');
@@ -65,7 +65,7 @@ test.for<[Fault['effect'], Partial<Fault>, string, boolean]>([
   expect(await post('/fault/here', 2)).toBe('200 2');
 });
 
-test('pages of this computer may ask, others may not', async () => {
+test('allows requests from pages on this computer only', async () => {
   const allowed = async (origin: string) => {
     const headers = { origin, 'access-control-request-method': 'POST', 'access-control-request-headers': 'apikey' };
     const answer = await fetch(address, { method: 'OPTIONS', headers });

@@ -1,6 +1,6 @@
 /**
- * What every server of the cloud does before a request is handled: pages of this computer may ask, tests may look on and
- * disturb.
+ * Runs before every request handler of the cloud: adds the CORS headers, logs the request and applies simulated
+ * failures.
  */
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
@@ -27,7 +27,7 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
 
   return (request, response) => {
     pass(request, response).catch((error: unknown) => {
-      // A client that left in the middle is no fault of ours.
+      // The client disconnected during the request, which is not an error of the cloud.
       if (request.destroyed && !request.complete) return;
       if (response.destroyed) return;
       console.error(`[cloud] ${request.method} ${pathForLog(request.url)} failed:`, error);
@@ -37,12 +37,12 @@ export function observeRequests({ log, faults }: Observers, handle: Handler): Re
   };
 }
 
-/** Some addresses hold the token of a link. */
+/** Removes tokens, which some URLs contain. */
 function pathForLog(url = ''): string {
   return (url.split('?')[0] ?? '').replace(/[\w-]{43,}/g, '…');
 }
 
-/** A socket meets a fault as a broken connection, whatever its effect, except for a delay. */
+/** Like `observeRequests`, for WebSockets. Every fault except a delay closes the connection. */
 export function observeUpgrades({ log, faults }: Observers, handle: Upgrade) {
   const open = new Map<Duplex, { method: string; path: string }>();
   let isEnding = false;
@@ -63,7 +63,7 @@ export function observeUpgrades({ log, faults }: Observers, handle: Upgrade) {
       for (const [socket, request] of open) if (matches(filter, request)) socket.destroy();
     },
 
-    /** A server that closes waits for these, and they would never end by themselves. */
+    /** Closes all sockets. Otherwise the server would wait for them forever when it stops. */
     endAll(): void {
       isEnding = true;
       for (const socket of open.keys()) socket.destroy();
@@ -71,10 +71,11 @@ export function observeUpgrades({ log, faults }: Observers, handle: Upgrade) {
   };
 }
 
-/** The program's pages demand the resource policy of everything that they show, since they are isolated. */
+/** The program's pages are cross-origin isolated, so they can only load resources with these headers. */
 function allowPages(request: IncomingMessage, response: ServerResponse): void {
   response.setHeader('cross-origin-resource-policy', 'cross-origin');
-  // Also without an origin: a picture that was only shown must not answer from the cache when a script reads it.
+  // Also set without an origin. Otherwise a script could get a cached response without CORS headers, after an <img> has
+  // loaded the same picture.
   response.setHeader('vary', 'Origin');
   const { origin } = request.headers;
   if (!origin || !isLocal(origin)) return;

@@ -1,9 +1,9 @@
 import type { IncomingMessage } from 'node:http';
 
-/** Programs keep idle connections for up to a minute and must not meet one that just closed. */
+/** Longer than programs keep idle connections (one minute), so that they never use one that was just closed. */
 export const KEEP_ALIVE_MS = 75_000;
 
-/** Names are lower-case already; a header that came twice is one text. */
+/** Returns the headers with lower-case names. Repeated headers are joined to one text. */
 export function headersOf(request: IncomingMessage): Record<string, string> {
   return Object.fromEntries(Object.entries(request.headers).map(([name, value]) => [name, String(value)]));
 }
@@ -12,12 +12,12 @@ export function bearerToken(headers: Record<string, string>): string | null {
   return /^Bearer\s+(\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? null;
 }
 
-/** Reads the rest of the body: a client that is still sending would miss the answer. */
+/** Reads the rest of the body. A client that is still sending would miss the response. */
 export async function drain(request: IncomingMessage): Promise<void> {
   for await (const _rest of request);
 }
 
-/** The whole body, or null when it is longer than the limit. */
+/** Returns the whole body, or null if it exceeds the limit. */
 export async function readBody(request: IncomingMessage, limit: number): Promise<Buffer | null> {
   const pieces: Buffer[] = [];
   let length = 0;

@@ -1,4 +1,4 @@
-/** What reached the cloud lately, for tests. It lives in memory alone, since it holds tokens and bodies. */
+/** Keeps the latest requests for tests. Only in memory, because they contain tokens. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { LoggedRequest, RequestFilter } from '../contract.ts';
 import { headersOf } from './request.ts';
@@ -17,7 +17,7 @@ export function createRequestLog(now: () => number) {
   }
 
   return {
-    /** Without `response`, the caller sets the status. */
+    /** Without `response`, the caller must set the status. */
     record(request: IncomingMessage, response?: ServerResponse): LoggedRequest {
       const logged: LoggedRequest = {
         method: request.method ?? '',
@@ -53,7 +53,9 @@ export function matches(filter: RequestFilter, request: { method: string; path: 
   return request.path.startsWith(filter.path ?? '') && (!filter.method || filter.method === request.method);
 }
 
-/** Listens to what the handler reads. A reader of its own would start the flow before the handler is there. */
+/**
+ * Copies the body while the handler reads it. A separate listener would start the stream before the handler is ready.
+ */
 function onBody(request: IncomingMessage, done: (body: Buffer) => void): void {
   const pieces: Buffer[] = [];
   const emit = request.emit.bind(request);

@@ -1,24 +1,24 @@
 /**
- * Stands in for the segmentation model while no server is configured. It has no weights: starting at the marked points,
- * it selects neighboring pixels of a similar color. Its inputs and outputs are those of the real model, an encoder that
- * reads the picture once and a decoder that runs at every click.
+ * Replaces the segmentation model if no server is configured. It has no weights: starting at the marked points, it
+ * selects neighboring pixels with similar colors. It has the inputs and outputs of the real model: an encoder that
+ * reads the picture once, and a decoder that runs for every click.
  */
 import { createOnnxGraph, type OnnxGraph } from './onnxGraph.ts';
 
 const SIDE = 1024;
 const GRID = 256;
 const CELL = SIDE / GRID;
-/** What the real model expects its pixels to be divided by and shifted by. */
+/** Normalization of the real model's input pixels. */
 const MEAN = [0.485, 0.456, 0.406];
 const DEVIATION = [0.229, 0.224, 0.225];
-/** Brightness counts less than the tint, since light falls unevenly on walls and floors. */
+/** Brightness counts less than tint, because walls and floors are lit unevenly. */
 const COLOR_AXES = [0.2, 0.3, 0.1, 0.9, -0.9, 0, 0.6, 0.6, -1.2];
-/** Color distances of the three proposals. */
+/** Color tolerance of each of the three proposed selections. */
 const TOLERANCES = [0.045, 0.08, 0.13];
 const QUALITIES = [0.7, 0.8, 0.6];
-/** Color steps that end a selection between two neighboring cells. */
+/** Color difference between neighboring cells at which a selection stops. */
 const [EDGE, BOX_EDGE] = [0.11, 0.05];
-/** How far a selection can grow, in cells of the grid. */
+/** Maximum size of a selection, in cells of the grid. */
 const STEPS = 320;
 const NEIGHBORS = { kernel_shape: [3, 3], pads: [1, 1, 1, 1] };
 
@@ -52,7 +52,7 @@ export function createColorWandDecoder(): Uint8Array {
   const one = constant([1]);
   const not = (flags: string) => add('Sub', [one, flags]);
   const flagsOf = (condition: string) => add('Cast', [condition], { to: 1 });
-  /** Over the marked points, which are the first dimension here. */
+  /** True if any marked point matches. The points are the first dimension. */
   const anyPoint = (flags: string) => add('ReduceMax', [flags], { axes: [0], keepdims: 1 });
 
   const cellsOf = (axis: number) => {
@@ -68,7 +68,7 @@ export function createColorWandDecoder(): Uint8Array {
   const gridX = constant(positions, [1, 1, 1, GRID]);
   const gridY = constant(positions, [1, 1, GRID, 1]);
 
-  // The color of a point is the mean of its surroundings.
+  // The color of a point is the average of its surroundings.
   const isNear = (grid: string, center: string) =>
     flagsOf(add('Less', [add('Abs', [add('Sub', [grid, center])]), constant([1.6])]));
   const near = add('Mul', [isNear(gridX, x), isNear(gridY, y)]);
@@ -88,14 +88,14 @@ export function createColorWandDecoder(): Uint8Array {
   const passable = add('Mul', [add('Mul', [isSimilar, isWanted]), add('Mul', [box, isSmooth(EDGE)])]);
   const seeds = anyPoint(add('Mul', [near, positive]));
 
-  // For a box without points: the background grows into it from outside, and the subject is what remains.
+  // For a box without points: fill the background from the edges of the box. The rest is the object.
   const frame = add('Mul', [inBox(3), not(box)]);
   const background = add('Mul', [inBox(3), isSmooth(BOX_EDGE)]);
 
   const open = add('Concat', [passable, background], { axis: 1 });
   let grown = add('Concat', [add('Mul', [seeds, isSimilar]), frame], { axis: 1 });
   for (let step = 0; step < STEPS; step += 1) grown = add('Mul', [add('MaxPool', [grown], NEIGHBORS), open]);
-  // The border cells of a surface are less smooth than its inside.
+  // Add the border cells, which were excluded because of their color differences.
   const closed = add('MaxPool', [grown], NEIGHBORS);
   const pick = (indexes: readonly number[]) =>
     add('Gather', [closed, constant(indexes, [indexes.length], 'int64')], { axis: 1 });
@@ -127,7 +127,7 @@ function isSimilarAround({ add, constant }: OnnxGraph, distance: string): string
   return add('Cast', [add('Less', [distance, constant(wide, [1, 3, 1, 1])])], { to: 1 });
 }
 
-/** Everything, if no box was drawn. */
+/** Returns 1 for cells in the box, or for all cells if there is no box. */
 function boxOf({
   graph: { add, constant },
   margin,

@@ -11,7 +11,7 @@ describe('color wand', () => {
   let features: Record<string, ort.Tensor>;
   let decoder: ort.InferenceSession;
 
-  /** A dark square on a light ground. */
+  /** A dark square on a light background. */
   beforeAll(async () => {
     const pixels = Float32Array.from({ length: 3 * SIDE * SIDE }, (_, index) => {
       const [x, y] = [index % SIDE, Math.floor(index / SIDE) % SIDE];
@@ -89,7 +89,7 @@ describe('model host', () => {
     }
   });
 
-  it('has no file if the weights cannot be obtained, and ignores other keys', async () => {
+  it("serves no file if the weights can't be downloaded, and ignores other keys", async () => {
     await host.provide('models/bg-remover/isnet/manifest.json');
     const manifest = JSON.parse(Buffer.from(stored.get('models/bg-remover/isnet/manifest.json') ?? []).toString());
     await expect(host.provide(`models/bg-remover/isnet/${manifest.files.model.url}`)).rejects.toThrow('no network');

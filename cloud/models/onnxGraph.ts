@@ -1,10 +1,10 @@
-/** Writes small ONNX models by code. The format is a protocol buffer; only the fields that we need are known here. */
+/** Builds small ONNX models in code. The format is a protocol buffer; only the required fields are supported. */
 
 type Attribute = number | readonly number[];
 
 export interface GraphTensor {
   name: string;
-  /** A text stands for a side whose length is only known at run time. */
+  /** Text is the name of a dimension whose size is only known at run time. */
   shape: readonly (number | string)[];
 }
 
@@ -12,7 +12,7 @@ export interface OnnxGraph {
   /** Adds an operation and returns the name of its result. */
   add(operation: string, inputs: readonly string[], attributes?: Readonly<Record<string, Attribute>>): string;
   constant(values: readonly number[], shape?: readonly number[], type?: 'float' | 'int64'): string;
-  /** `outputs` maps the names that callers know to results. */
+  /** `outputs` assigns public names to results. */
   build(ports: { inputs: readonly GraphTensor[]; outputs: readonly (GraphTensor & { from: string })[] }): Uint8Array;
 }
 
@@ -89,7 +89,7 @@ function bytesField(field: number, bytes: Buffer): Buffer {
   return Buffer.concat([variable(field * 8 + 2), variable(bytes.length), bytes]);
 }
 
-/** Seven bits a byte, the lowest first. */
+/** Encodes a number as a protobuf varint: seven bits per byte, lowest bits first. */
 function variable(value: number): Buffer {
   const bytes: number[] = [];
   let rest = value;

@@ -1,33 +1,33 @@
-/** Signed and public addresses of objects: made for clients, and read back when a client uses one. */
+/** Creates signed and public URLs of objects, and checks them when clients use them. */
 import type { ObjectStore, SignedPut } from '../contract.ts';
 import { checkQuery, encodeComponent, type SignatureCheck, type Signer, signQuery } from './signature.ts';
 
 export interface ObjectHosts {
-  /** The domain below which every host of the store stands. */
+  /** All hosts of the store are subdomains of this domain. */
   domain: string;
   /** 32 hexadecimal digits. */
   account: string;
   publicBucket: string;
 }
 
-/** What a request is for, and whether it may. */
+/** The object that a request refers to, and whether the request is allowed. */
 export interface ObjectRequest {
   bucket: string;
   key: string;
   access: SignatureCheck;
-  /** The "content-disposition" that the address asks for. */
+  /** Value for the "content-disposition" header. */
   disposition: string | null;
 }
 
 export interface ArrivedRequest {
   method: string;
   headers: Record<string, string>;
-  /** Path and query as they stand in the request. */
+  /** Path and query, unchanged from the request. */
   target: string;
 }
 
 type Addresses = Pick<ObjectStore, 'presignGet' | 'presignPut' | 'presignPart' | 'publicAddress'> & {
-  /** Null for a host or a path that names no object. */
+  /** Returns null if the host or path doesn't refer to an object. */
   resolve(request: ArrivedRequest): ObjectRequest | null;
 };
 
@@ -104,7 +104,7 @@ function keyOf(path: string): string | null {
   }
 }
 
-/** The plain name for old readers, the exact one for the others. */
+/** Contains a simplified name for old browsers, and the exact name for others. */
 function attachment(fileName: string): string {
   const plainName = fileName.replace(/[^\w .()-]/g, '_');
   return `attachment; filename="${plainName}"; filename*=UTF-8''${encodeComponent(fileName)}`;

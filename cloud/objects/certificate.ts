@@ -1,11 +1,11 @@
 /**
- * Issues the certificate of the object store's hosts. Clients only accept signed addresses over HTTPS, so the local cloud
- * has its own certificate authority, which the program trusts for these hosts only.
+ * Creates the certificate for the hosts of the object store. Clients accept signed URLs only over HTTPS, so the local
+ * cloud has its own certificate authority. The program trusts it only for these hosts.
  */
 import { KeyObject } from 'node:crypto';
 
 export interface HostCertificate {
-  /** All in PEM. */
+  /** All values are PEM text. */
   key: string;
   certificate: string;
   authority: string;
@@ -16,9 +16,9 @@ const LIFETIME_MS = 10 * 365 * DAY_MS;
 const AUTHORITY_NAME = 'CN=Tarvexbrd local cloud';
 const SIGNING = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' };
 
-/** The authority's key is not stored after it has signed this certificate, so nobody can use it for other hosts. */
+/** The authority's key is not stored, so that nobody can create certificates for other hosts. */
 export async function issueHostCertificate(hosts: readonly string[], now = Date.now()): Promise<HostCertificate> {
-  // Loaded here, because only the first start of a cloud needs it. The library expects the polyfill to be loaded first.
+  // Loaded on demand, because only the first start needs it. The library requires the polyfill to be loaded first.
   await import('reflect-metadata');
   const x509 = await import('@peculiar/x509');
   const createKeys = () => crypto.subtle.generateKey(SIGNING, true, ['sign', 'verify']);

@@ -1,6 +1,6 @@
 /**
- * Objects by key. A file is written whole and flushed before a row names it, so nothing half-written is ever served,
- * and equal bytes lie on the disk once.
+ * Stores objects as files that are named by their checksum, so that equal content is stored once. A file is written and
+ * flushed completely before a database row refers to it. Incomplete files are therefore never served.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
@@ -14,7 +14,7 @@ export interface ObjectFacts extends StoredObject {
   storedAt: Date;
 }
 
-/** Bytes on the disk that no key names yet. */
+/** A written file that no key refers to yet. */
 export interface StagedFile {
   path: string;
   size: number;
@@ -77,7 +77,7 @@ export async function openObjectFiles({ folder, database }: { folder: string; da
 
   const discard = (staged: StagedFile) => rm(staged.path, { force: true });
 
-  /** Returns null when the key is taken and may not be replaced. */
+  /** Assigns the file to a key. Returns null if the key exists and may not be replaced. */
   async function publish(
     bucket: string,
     key: string,
@@ -151,7 +151,10 @@ export async function openObjectFiles({ folder, database }: { folder: string; da
   };
 }
 
-/** Only before anything is served: an upload that is about to name the same bytes would lose them. */
+/**
+ * Deletes files without a key. Must run before the store accepts requests, because it would delete files of running
+ * uploads.
+ */
 async function sweep(contents: string, database: Database): Promise<void> {
   const rows = await database.sql<{ sha256: string }>('select distinct sha256 from api.objects');
   const named = new Set(rows.map((row) => row.sha256));

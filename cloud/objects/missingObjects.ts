@@ -1,4 +1,4 @@
-/** Objects that are made when a client first reads them, for example the pictures of a large catalog. */
+/** Creates objects when a client first reads them, for example the pictures of a large catalog. */
 import { createSingleFlight } from '../../src/shared/async/singleFlight.ts';
 import type { ObjectStore } from '../contract.ts';
 import type { ObjectFacts, ObjectFiles } from './files.ts';

@@ -1,4 +1,7 @@
-/** The object store as clients meet it: signed GET with ranges, signed PUT whose length and checksums are held to. */
+/**
+ * HTTP interface of the object store: signed GET requests with ranges, and signed PUT requests whose length and
+ * checksums are verified.
+ */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { drain, headersOf } from '../http/request.ts';
@@ -80,7 +83,7 @@ export function createObjectServer({ files, addresses, findMissing }: ObjectServ
   }
 }
 
-/** The first byte and the last; null without a range, and for forms that a server may ignore. */
+/** Returns the first and last byte. Null without a range and for unsupported formats, which servers may ignore. */
 function readRange(header: string | undefined, size: number): { start: number; end: number } | 'unsatisfiable' | null {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
   if (!first && !last) return null;
@@ -106,7 +109,7 @@ function describe(facts: ObjectFacts): Record<string, string> {
   };
 }
 
-/** Reads the body to its end first: a client that is still sending would miss the answer. */
+/** Reads the whole body first, because a client that is still sending would miss the response. */
 async function refuse(request: IncomingMessage, response: ServerResponse, { status, code }: Refusal): Promise<void> {
   await drain(request);
   response.writeHead(status, { 'content-type': 'application/xml' });

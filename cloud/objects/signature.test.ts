@@ -8,13 +8,13 @@ const signer = {
 };
 const now = Date.UTC(2013, 4, 24);
 
-test('signs as the published example of the algorithm does', () => {
+test('creates the signature of the published example', () => {
   const request = { method: 'GET', host: 'examplebucket.s3.amazonaws.com', path: '/test.txt', headers: {} };
   const query = new URLSearchParams(signQuery(signer, request, { now, expiresSeconds: 86_400 }));
   expect(query.get('X-Amz-Signature')).toBe('aeeed9bbccd4d02ee5c0109b86d86835f995330da4c265957d157751f604d404');
 });
 
-test('holds the client to the method, the address, the signed headers and the time', () => {
+test('rejects other methods, addresses and headers, and expired signatures', () => {
   const request = { method: 'PUT', host: 'assets.example', path: '/a%20b', headers: { 'content-type': 'image/png' } };
   const query = new URLSearchParams(
     signQuery(signer, request, { now, expiresSeconds: 60, parameters: { 'x-id': 'PutObject' } }),

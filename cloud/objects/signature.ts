@@ -1,7 +1,6 @@
 /**
- * The signature in the query of an object's address, as every S3-compatible store makes it (AWS Signature Version 4
- * with an unsigned payload). The store signs the request that it allows, and signs the request that arrives again to
- * compare.
+ * Signs URLs like S3-compatible stores (AWS Signature Version 4 with an unsigned payload). To verify a request, the
+ * store signs it again and compares the signatures.
  */
 import { createHash, createHmac } from 'node:crypto';
 import { isSameText } from '../secrets.ts';
@@ -15,9 +14,9 @@ export interface Signer {
 export interface SignedRequest {
   method: string;
   host: string;
-  /** Percent-encoded, with its leading "/". */
+  /** Percent-encoded, starts with "/". */
   path: string;
-  /** Those that the client must send unchanged, names in lower case; "host" is always among them. */
+  /** Headers that the client must send unchanged, with lower-case names. Always includes "host". */
   headers: Record<string, string>;
 }
 
@@ -25,7 +24,7 @@ export type SignatureCheck = 'valid' | 'expired' | 'invalid';
 
 const ALGORITHM = 'AWS4-HMAC-SHA256';
 
-/** The whole query, signature included. */
+/** Returns the whole query including the signature. */
 export function signQuery(
   signer: Signer,
   request: SignedRequest,
@@ -44,7 +43,7 @@ export function signQuery(
   return canonicalQuery(query);
 }
 
-/** `headers` are all that arrived. */
+/** `headers` are all headers of the request. */
 export function checkQuery(
   signer: Signer,
   request: SignedRequest,
@@ -63,7 +62,7 @@ export function checkQuery(
   return now <= signedAt + Number(parameters.get('X-Amz-Expires')) * 1000 ? 'valid' : 'expired';
 }
 
-/** Everything but letters, digits and "-", ".", "_", "~", as signatures demand. */
+/** Encodes everything except letters, digits and "-", ".", "_", "~", as signatures require. */
 export function encodeComponent(text: string): string {
   return encodeURIComponent(text).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`);
 }

@@ -37,7 +37,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** As programs do: the name stays, the place is mapped, and only the store's own authority is trusted. */
+/** Sends a request like the program: maps the host to the local address and trusts only the store's authority. */
 async function send(
   url: string,
   options: { method?: string; headers?: Record<string, string>; body?: Uint8Array } = {},
@@ -63,7 +63,7 @@ const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest(
 const files = () =>
   readdirSync(join(folder, 'objects/contents')).length + readdirSync(join(folder, 'objects/staging')).length;
 
-test('takes a signed upload once, exactly as announced, and gives it out again', async () => {
+test('accepts a signed upload once, exactly as announced, and returns it', async () => {
   const picture = randomBytes(300_000);
   const announced = { contentType: 'image/png', size: picture.length, sha256: sha256(picture) };
   const put = store.objects.presignPut('tarvexboard-assets', 'users/u/assets/a.png', announced);
@@ -91,7 +91,7 @@ test('takes a signed upload once, exactly as announced, and gives it out again',
   expect((await send(url)).status).toBe(403);
 });
 
-test('an upload that breaks off leaves nothing', async () => {
+test('deletes everything of an interrupted upload', async () => {
   const put = store.objects.presignPut('tarvexboard-assets', 'broken', { contentType: 'image/png', size: 1_000 });
   const { host, pathname, search } = new URL(put.url);
   const before = files();
@@ -111,7 +111,7 @@ test('an upload that breaks off leaves nothing', async () => {
   expect(await store.objects.head('tarvexboard-assets', 'broken')).toBeNull();
 });
 
-test('a part replaces itself, and parts become one object', async () => {
+test('replaces a part that is uploaded again, and joins parts to one object', async () => {
   const pieces = [randomBytes(5_000), randomBytes(100)];
   for (const [index, piece] of pieces.entries()) {
     const md5 = createHash('md5').update(piece).digest('base64');
@@ -131,7 +131,7 @@ test('a part replaces itself, and parts become one object', async () => {
   expect(stored).toMatchObject({ size: 5_100, sha256: sha256(Buffer.concat(pieces)) });
 });
 
-test('public objects need no signature, and nobody writes them from outside', async () => {
+test("serves public objects without a signature, but doesn't let clients write them", async () => {
   await store.objects.write('tarvexboard-public', 'models/a b.json', Buffer.from('{}'), 'application/json');
   const url = store.objects.publicAddress('models/a b.json');
   expect((await send(url)).body.toString()).toBe('{}');
@@ -140,7 +140,7 @@ test('public objects need no signature, and nobody writes them from outside', as
   );
 });
 
-test('a copy outlives its source, and bytes without a name are swept at the next start', async () => {
+test('keeps a copy after its source was deleted, and deletes unused files at the next start', async () => {
   await store.objects.write('tarvexboard-vr', 'one', Buffer.from('kept'), 'text/plain');
   await store.objects.copy('tarvexboard-vr', 'one', 'two');
   await store.objects.write('tarvexboard-vr', 'three', Buffer.from('removed'), 'text/plain');

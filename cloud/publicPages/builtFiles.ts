@@ -1,4 +1,4 @@
-/** Pages that are part of the built program, each in a folder of its own. */
+/** Reads pages that are part of the built program. Each has its own folder. */
 import { readFile } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { memberOf } from '../../src/shared/vr/values.ts';
@@ -19,13 +19,13 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   png: 'image/png',
 };
 
-/** Null for anything that the page doesn't consist of. */
+/** Returns null if the file doesn't belong to the page. */
 export async function readBuiltFile(page: string, path: string): Promise<BuiltFile | null> {
   const folder = builtFolder(page);
   const file = resolve(folder, path);
   const contentType = memberOf(CONTENT_TYPES, path.split('.').at(-1) ?? '');
   if (!contentType || !file.startsWith(folder + sep)) return null;
-  const bytes = await readFile(file).catch(() => null); // There is no such file.
+  const bytes = await readFile(file).catch(() => null); // The file doesn't exist.
   return bytes && { bytes, contentType };
 }
 

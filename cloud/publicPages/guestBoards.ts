@@ -1,6 +1,6 @@
 /**
- * The boards behind guest links. Their page gets a ticket for one board, and everything else that it asks for needs that
- * ticket: the connection to the board and its pictures.
+ * Serves boards to guests. The page of a link gets a ticket for one board, and needs it for all further requests: the
+ * connection to the board and its pictures.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
@@ -26,7 +26,7 @@ const POLICY = [
 ].join('; ');
 const SAFE_HEADERS = {
   'x-content-type-options': 'nosniff',
-  // The address of the page opens the board.
+  // The URL of the page gives access to the board, so it must not be sent to other websites.
   'referrer-policy': 'no-referrer',
   'x-robots-tag': 'noindex',
 };
@@ -46,7 +46,7 @@ export function createGuestBoards(cloud: Cloud) {
     return true;
   }
 
-  /** The page itself is the same for all links. What is behind one is told only to those who may see it. */
+  /** The page is the same for all links. Information about a board is only sent after the access check. */
   async function sendPage(response: ServerResponse): Promise<void> {
     const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' };
     const html = await readPageHtml(GUEST_BOARD, 'guest.html');
@@ -100,7 +100,7 @@ export function createGuestBoards(cloud: Cloud) {
   }
 
   return {
-    /** Returns false for requests that are none of guests. */
+    /** Returns false if the request is not for a guest page. */
     handleRequest,
     handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
       if (request.url?.split('?')[0] === GUEST_ROUTES.socket) guestAccess(cloud).accept(request, socket, head);

@@ -1,4 +1,4 @@
-/** The plain pages around a published tour. They are in the language that the visitor's browser asks for. */
+/** HTML pages for messages about published tours, in the language of the visitor's browser. */
 export type Language = 'ko' | 'en';
 
 const STYLE = `
@@ -43,7 +43,7 @@ export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (mark) => `&#${mark.charCodeAt(0)};`);
 }
 
-/** `content` is markup; the title is text. */
+/** `content` is HTML; the title is escaped. */
 export function htmlPage(language: Language, title: string, content: string, { notice = false } = {}): string {
   return `<!doctype html>
 <html lang="${language}">

@@ -1,6 +1,6 @@
 /**
- * The public origin: published tours, their reports, and what stands in their place while they are paused or expired. It
- * is open to everybody, so nothing here reads a session or changes a page. Boards that a link opens to guests are here, too.
+ * The server for public pages: published tours, their reports, and messages for paused or expired tours. Everybody can
+ * access it, so it never reads a session or changes a page. It also serves the boards behind guest links.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
@@ -27,7 +27,7 @@ interface Visit {
 const MAX_BODY_BYTES = 64 * 1024;
 const PLAIN_PAGE_POLICY =
   "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; base-uri 'none'; frame-ancestors 'none'";
-/** Designers show their tours inside their own sites. */
+/** Tours may be embedded in other websites, because designers show them on their own. */
 const tourPolicy = (scripts: readonly string[]) =>
   [
     `default-src 'none'; script-src 'self' ${scripts.join(' ')}; style-src 'self' 'unsafe-inline'`,
@@ -42,7 +42,7 @@ export function createPublicPages(cloud: Cloud) {
   const takeLead = createLeadDesk(cloud);
   const guestBoards = createGuestBoards(cloud);
 
-  /** Null when visitors may see the page. */
+  /** Returns the message to show instead of the tour, or null if visitors may see it. */
   function noticeFor(page: PublicPage | null): Notice | null {
     if (!page) return 'missing';
     if (page.expires_at.getTime() <= cloud.now() || !page.generation_id) return 'expired';
@@ -58,7 +58,7 @@ export function createPublicPages(cloud: Cloud) {
     sendHtml(visit, 200, html, tourPolicy(scripts));
   }
 
-  /** Addresses name the generation, so a visitor who is in the tour during a publication goes on in the old one. */
+  /** URLs contain the generation, so that visitors can stay in the old version while a new one is published. */
   async function sendFile({ request, response }: Visit, slug: string, generationId: string, path: string) {
     const page = await store.findPage(slug);
     const isOpen = page && !noticeFor(page) && (await store.hasGeneration(page, generationId));

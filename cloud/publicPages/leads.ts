@@ -1,4 +1,4 @@
-/** Requests of visitors: only what the tour's own form asks for, and only for as long as it promised. */
+/** Stores contact requests of visitors: only the fields of the tour's form, and only for the promised time. */
 import { z } from 'zod';
 import { readableTime } from '../../src/shared/records/shapes.ts';
 import { normalizeVrProjectFormConfig } from '../../src/shared/vr/leadForm.ts';

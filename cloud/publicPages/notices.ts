@@ -1,4 +1,4 @@
-/** The messages that visitors see instead of a tour. */
+/** Messages that visitors see instead of a tour. */
 import { htmlPage, type Language } from './html.ts';
 
 export type Notice = 'missing' | 'paused' | 'expired';

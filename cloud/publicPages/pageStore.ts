@@ -1,4 +1,4 @@
-/** What the public pages read of the published tours. */
+/** Reads published tours from the database for the public pages. */
 import { z } from 'zod';
 import type { Cloud } from '../contract.ts';
 
@@ -9,9 +9,9 @@ export interface PublicPage {
   paused: boolean;
   expires_at: Date;
   report_code: string | null;
-  /** By day. */
+  /** Number of visits by day. */
   visits: Record<string, number>;
-  /** Null when the content was removed. */
+  /** Null if the content was deleted. */
   generation_id: string | null;
 }
 
@@ -26,7 +26,7 @@ const CONFIG = z.record(z.string(), z.unknown());
 const CONFIGS_IN_MEMORY = 20;
 
 export function createPageStore({ database, objects, buckets, now }: Cloud) {
-  /** Generations never change. */
+  /** Cached, because generations never change. */
   const configs = new Map<string, Record<string, unknown>>();
 
   async function findFile(generationId: string, path: string): Promise<PageFile | null> {
@@ -48,7 +48,7 @@ export function createPageStore({ database, objects, buckets, now }: Cloud) {
       return page ?? null;
     },
 
-    /** Also one that was replaced a moment ago: a visitor may still be in it. */
+    /** Also returns true for a recently replaced generation, because visitors may still have it open. */
     async hasGeneration({ id }: PublicPage, generationId: string): Promise<boolean> {
       const [found] = await database.sql(
         'select 1 from api.vr_generations where id::text = $1 and publication_id = $2',

@@ -1,4 +1,7 @@
-/** How often a tour was visited, and who left their details. Opens with the access code that its owner has set. */
+/**
+ * The report page of a tour: its number of visits and the contact requests. It requires the access code that the owner
+ * has set.
+ */
 import { VR_TEXTS } from '../../src/shared/vr/vrTexts.ts';
 import type { Cloud } from '../contract.ts';
 import { escapeHtml, htmlPage, type Language } from './html.ts';
@@ -79,7 +82,7 @@ function leadItem({ fields, reservation_at: reservationAt, created_at: createdAt
   return `<li>${timeText(createdAt, language)}<dl>${rows}</dl></li>`;
 }
 
-/** The page has no script that could ask for the reader's time zone. */
+/** Uses a fixed time zone: the page has no script that could read the visitor's one. */
 function timeText(time: Date, language: Language): string {
   const timeZone = language === 'ko' ? 'Asia/Seoul' : 'UTC';
   const parts = { year: 'numeric', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const;

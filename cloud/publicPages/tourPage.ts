@@ -1,11 +1,11 @@
-/** The page of a published tour: the same viewer as in exported tours, with files that it loads when it shows them. */
+/** The page of a published tour. It uses the same viewer as exported tours, but loads files only when it shows them. */
 import { createHash } from 'node:crypto';
 import { buildInlineVrConfigScript } from '../../src/shared/vr/exports/vrExportZipPlanner.ts';
 import { recordOf, textOf } from '../../src/shared/vr/values.ts';
 import { readPageHtml, TOUR_VIEWER } from './builtFiles.ts';
 import { escapeHtml } from './html.ts';
 
-/** `scripts` are the digests that a content security policy needs to let the page's own scripts run. */
+/** `scripts` are the hashes that the content security policy needs to allow the page's inline scripts. */
 export async function tourPage(
   generationId: string,
   config: Readonly<Record<string, unknown>>,
@@ -14,12 +14,12 @@ export async function tourPage(
   const globals = { __VR_ASSET_BASE__: `./${generationId}/`, __VR_LEAD_URL__: './leads' };
   const assignments = Object.entries(globals).map(([name, value]) => `window.${name}=${JSON.stringify(value)};`);
   const inline = `${buildInlineVrConfigScript(config)}<script>${assignments.join('')}</script>`;
-  // The title that visitors see in the tour; messengers show it beside a shared link.
+  // Messengers show this title next to a shared link.
   const { viewerTitle } = recordOf(recordOf(config.settings).viewer);
   const title = escapeHtml(textOf(viewerTitle).trim() || textOf(config.title));
   const page = viewer
     .replace(/(["'])\.?\/assets\//g, '$1/static/assets/')
-    // With functions: a title may contain "$'", which would be expanded.
+    // Pass functions to `replace`: a title may contain "$'", which would be expanded in a string.
     .replace(
       /<title>.*?<\/title>/,
       () => `<title>${title}</title><meta property="og:title" content="${title}"><link rel="icon" href="data:,">`,

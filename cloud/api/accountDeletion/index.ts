@@ -10,7 +10,7 @@ const shape = z.strictObject({
     .optional(),
 });
 
-/** The program may have to ask again for the answer, which it can only as a user who still exists. */
+/** The program may have to repeat the request if the response got lost, and only an existing user can do that. */
 const GRACE_MS = 60_000;
 const ROUND_MS = 15_000;
 /** An unattended computer that is still signed in must not be enough to delete the account. */
@@ -34,7 +34,7 @@ export const family: RouteFamily = {
              on conflict do nothing returning 1`,
           [requestId, user.id, now],
         );
-        // A repeat is answered however old the sign-in is: by now the user has no way left to sign in again.
+        // Answer repeated requests regardless of the sign-in's age: the user can't sign in again anymore.
         if (taken.length > 0) {
           if (now.getTime() - (user.signedInAt ?? 0) > MAX_SIGN_IN_AGE_MS) {
             throw new Refusal(403, 'account_self_delete_sign_in_too_old');
@@ -61,7 +61,7 @@ export const family: RouteFamily = {
   },
 };
 
-/** The owner of a team hands it over first: otherwise the others would lose their work or have nobody to manage them. */
+/** Owners must transfer their team first. Otherwise its members would lose their work or have nobody to manage them. */
 async function requireNoTeamOfOthers({ sql }: Pick<Database, 'sql'>, userId: string): Promise<void> {
   const [team] = await sql<{ name: string }>(
     `select o.name from organization_members own join organizations o on o.id = own.organization_id
@@ -73,7 +73,7 @@ async function requireNoTeamOfOthers({ sql }: Pick<Database, 'sql'>, userId: str
   if (team) throw new Refusal(409, 'account_self_delete_team_owner', { teamName: team.name });
 }
 
-/** From now on nobody signs in to the account, and its address is free for a new one. */
+/** Prevents any further sign-in to the account, and frees its email address for a new one. */
 async function takeWaysIn(database: Pick<Database, 'sql'>, userId: string): Promise<void> {
   await database.sql(
     `with identities as (delete from auth.identities where user_id = $1),
@@ -83,7 +83,7 @@ async function takeWaysIn(database: Pick<Database, 'sql'>, userId: string): Prom
   );
 }
 
-/** Removes what belongs to accounts whose time has come; one with an open write waits until its lease has ended. */
+/** Deletes the accounts whose grace period is over. Accounts with an open write wait until its lease has ended. */
 export async function deleteAccounts(cloud: Cloud): Promise<void> {
   const now = cloud.now();
   await cloud.database.transaction(async (database) => {

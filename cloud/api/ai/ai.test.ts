@@ -16,7 +16,7 @@ beforeAll(async () => {
   server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
   user = await server.signUp('designer@example.com');
   stranger = await server.signUp('stranger@example.com');
-  // A red chair before a white wall.
+  // A red chair in front of a white wall.
   photo = await keepPicture(
     `<rect width="400" height="300" fill="#f4f4f2"/><rect x="140" y="90" width="120" height="150" fill="#a33"/>`,
   );
@@ -73,7 +73,7 @@ async function pictureOf(assetId: unknown) {
   return { width: info.width, height: info.height, at };
 }
 
-test('a prompt becomes a picture of the account, with its entry in the history', async () => {
+test('turns a prompt into a picture of the account, with a history entry', async () => {
   const { body } = await submit('text-to-image', {
     prompt: '초록색 소파\0',
     model: 'gpt-image-2.5-flare',
@@ -107,7 +107,7 @@ test('a prompt becomes a picture of the account, with its entry in the history',
   expect(mimes.body).toEqual({ items: [{ assetId: status.resultAssetId, mimeType: 'image/png' }] });
 });
 
-test('a request that comes again gets its job, but a refused one can come again with another picture', async () => {
+test('returns the existing job for a repeated request, but accepts a rejected one again with another picture', async () => {
   const jobId = randomUUID();
   const refused = await submit('bg-remove', { sourceAssetId: 'f'.repeat(64) }, jobId);
   expect(refused).toMatchObject({ status: 400, body: { error: 'source_asset_not_readable' } });
@@ -147,7 +147,7 @@ test.each([
   expect(await submit(feature, body)).toMatchObject({ status, body: { error } });
 });
 
-test('a video is made from its start and end frame, and its history keeps both', async () => {
+test('makes a video from its start and end frame, and keeps both in the history', async () => {
   const end = await keepPicture('<rect width="400" height="300" fill="#28c"/>');
   const { body } = await submit('video', {
     modelId: 'seedance-2.0-mini',
@@ -173,7 +173,7 @@ test('a video is made from its start and end frame, and its history keeps both',
 test.each([
   ['quota', 402, 'generation_quota_exceeded'],
   ['failure', 200, undefined],
-])('ends requests as the settings want it: %s', async (outcome, code, error) => {
+])('simulates the outcome from the settings: %s', async (outcome, code, error) => {
   server.settings.TARVEXBRD_AI_OUTCOME = outcome;
   try {
     const { status, body } = await submit('bg-remove', { sourceAssetId: photo });
@@ -184,7 +184,7 @@ test.each([
   }
 });
 
-test('a cancelled job makes nothing, and a job that has ended stays as it is', async () => {
+test('creates nothing for a cancelled job, and keeps finished jobs unchanged', async () => {
   server.settings.TARVEXBRD_AI_JOB_SECONDS = '1';
   const { body } = await submit('text-to-image', { prompt: 'bedroom' });
   server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';
@@ -199,7 +199,7 @@ test('a cancelled job makes nothing, and a job that has ended stays as it is', a
   });
 });
 
-test('a server that ends while it draws goes on with the job when it comes back', async () => {
+test('resumes the job after a restart of the server', async () => {
   const stop = family.start?.(server.cloud);
   const { body } = await submit('upscaler', { sourceAssetId: photo, optionId: '4k' });
   await vi.waitFor(async () =>
@@ -211,7 +211,7 @@ test('a server that ends while it draws goes on with the job when it comes back'
   expect((await finished(body.jobId)).status).toBe('completed');
 });
 
-test('edits change what was marked, and lose the margin that the source was sent with', async () => {
+test('changes only the marked area, and removes the padding around the source', async () => {
   const mask = await keepPicture(
     '<rect width="400" height="300" fill="#000"/><rect x="140" y="90" width="120" height="150" fill="#fff"/>',
   );
@@ -241,7 +241,7 @@ test('edits change what was marked, and lose the margin that the source was sent
   expect(entry).toEqual({ type: 'IMG2IMG', history_feature: 'detail-edit' });
 });
 
-test('every other feature ends in a real file', async () => {
+test('produces a real file for every other feature', async () => {
   const mask = await keepPicture(
     '<rect width="400" height="300" fill="#000"/><rect x="130" y="80" width="140" height="170" fill="#fff"/>',
   );
@@ -263,7 +263,7 @@ test('every other feature ends in a real file', async () => {
   });
 });
 
-test('prepared references are held for a request, then given up', async () => {
+test('keeps prepared references for a request, then releases them', async () => {
   const [object] = await server.cloud.database.sql<{ id: string }>(
     'select id from api.asset_objects where asset_id = $1',
     [photo],
@@ -279,7 +279,7 @@ test('prepared references are held for a request, then given up', async () => {
   expect(await held()).toBe(0);
 });
 
-test('a scene is described by what the picture shows, and its elements get masks', async () => {
+test('describes the scene in a picture, and returns masks for its elements', async () => {
   const { body } = await user.post('/api/ai/helpers/gemini/analyze', { scene: 'interior', sourceAssetId: photo });
   const { elements } = body.result as { elements: { label: string; x: number; box_2d: number[]; colour: string }[] };
   const chair = elements.find(({ colour }) => /^#[9ab]/.test(colour));

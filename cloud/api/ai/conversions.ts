@@ -1,4 +1,4 @@
-/** Other file formats of generated models. */
+/** Converts generated models to other file formats. */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import type { Cloud, RouteHandler } from '../../contract.ts';

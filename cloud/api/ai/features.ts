@@ -1,4 +1,4 @@
-/** What the AI features differ in: what each job reads, what is kept of its request, and what is drawn. */
+/** Defines for each AI feature what its jobs read, what is stored of the request, and what is drawn. */
 import { getFeatureBaseName, PRODUCTS } from '../../../src/shared/ai/featureNameRegistry.ts';
 import { getImageEditFeaturePolicy, normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
 import { buildTextureRestoreRecord, textureHistoryFields } from '../../../src/shared/ai/textureRestore.ts';
@@ -14,7 +14,7 @@ import type { Assignment } from './drawing/draw.ts';
 import { editAssignment, imaginationOf, preparedReferences } from './imageEdits.ts';
 import { videoFeature } from './videos.ts';
 
-/** A picture that a job needs. `word` stands in the codes of refusals: "missing_source_asset". */
+/** A picture that a job needs. `word` is part of the error code if it is missing: "missing_source_asset". */
 export interface WantedInput {
   name: string;
   word: string;
@@ -23,19 +23,19 @@ export interface WantedInput {
 
 export interface Feature {
   provider: string;
-  /** The word in the job's row, by which a client finds who follows the job. */
+  /** Job type in the database. Clients use it to choose the code that follows the job. */
   type: string | ((body: LooseRecord) => string);
   historyType: string | ((body: LooseRecord) => string);
   label: (body: LooseRecord) => string;
   inputs: (body: LooseRecord) => WantedInput[];
-  /** What the job's row and the history entry keep of the request, beside where it came from. */
+  /** The part of the request that is stored in the job's row and in the history entry. */
   summary: (body: LooseRecord) => LooseRecord;
-  /** What the server settled on, for the answer to the submit. */
+  /** Options that the server chose, for the response to the request. */
   option?: (body: LooseRecord) => LooseRecord;
-  /** Says no to what cannot be done. */
+  /** Throws a refusal if the request can't be fulfilled. */
   check?: (body: LooseRecord) => void;
   historyOptions: (body: LooseRecord) => LooseRecord;
-  /** Further assets that the history entry keeps, beside source and result. */
+  /** Assets that the history entry refers to, besides source and result. */
   historyReferences?: (body: LooseRecord) => readonly { role: string; assetId: string }[];
   assign: (body: LooseRecord, pictures: Readonly<Record<string, Uint8Array>>) => Assignment;
 }
@@ -158,7 +158,7 @@ function textToImageRecipe(body: LooseRecord): LooseRecord {
   };
 }
 
-/** The image-edit family: their feature stands in the request. */
+/** Features of the image-edit family share a route. The request names the feature. */
 function imageEdits(provider: string): Feature {
   const policyOf = (body: LooseRecord) => getImageEditFeaturePolicy(body.feature);
   const isCreation = (body: LooseRecord) => normalizeImageEditFeature(body.feature) === 'textToImage';
@@ -197,7 +197,7 @@ function imageEdits(provider: string): Feature {
   };
 }
 
-/** Clients name the models of the image-edit family by their tier. */
+/** For the image-edit family, clients send a tier instead of a model. */
 function modelOfTier(tier: unknown): string {
   return tier === 'performance' ? 'gemini-3-pro-image' : 'gemini-3.1-flash-image';
 }

@@ -1,4 +1,4 @@
-/** The history entry that a finished job leaves. */
+/** Writes the history entry of a finished job. */
 import type { LooseRecord } from '../../../src/shared/records/looseValues.ts';
 import { textOf } from '../../../src/shared/records/looseValues.ts';
 import type { Database, StoredObject } from '../../contract.ts';
@@ -8,7 +8,7 @@ import { FEATURES, wordOf } from './features.ts';
 import type { JobRequest } from './jobs.ts';
 
 export interface StoredResult {
-  /** Of the asset. */
+  /** Id of the asset. */
   id: string;
   file: DrawnFile;
   stored: StoredObject;
@@ -88,7 +88,7 @@ function outputOf(body: LooseRecord): LooseRecord {
   return size ? { size } : {};
 }
 
-/** Recipes name the result that they have led to. */
+/** Adds the result's id to the recipe that the history entry keeps. */
 function recipeOf(options: LooseRecord, made: { historyId: string; resultAssetId: string }): LooseRecord {
   const edit = options.img2imgEdit;
   return typeof edit === 'object' && edit !== null

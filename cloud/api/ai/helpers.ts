@@ -1,4 +1,4 @@
-/** Answers at once what a picture shows: its surfaces, their outlines and the material of a crop. */
+/** Routes that analyze a picture and respond immediately: its surfaces, their outlines and the material of a crop. */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
@@ -89,7 +89,7 @@ export const helperRoutes: RouteFamily['routes'] = {
     };
   },
 
-  /** The largest surface is what a texture is made from. */
+  /** A texture is made from the largest surface. */
   async 'POST /api/ai/helpers/texture/region-prep'({ user, body }, cloud) {
     const asked = requireBody(request, body);
     const picture = await pictureOf(cloud, user, asked.imageBase64, asked.inputAssetId ?? asked.sourceAssetId);
@@ -100,10 +100,10 @@ export const helperRoutes: RouteFamily['routes'] = {
   },
 };
 
-/** How many of each a room can have here. Colors alone cannot tell more of them apart. */
+/** Maximum number of elements per surface. Colors alone can't distinguish more of them. */
 const MOST_OF_A_ROOM: Readonly<Record<string, number>> = { wall: 2, floor: 1, ceiling: 1, object: 4 };
 
-/** A few surfaces that are really there help more than a name for every patch of color. */
+/** Keeps only reliably detected surfaces, because a name for every patch of color would not help users. */
 function certainOnes(elements: readonly SceneElement[]): SceneElement[] {
   const counts = new Map<string, number>();
   return elements.flatMap((element) => {
@@ -148,9 +148,9 @@ async function pictureOf(cloud: Cloud, user: CloudUser, sent: unknown, assetId: 
   return bytes;
 }
 
-/** Whatever was sent as a picture: the head of the file tells. */
+/** Returns the bytes if they are a picture, regardless of the declared type. Throws a refusal otherwise. */
 async function readable(bytes: Uint8Array): Promise<Uint8Array> {
-  // Loaded here, because every start of the cloud would wait for it.
+  // Loaded on first use, because it would slow down every start of the cloud.
   const { default: sharp } = await import('sharp');
   const facts = await sharp(bytes)
     .metadata()

@@ -1,4 +1,4 @@
-/** Reads a request of the image-edit family: which words count, what was marked, and how large the result is. */
+/** Reads requests of the image-edit family: prompt, marked areas and size of the result. */
 
 import { normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
 import {
@@ -29,13 +29,13 @@ interface Reference {
   role: string;
   label: string;
   requestId: string;
-  /** From 1. */
+  /** Counts from 1. */
   requestIndex: number | null;
 }
 
 const MASK_ROLES = ['manual-edit-mask', 'people-placement-mask', 'material-mask'];
 const REFERENCE_ROLES = ['surface-reference', 'request-reference', 'preset-reference', 'global-reference', 'reference'];
-/** Features that change the picture as a whole. */
+/** Features that change the whole picture. */
 const WHOLE_PICTURE = ['img2style', 'conceptToImage'];
 
 export function preparedReferences(body: LooseRecord): Reference[] {
@@ -68,7 +68,7 @@ function sizeOfCreation(body: LooseRecord): Size {
   const label = textOf(recordOf(recordOf(body.requestPolicy).output).aspectRatio);
   const ratio =
     STANDARD_ASPECT_RATIOS.find((known) => known.label === label)?.ratio ?? (body.requestPolicy ? 1 : 4 / 3);
-  // Every ratio has the area of a square of 1024.
+  // All aspect ratios get the same number of pixels as a square of 1024.
   return { width: Math.round(1024 * Math.sqrt(ratio)), height: Math.round(1024 / Math.sqrt(ratio)) };
 }
 
@@ -90,7 +90,7 @@ export function editAssignment(body: LooseRecord, pictures: Pictures): Assignmen
 
 function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[]) {
   const [policy, edit] = [recordOf(body.requestPolicy), recordOf(body.img2imgEdit)];
-  // The picture itself stays as it is; only the space around it is filled.
+  // The picture stays unchanged. Only the space around it is filled.
   if (edit.focusExtendMode) return { style: '', styleReference: null, changes: [] };
   const pictureOf = (reference: Reference | undefined) => (reference && pictures[reference.name]) ?? null;
   const general = references.find(({ role }) => REFERENCE_ROLES.includes(role));
@@ -105,7 +105,7 @@ function changesOf(body: LooseRecord, pictures: Pictures, references: Reference[
       preset.promptText,
     ];
     const named = words.map(textOf).filter(Boolean).join(', ');
-    // The prompt of a planned room describes what its picture shows already.
+    // The prompt of a planned room only describes what the picture already shows.
     if (feature === 'conceptToImage') return { style: named || 'magazine', styleReference: null, changes: [] };
     const style = named || textOf(body.prompt) || 'modern';
     const wishes = textOf(edit.basePrompt);
@@ -142,11 +142,11 @@ function boxIn(value: unknown): number[] | null {
   return box.length === 4 ? box : null;
 }
 
-/** The material visualiser sends its region apart; the result is the whole picture with the region laid in. */
+/** The material visualizer sends the region as separate images. The result is the whole picture with the new region. */
 function coverAssignment(body: LooseRecord, pictures: Pictures, references: Reference[]): Assignment | null {
   const region = recordOf(recordOf(recordOf(body.requestPolicy).materialVisualizer).clientRoi);
   const labelled = (...labels: string[]) => {
-    // The first label counts most: the mask without a border comes after the one with it.
+    // Labels are listed by priority.
     const found = labels.flatMap((label) => references.find((reference) => reference.label === label) ?? [])[0];
     return (found && pictures[found.name]) ?? null;
   };

@@ -1,6 +1,6 @@
 /**
- * AI generation without a provider: every feature has its jobs, their steps and their place in the history, and ends in
- * a picture that is drawn here from what was asked for.
+ * Replaces a real AI provider: all features have jobs, progress and history entries, but the cloud draws a simple
+ * picture from the request.
  */
 import { z } from 'zod';
 import type { RouteFamily } from '../../contract.ts';
@@ -29,7 +29,7 @@ export const family: RouteFamily = {
       body: await statusOf(cloud, await readJob(cloud.database, user, params.id ?? '')),
     }),
 
-    /** A job that has ended stays as it is; the answer tells how. */
+    /** Doesn't change a finished job; the response contains its status. */
     async 'POST /api/ai/jobs/:id/cancel'({ user, params }, cloud) {
       const { id } = await readJob(cloud.database, user, params.id ?? '');
       const now = new Date(cloud.now());
@@ -37,7 +37,7 @@ export const family: RouteFamily = {
       return { body: await statusOf(cloud, await readJob(cloud.database, user, id)) };
     },
 
-    /** The status of any job of a team board, whatever the route is called. */
+    /** Returns the status of all kinds of jobs on team boards, despite the name of the route. */
     'GET /api/team/ai/text-to-image': async ({ user, query }, cloud) => ({
       body: await teamStatusOf(cloud, await readTeamJob(cloud, user, query.get('jobId') ?? '')),
     }),

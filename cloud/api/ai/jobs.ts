@@ -1,4 +1,4 @@
-/** The rows of AI jobs: one store for every feature, which clients also read as a table. */
+/** Reads and writes the rows of AI jobs. All features share one table, which clients can also read directly. */
 
 import { ACTIVE_SERVER_STATUSES, type ServerJobStatusWord } from '../../../src/shared/ai/serverJobStatus.ts';
 import type { LooseRecord } from '../../../src/shared/records/looseValues.ts';
@@ -24,7 +24,7 @@ export interface JobRow {
   failure_message_for_user: string | null;
   created_at: Date;
   acked_at: Date | null;
-  /** Of a job that was started on a team board. */
+  /** Set if the job was started on a team board. */
   organization_id: string | null;
   project_id: string | null;
 }
@@ -32,7 +32,7 @@ export interface JobRow {
 export interface NewJob {
   id: string;
   type: string;
-  /** Names the entry of the feature table that draws it. */
+  /** Key in `FEATURES`, which defines how the job is drawn. */
   feature: string;
   boardId: string | null;
   team: { organizationId: string; projectId: string } | null;
@@ -42,7 +42,7 @@ export interface NewJob {
   sourceAssetId: string | null;
   sourceNodeId: string | null;
   body: LooseRecord;
-  /** Objects that the job reads, by what they are for. */
+  /** Object keys of the pictures that the job reads, by input name. */
   inputs: Readonly<Record<string, string>>;
 }
 
@@ -50,7 +50,7 @@ type Sql = Pick<Database, 'sql'>;
 
 const JOB_ACTIVE = `status in (${ACTIVE_SERVER_STATUSES.map((status) => `'${status}'`).join(', ')})`;
 
-/** Null when the job is there already. */
+/** Returns null if the job already exists. */
 export async function insertJob(database: Database, user: CloudUser, job: NewJob, now: Date): Promise<JobRow | null> {
   return database.transaction(async (transaction) => {
     const [row] = await transaction.sql<JobRow>(
@@ -73,7 +73,7 @@ export async function insertJob(database: Database, user: CloudUser, job: NewJob
   });
 }
 
-/** A personal job. Those of team boards have rights of their own. */
+/** Returns a personal job. Jobs of team boards have their own access rules. */
 export async function readJob(database: Sql, user: CloudUser, id: string): Promise<JobRow> {
   const [row] = await database.sql<JobRow>(
     'select * from public.jobs where id = $1 and user_id = $2 and organization_id is null',
@@ -83,7 +83,7 @@ export async function readJob(database: Sql, user: CloudUser, id: string): Promi
   return row;
 }
 
-/** The columns that change with a step of a job. */
+/** The columns that can change while a job runs. */
 export type JobChange = Readonly<Partial<Record<keyof JobRow | StepTime, unknown>>>;
 type StepTime =
   | 'provider_submitted_at'
@@ -94,7 +94,7 @@ type StepTime =
   | 'terminal_at'
   | 'error';
 
-/** Changes a job that still runs. Answers false when it has ended meanwhile, for example because it was cancelled. */
+/** Updates a running job. Returns false if it has ended meanwhile, for example because it was cancelled. */
 export async function advanceJob(database: Sql, id: string, now: Date, change: JobChange): Promise<boolean> {
   const columns = Object.keys(change);
   const changed = await database.sql(
@@ -124,7 +124,7 @@ export async function readJobRequest(database: Sql, id: string): Promise<JobRequ
   return request;
 }
 
-/** Oldest first: what was under way when the server ended. */
+/** Returns the jobs that were running when the server stopped, oldest first. */
 export async function listActiveJobs(database: Sql): Promise<string[]> {
   const rows = await database.sql<{ id: string }>(`select id from public.jobs where ${JOB_ACTIVE} order by created_at`);
   return rows.map(({ id }) => id);

@@ -1,18 +1,21 @@
-/** Pictures prepared for a request are kept from deletion until the request has been sent, or nobody has sent it. */
+/**
+ * Protects pictures that were prepared for a request from deletion, until the client releases them or the time limit
+ * ends.
+ */
 import { z } from 'zod';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { readRights } from '../team/assets/objects.ts';
 
-/** Clients that end or change their account on the way never release what they marked. */
+/** Limit for clients that crash or sign out before they release the pictures. */
 const KEPT_HOURS = 24;
 
 const shape = z.strictObject({
   action: z.enum(['mark', 'release']),
   marker: z.string().min(1).max(200),
   feature: z.string().min(1).max(100),
-  /** With the team board on which the request is prepared: the pictures belong to the team. */
+  /** Set for team boards, where the pictures belong to the team. */
   ownerScope: z.literal('organization').optional(),
   boardId: z.string().max(200).optional(),
   candidates: z.array(z.strictObject({ assetId: sha256Hex, assetObjectId: z.uuid() })).max(200),

@@ -1,4 +1,4 @@
-/** Leads jobs from "queued" to their end, beside the requests. After a restart it goes on with what was under way. */
+/** Runs AI jobs in the background, and resumes unfinished ones after a restart. */
 import { createHash, randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Cloud, Database } from '../../contract.ts';
@@ -11,11 +11,11 @@ import { type StoredResult, writeGeneration } from './generations.ts';
 import { advanceJob, type JobRequest, listActiveJobs, readJobRequest } from './jobs.ts';
 import { writeTeamHistory } from './teamJobs.ts';
 
-/** How long a picture takes at least, so that programs see it on its way. Drawing itself is often quicker. */
+/** Minimum duration of a job, so that programs show its progress. Drawing alone is often faster. */
 const USUAL_SECONDS = 3.4;
 const FAILURE_MESSAGE = '결과를 만들지 못했습니다. 다시 시도해 주세요.';
 
-/** Those of each cloud, since tests run several in one process. */
+/** One runner per cloud, because tests start several clouds in one process. */
 const runners = new WeakMap<Cloud, JobRunner>();
 
 export function jobsOf(cloud: Cloud): JobRunner {
@@ -67,7 +67,7 @@ function createJobRunner(cloud: Cloud) {
     return studio.ask('draw', assignment);
   }
 
-  /** Result, history entry and the end of the job stand together or not at all. */
+  /** Stores the result, the history entry and the job's status in one transaction. */
   async function complete(request: JobRequest, drawing: Awaited<ReturnType<typeof draw>>): Promise<void> {
     const [result, preview] = await Promise.all([
       store(request, drawing.result),

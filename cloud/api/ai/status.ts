@@ -1,10 +1,10 @@
-/** A job as the status route and the submits answer it. */
+/** Creates the job status that the API returns. */
 import type { ServerJobStatus } from '../../../src/shared/ai/serverJobStatus.ts';
 import type { Cloud } from '../../contract.ts';
 import { findAsset } from '../assets/objects.ts';
 import type { JobRow } from './jobs.ts';
 
-/** Whoever asked for a model may take some time to download it. */
+/** Download links for models are valid for a day, because users may download them much later. */
 const MODEL_ADDRESS_SECONDS = 24 * 60 * 60;
 
 export async function statusOf(cloud: Cloud, job: JobRow): Promise<ServerJobStatus> {

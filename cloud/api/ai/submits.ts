@@ -1,4 +1,4 @@
-/** Takes AI jobs in: whatever a job reads must be there, and a request that comes again gets the job that it made. */
+/** Accepts AI jobs. All inputs of a job must exist, and a repeated request returns the existing job. */
 import { randomUUID } from 'node:crypto';
 import type { ServerJobStatus } from '../../../src/shared/ai/serverJobStatus.ts';
 import { isRecord, type LooseRecord, textOf } from '../../../src/shared/records/looseValues.ts';
@@ -77,12 +77,12 @@ async function submit(name: string, { user, headers, body }: ApiRequest & { user
   try {
     return await answer();
   } finally {
-    // Also without an answer: the same request sent again finds the job and would not start it.
+    // Start the job even if creating the response failed: a repeated request would find the job but not start it.
     if (made) jobsOf(cloud).run(id);
   }
 }
 
-/** The key of the object that holds the picture: of the account itself, or of a board that it sees. */
+/** Returns the object key of the picture, which must belong to the account or to a board that it can see. */
 async function findInput(
   cloud: Cloud,
   user: CloudUser,
@@ -91,7 +91,7 @@ async function findInput(
 ): Promise<string> {
   if (!assetId) throw new Refusal(400, `missing_${word}_asset`);
   const boardId = textOf(body.boardId);
-  // Pictures of a team board are read from the team's store: a personal one could be deleted before the job runs.
+  // Read the team's copy for team boards: the user could delete a personal one before the job runs.
   const isOfTeam = body.ownerScope === 'organization';
   const asset =
     (isOfTeam ? undefined : await findAsset(cloud.database, user.id, assetId)) ??

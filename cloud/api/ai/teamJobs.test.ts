@@ -82,7 +82,7 @@ const history = (by: TestUser, procedure: string, args: readonly unknown[]) =>
 const LIST = 'team_plan_phase4_m2_list_organization_history';
 const DETAILS = 'team_plan_read_organization_history_details';
 
-test('results of every tool belong to the team, and its history is in the form that clients accept', async () => {
+test("stores the results of every tool in the team's history, in the form that clients accept", async () => {
   const dimensions = { width: 400, height: 300 };
   const crop = { outputSize: dimensions };
   const policy = { feature: 'img2style', output: { size: '1K' } };
@@ -141,13 +141,13 @@ test('results of every tool belong to the team, and its history is in the form t
     expect(item).toMatchObject({ actorUserId: member.id, boardId: BOARD, result: { sizeBytes: expect.any(Number) } });
   }
 
-  // The result belongs to the team, not to its author, and the team sees who made it.
+  // The result belongs to the team instead of its author, and the team sees who created it.
   expect(await sql('select from public.history')).toEqual([]);
   expect(await server.cloud.database.asUser(member.id, ({ sql }) => sql('select from public.jobs'))).toEqual([]);
   expect(await sql('select from organization_usage where user_id = $1', [member.id])).toHaveLength(requests.length);
 });
 
-test('a repeated request gets its job again, and nobody outside the team starts or reads one', async () => {
+test('returns the existing job for a repeated request, and hides jobs from people outside the team', async () => {
   const jobId = randomUUID();
   const request = { prompt: 'A stair', model: 'flux-schnell' };
   await submit('text-to-image', request, { jobId });

@@ -1,4 +1,4 @@
-/** Jobs of team boards: who may start them, and what members read of their own. */
+/** Access rules for AI jobs on team boards: who may start them, and what members can read of their own jobs. */
 import type { ServerJobStatus } from '../../../src/shared/ai/serverJobStatus.ts';
 import { buildCanonicalHistoryMetadata } from '../../../src/shared/history/canonicalHistoryMetadata.ts';
 import { type LooseRecord, textOf } from '../../../src/shared/records/looseValues.ts';
@@ -16,14 +16,14 @@ export interface JobTeam {
   projectId: string;
 }
 
-/** Null for requests outside of team boards. */
+/** Returns null for requests outside of team boards. */
 export async function requireTeam(
   cloud: Cloud,
   user: CloudUser,
   { id, feature, body }: { id: string; feature: string; body: LooseRecord },
 ): Promise<JobTeam | null> {
   if (body.ownerScope !== 'organization') {
-    // The result would be the account's own, and nobody else on the board could see it.
+    // Without this check, the result would belong to the user's account and be hidden from everybody else on the board.
     if (namesTeamBoard(body.boardId)) throw new Refusal(403, 'team_ai_scope_invalid');
     return null;
   }
@@ -44,7 +44,7 @@ export async function requireTeam(
   return team;
 }
 
-/** Fails if the account can't see the board any more, for example after it left the team. */
+/** Throws a refusal if the account can't see the board any more, for example after it left the team. */
 export async function readTeamJob(cloud: Cloud, user: CloudUser, id: string): Promise<JobRow> {
   const [row] = await cloud.database.sql<JobRow>(
     'select * from public.jobs where id = $1 and user_id = $2 and organization_id is not null',

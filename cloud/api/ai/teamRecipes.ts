@@ -1,6 +1,6 @@
 /**
- * The settings that an organization's history keeps of a result. Clients refuse a whole page of the history for one field
- * that they don't expect, so each recipe is checked with their own rules before its job starts.
+ * Settings of a result that the team's history stores. One unexpected field makes clients reject a whole page of the
+ * history, so each recipe is checked with the clients' own rules before its job starts.
  */
 import { gptImage25Size, isGptImage25 } from '../../../src/shared/ai/gptImage25Options.ts';
 import { normalizeImageEditFeature } from '../../../src/shared/ai/imageEditFeaturePolicy.ts';
@@ -25,10 +25,10 @@ import { Refusal } from '../refusal.ts';
 import { teamVideoFeature } from './videos.ts';
 
 interface TeamFeature {
-  /** Of the job. */
+  /** Type of the job. */
   type: string;
   recipe: (body: LooseRecord, resultAssetId: string) => LooseRecord;
-  /** What the status of the job tells beside its recipe. */
+  /** Fields that the job's status contains in addition to the recipe. */
   status?: (recipe: LooseRecord) => LooseRecord;
 }
 
@@ -118,7 +118,7 @@ export function teamTypeOf(feature: string): string {
 /** Rejects a request if clients could not read its history entry later. */
 export function teamRecipeOf(feature: string, body: LooseRecord, resultAssetId = '0'.repeat(64)): TeamHistoryRecipe {
   try {
-    // As JSON, which drops what is undefined.
+    // Converting to JSON removes undefined values.
     const recipe = JSON.parse(JSON.stringify(teamFeature(feature).recipe(body, resultAssetId)));
     return normalizeRecipe(recipe) as TeamHistoryRecipe;
   } catch (cause) {
@@ -203,7 +203,7 @@ function eraseRecipe(body: LooseRecord): LooseRecord {
     sizeMode: 'standard',
     maxLongEdge: 1440,
     outputWasDownscaled: body.outputWasDownscaled === true,
-    // Brushes leave a mask and no outlines; then the mask alone says where.
+    // Brushes create a mask without outlines. The mask alone then defines the area.
     regions: regions.length ? regions : [{ id: 'mask', points: everywhere }],
     output: null,
     outputFormat: textOf(body.outputFormat) || 'png',

@@ -1,4 +1,4 @@
-/** Videos: what a request may ask for, and what its job and its history entry keep of it. */
+/** Video jobs: the allowed options, and the settings that the job and its history entry store. */
 import { getVideoModelLabel } from '../../../src/shared/ai/generationOptionLabelPolicy.ts';
 import { ALWAYS_AUDIO_VIDEO_MODELS, normalizeTeamVideoOptions } from '../../../src/shared/ai/teamVideoOptions.ts';
 import { teamVideoModelLabel } from '../../../src/shared/ai/teamVideoRecipe.ts';
@@ -24,7 +24,7 @@ export const videoFeature: Feature = {
       assetId,
     })),
   ],
-  /** The order of checks in the policy decides which error a client sees first. */
+  /** Uses the checks of the shared policy. Their order decides which error the client sees. */
   check(body) {
     try {
       buildVideoRequest(textOf(body.modelId), recordOf(body.options), 'source', textOf(body.endAssetId) || undefined);
@@ -72,7 +72,7 @@ export const videoFeature: Feature = {
   },
 };
 
-/** A job of a team board. Clients check each field of the receipt. */
+/** Video jobs on team boards. Clients validate every field of the recipe. */
 export const teamVideoFeature = {
   type: 'team_video',
   recipe({ modelId, sourceAssetId, endAssetId, options: asked, promptSummary }: LooseRecord) {
@@ -110,7 +110,7 @@ function requestOf({ modelId, options, directorBoard, promptSummary }: LooseReco
   return { modelId, options, prompt: recordOf(options).prompt, directorBoard, promptSummary };
 }
 
-/** What the video is made from beside the start frame, by the role that the history keeps it under. */
+/** Returns all inputs besides the start frame, with their role in the history. */
 function furtherInputs({ endAssetId, referenceAssetIds, referenceVideoAssetId }: LooseRecord) {
   const references = [...listOf(referenceAssetIds), referenceVideoAssetId].map(textOf).filter(Boolean);
   return [

@@ -1,4 +1,4 @@
-/** Which AI programs are signed in to an account. */
+/** Stores which AI programs are signed in to an account. */
 import type { ApiRequest, Cloud, CloudUser } from '../../contract.ts';
 import { bearerToken } from '../../http/request.ts';
 
@@ -10,7 +10,7 @@ export interface AiConnection {
 
 type SignedIn = Pick<ApiRequest, 'headers'> & { user: CloudUser };
 
-/** For every request that only AI programs send. */
+/** Called for every request that only AI programs send. */
 export async function recordConnection(cloud: Cloud, { user, headers }: SignedIn, name: string): Promise<void> {
   await cloud.database.sql(
     `insert into api.ai_connections (session_id, user_id, name) select id, user_id, $3 from auth.sessions
@@ -42,7 +42,7 @@ export async function endConnection(cloud: Cloud, { user, headers }: SignedIn, n
   );
 }
 
-/** From a token that the router has verified. Null for tokens without a session. */
+/** Returns the session id of a token that the router has verified, or null if it has none. */
 function sessionOf(headers: Record<string, string>): string | null {
   const [, payload] = bearerToken(headers)?.split('.') ?? [];
   if (!payload) return null;

@@ -1,4 +1,4 @@
-/** The AI programs that are connected to an account: the settings list them and can end their connections. */
+/** Routes for the AI programs that are signed in to an account. The settings list them and can sign them out. */
 import { z } from 'zod';
 import type { RouteFamily } from '../../contract.ts';
 import { requireBody } from '../refusal.ts';

@@ -12,7 +12,7 @@ beforeAll(async () => {
   server = await startTestCloud(family, writeLease);
   owner = await server.signUp('owner@example.com');
   guest = await server.signUp('guest@example.com');
-  // Stands for every way of sharing a board.
+  // Represents all ways to share a board.
   await server.cloud.database.sql('create table internal.guests (board_id text, user_id uuid)');
   await server.cloud.database.sql(`
     create or replace function internal.board_members(p_board_id text) returns table (account uuid, role text)
@@ -56,13 +56,13 @@ async function finalize(user: TestUser, uploadId: unknown) {
   });
 }
 
-/** What the object store does with the signed upload. */
+/** Does what the object store does after a signed upload. */
 const store = (user: TestUser, bytes: Buffer) =>
   server.cloud.objects.write('tarvexboard-assets', `users/${user.id}/assets/${idOf(bytes)}.png`, bytes, 'image/png');
 
 const idOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
-test('an upload counts once its object stands, and the same bytes are not sent twice', async () => {
+test("registers an upload once its object is stored, and doesn't ask for the same bytes again", async () => {
   const picture = Buffer.from('a picture');
   const requestId = randomUUID();
   const begun = await begin(owner, picture, { requestId });
@@ -113,14 +113,14 @@ test.for([
   expect((await begin(owner, Buffer.from('refused'), changes)).status).toBe(status);
 });
 
-/** Uploads for good and answers the object's id. */
+/** Uploads and finalizes a file, and returns the object's id. */
 async function keep(user: TestUser, bytes: Buffer): Promise<string> {
   const { uploadId } = (await begin(user, bytes)).body;
   await store(user, bytes);
   return String((await finalize(user, uploadId)).body.assetObjectId);
 }
 
-/** A saved board whose nodes show the given assets. */
+/** Creates a saved board whose nodes show the given assets. */
 async function saveBoard(user: TestUser, nodes: Record<string, Buffer[]>): Promise<{ id: string; updatedAt: string }> {
   const id = `board_${randomUUID()}`;
   const folder = `proj_${user.id}`;
@@ -135,7 +135,7 @@ async function saveBoard(user: TestUser, nodes: Record<string, Buffer[]>): Promi
   });
 }
 
-test('an asset is read by its owner and by those who see a board that shows it', async () => {
+test('lets the owner and everybody who sees a board with the asset read it', async () => {
   const [shown, hidden] = [Buffer.from('shown'), Buffer.from('hidden')];
   await keep(owner, shown);
   await keep(owner, hidden);
@@ -158,12 +158,12 @@ test('an asset is read by its owner and by those who see a board that shows it',
   expect(await read(guest, hidden, board.id)).toEqual(missing);
 });
 
-test('a board shows a picture only from the store of the one who put it there, also after they have left', async () => {
+test("reads a board's picture only from the storage of the person who added it, even after that person has left", async () => {
   const { database } = server.cloud;
   const [left, kept] = [Buffer.from('left behind'), Buffer.from('never shown')];
   await keep(guest, left);
   await keep(guest, kept);
-  // The owner knows the ids of both.
+  // The owner knows the ids of both pictures.
   const board = await saveBoard(owner, { 'node-1': [left, kept] });
   await share(board.id, guest);
   await database.sql('select internal.put_pictures_on_board($1, $2, $3)', [board.id, guest.id, [idOf(left)]]);
@@ -175,7 +175,7 @@ test('a board shows a picture only from the store of the one who put it there, a
   }
 });
 
-test('tells whether a node is the only one that uses an asset', async () => {
+test('reports whether a node is the only one that uses an asset', async () => {
   const picture = Buffer.from('used');
   const usage = async (boardId: string, nodeId: string) =>
     (await owner.post('/api/assets/reference-usage', { assetId: idOf(picture), boardId, nodeId })).body;
@@ -198,7 +198,7 @@ test('tells whether a node is the only one that uses an asset', async () => {
   expect(await usage(first.id, 'node-1')).toMatchObject({ canReplaceCurrent: false, otherReferenceCount: 2 });
 });
 
-test('settles the references of exactly the revision that was saved', async () => {
+test('updates the references for exactly the saved revision', async () => {
   const picture = Buffer.from('claimed');
   const assetObjectId = await keep(owner, picture);
   const board = await saveBoard(owner, { 'node-1': [picture] });
@@ -222,7 +222,7 @@ test('settles the references of exactly the revision that was saved', async () =
   expect((await write({})).body).toEqual({ ...settled, replayed: true });
 });
 
-test('pictures of a shared board become the own ones of whoever copies them', async () => {
+test('copies the pictures of a shared board to the account that copies the board', async () => {
   const [picture, secret] = [Buffer.from('to be copied'), Buffer.from('on no board')];
   await keep(owner, picture);
   await keep(owner, secret);

@@ -1,8 +1,11 @@
-/** Rights that boards give: whoever sees a board reads what it shows, from the store of the one who put it there. */
+/**
+ * Read access to assets through boards: whoever sees a board can read its assets, from the storage of the person who
+ * added them.
+ */
 import type { Cloud, CloudUser } from '../../contract.ts';
 import { type AssetObject, findAsset } from './objects.ts';
 
-/** The object behind an asset that a board shows, if the user may see that board. */
+/** Returns the stored object of an asset on a board, if the user may see that board. */
 export async function findOnBoard(
   cloud: Cloud,
   user: CloudUser,
@@ -14,7 +17,7 @@ export async function findOnBoard(
     [boardId, user.id],
   );
   if (!access?.allowed) return undefined;
-  // A picture that was just placed is not in the saved board yet.
+  // Check the user's own assets first: a picture that was just placed is not in the saved board yet.
   const own = await findAsset(cloud.database, user.id, assetId);
   if (own) return own;
   const [ofTeam] = await cloud.database.sql<AssetObject>('select * from internal.team_object($1, $2, $3)', [

@@ -1,4 +1,4 @@
-/** Assets that a board shows become the caller's own: no byte is sent, the object store copies. */
+/** Copies assets of a board to the caller's account. The object store copies them, so clients upload nothing. */
 import { z } from 'zod';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
@@ -32,12 +32,12 @@ const copySetBody = z.strictObject({
   releaseCapability: z.string(),
   sourceBoardId: boardId,
   canvasId: z.string().nullish(),
-  // Whether the copy goes to another board. A canvas carries everything that it shows, so the answer is the same.
+  // True if the copy goes to another board. Accepted but ignored, because the response is the same either way.
   boardRefs: z.boolean().optional(),
 });
 
 export const copyRoutes: RouteFamily['routes'] = {
-  /** The copies belong to the caller, or to the organization whose board they are meant for. */
+  /** The copies belong to the caller, or to the team if the target is a team board. */
   async 'POST /api/assets/board-materialize'({ user, body }, cloud) {
     const request = requireBody(materializeBody, body, 'board_asset_materialize_request_invalid');
     const { operationId, sourceBoardId, targetBoardId, documentDescriptors } = request;
@@ -78,7 +78,7 @@ export const copyRoutes: RouteFamily['routes'] = {
     return { body: { ...answer, documentAdmissions } };
   },
 
-  /** Before a board is copied: its pictures that other people put there. */
+  /** Called before a board is copied. Copies the pictures that other people added to it. */
   async 'POST /api/assets/upload-session/copy-set'({ user, body }, cloud) {
     const request = requireBody(copySetBody, body, 'asset_copy_set_request_invalid');
     await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
@@ -95,7 +95,7 @@ export const copyRoutes: RouteFamily['routes'] = {
   },
 };
 
-/** Null when the board shows no such asset, or its bytes are gone. */
+/** Returns null if the board doesn't show the asset, or if its bytes are missing. */
 async function ownAsset(cloud: Cloud, user: CloudUser, boardId: string, assetId: string) {
   const own = await findStoredAsset(cloud, user.id, assetId);
   if (own) return { asset: own, created: false };
@@ -120,7 +120,7 @@ async function teamAsset(
   return source ? copyIntoTeam(cloud, source, target) : null;
 }
 
-/** Documents stand on boards as instances, each with a key of its own. */
+/** Each instance of a document on a board has an object key of its own. */
 function documentKey(userId: string, { asset_id, file_ext }: AssetObject, operationKey: string): string {
   return `users/${userId}/documents/${asset_id}/${operationKey}.${file_ext}`;
 }

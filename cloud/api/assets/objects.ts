@@ -1,4 +1,4 @@
-/** The ledger of stored objects: which content an owner keeps, and under which key. */
+/** Table of stored assets: which content each owner has, and its object key. */
 import { z } from 'zod';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import type { Cloud, Database, StoredObject } from '../../contract.ts';
@@ -16,11 +16,11 @@ export interface AssetObject {
 
 type Sql = Pick<Database, 'sql'>;
 
-/** The SHA-256 of its bytes. */
+/** The id of an asset is the SHA-256 of its bytes. */
 export const assetId = sha256Hex;
 export const boardId = z.string().min(1).max(256);
 
-/** What a personal object key may end in. */
+/** Allowed file extensions of personal object keys. */
 export const ASSET_EXTENSIONS = [
   ...['png', 'jpg', 'webp', 'gif', 'bmp'],
   ...['mp4', 'mov', 'webm', 'mkv'],
@@ -39,13 +39,13 @@ export async function findAsset(database: Sql, userId: string, assetId: string):
   return found;
 }
 
-/** Only when its bytes stand too: an entry whose object is gone counts as absent, so that it can be uploaded again. */
+/** Returns the asset only if its bytes exist. Otherwise it counts as missing, so that it can be uploaded again. */
 export async function findStoredAsset(cloud: Cloud, userId: string, assetId: string): Promise<AssetObject | undefined> {
   const asset = await findAsset(cloud.database, userId, assetId);
   return asset && (await cloud.objects.head(cloud.buckets.assets, asset.object_key)) ? asset : undefined;
 }
 
-/** Enters the object, or brings the entry that the owner has of this content up to date. */
+/** Adds the asset to the table, or updates the owner's existing row for this content. */
 export async function keepAsset(
   database: Sql,
   userId: string,

@@ -1,11 +1,11 @@
-/** Addresses to read an asset's bytes from, for its owner or for whoever sees a board that shows it. */
+/** Signed URLs to read an asset, for its owner and for people who see a board that shows it. */
 import { z } from 'zod';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { findOnBoard } from './boards.ts';
 import { assetId, boardId, findAsset } from './objects.ts';
 
-/** The only life of a read address that clients accept. */
+/** Clients reject URLs with any other lifetime. */
 const READ_SECONDS = 60;
 
 const presignBody = z.strictObject({ assetId, boardId: boardId.optional() });

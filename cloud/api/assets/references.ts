@@ -1,4 +1,7 @@
-/** Which boards use an asset. The saved body of a board counts; a program's claims about it are only checked. */
+/**
+ * Tracks which boards use an asset. The references come from the saved board; lists that programs send are only
+ * compared with it.
+ */
 import { z } from 'zod';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import type { CloudUser, Database, RouteFamily } from '../../contract.ts';
@@ -59,7 +62,8 @@ export const referenceRoutes: RouteFamily['routes'] = {
         [request.idempotencyKey, boardId],
       );
       const replayed = written.length === 0;
-      // Held until the references stand: a save in between would have its own revision marked by this request.
+      // Lock the board until the references are updated. Otherwise a save in between would be marked as done by this
+      // request.
       const [board] = await database.sql(
         `select 1 from public.boards
            where id = $1 and user_id = $2 and revision = $3 and updated_at = $4::timestamptz for update`,

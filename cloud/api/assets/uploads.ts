@@ -1,4 +1,7 @@
-/** Uploads of personal assets: begun under a write lease, sent to the store, finalized once the object stands. */
+/**
+ * Uploads of personal assets: they start with a write lease, go to the object store, and are finalized once the object
+ * exists.
+ */
 import { z } from 'zod';
 import type { RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
@@ -15,7 +18,7 @@ interface UploadRow {
 }
 
 const MAX_BYTES = 20 * 1024 * 1024;
-/** The only life of an upload address that clients accept. */
+/** Clients reject URLs with any other lifetime. */
 const UPLOAD_SECONDS = 300;
 
 const beginBody = z.strictObject({
@@ -56,7 +59,7 @@ export const uploadRoutes: RouteFamily['routes'] = {
       sha256: checksumSha256,
       expiresSeconds: UPLOAD_SECONDS,
     });
-    // Signed as well, but clients add the length themselves and refuse to be told it.
+    // The length is signed, too, but clients set this header themselves and reject a response that contains it.
     const { 'content-length': _length, ...headers } = put.headers;
     return { body: { ...answer, existingAsset: false, expiresInSeconds: UPLOAD_SECONDS, url: put.url, headers } };
   },

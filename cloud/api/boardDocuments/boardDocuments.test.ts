@@ -59,7 +59,7 @@ const send = (key: string, bytes: Buffer) =>
     'application/pdf',
   );
 
-test('a document that an editor brings is stored once, for the owner of the board', async () => {
+test('stores a document from an editor once, for the owner of the board', async () => {
   const bytes = Buffer.from('%PDF-1.7 one');
   const [first, second] = ['first_operation_1', 'second_operation'];
   const begun = await call(editor, 'begin', first, bytes);
@@ -78,12 +78,12 @@ test('a document that an editor brings is stored once, for the owner of the boar
   });
   expect((await call(owner, 'begin', second, bytes)).body).toMatchObject({ durable: { reused: true }, target: null });
 
-  // Taking the second back leaves what the first has brought.
+  // Cancelling the second upload keeps the file of the first.
   await call(owner, 'cancel', second);
   expect(await findAsset(server.cloud.database, owner.id, idOf(bytes))).toBeDefined();
 });
 
-test('proves the bytes of a document to people who see its board', async () => {
+test('returns the checksum of a document to people who see its board', async () => {
   const bytes = Buffer.from('%PDF-1.7 proven');
   const key = 'proven_operation';
   await call(owner, 'begin', key, bytes);
@@ -99,7 +99,7 @@ test('proves the bytes of a document to people who see its board', async () => {
   expect((await prove(await server.signUp('passer-by@example.com'))).status).toBe(404);
 });
 
-test('what did not reach its board leaves nothing behind, and may be begun again', async () => {
+test('removes a cancelled upload completely, and lets it start again', async () => {
   const bytes = Buffer.from('%PDF-1.7 two');
   const key = 'cancelled_operation';
   await call(owner, 'begin', key, bytes);
@@ -111,7 +111,7 @@ test('what did not reach its board leaves nothing behind, and may be begun again
   expect((await call(owner, 'begin', key, bytes)).body.durable).toMatchObject({ state: 'prepared' });
 });
 
-test('a document that its board shows by now is not taken back', async () => {
+test('keeps a cancelled document that the board already shows', async () => {
   const bytes = Buffer.from('%PDF-1.7 shown');
   const key = 'overtaken_operation';
   const { database } = server.cloud;
@@ -125,7 +125,7 @@ test('a document that its board shows by now is not taken back', async () => {
   expect(await findAsset(database, owner.id, idOf(bytes))).toBeDefined();
 });
 
-test('refuses strangers, and files that are not what their name says', async () => {
+test("rejects strangers, and files whose content doesn't match their name", async () => {
   const stranger = await server.signUp('stranger@example.com');
   const bytes = Buffer.from('%PDF-1.7 three');
   expect((await call(stranger, 'begin', 'stranger_operation', bytes)).status).toBe(404);

@@ -1,4 +1,4 @@
-/** Documents for boards: stored once for the board's owner, whoever of its editors brings them. */
+/** Documents on boards. Each is stored once for the board's owner, no matter which editor uploads it. */
 import { z } from 'zod';
 import { extToMime } from '../../../src/shared/assets/assetMimeUtils.ts';
 import { DOCUMENT_OPERATION_KEY_PATTERN } from '../../../src/shared/assets/assetReadPhysicalKey.ts';
@@ -27,9 +27,9 @@ interface UploadRow {
   created_asset: boolean;
 }
 
-/** The only life of an upload address that clients accept. */
+/** Clients reject URLs with any other lifetime. */
 const UPLOAD_SECONDS = 300;
-/** What was begun and never came to an end stands in nobody's way for longer. */
+/** An unfinished upload blocks other uploads of the same file only for this time. */
 const IN_PROGRESS_MINUTES = 10;
 
 const operationKey = z.string().regex(DOCUMENT_OPERATION_KEY_PATTERN);
@@ -58,7 +58,8 @@ const routes: RouteFamily['routes'] = {
       return { body: { success: true, durable, target: null } };
     }
     const existing = await findStoredAsset(cloud, storageOwnerUserId, request.assetId);
-    // Somebody who only knows the id of one of the owner's files must send the file, or they could read it on the board.
+    // Someone who only knows the id of the owner's file must upload it. Otherwise they could add it to a board and read
+    // it there.
     const hasFile =
       user.id === storageOwnerUserId || (await findOnBoard(cloud, user, request.boardId, request.assetId));
     if (existing && hasFile) {
@@ -109,7 +110,7 @@ const routes: RouteFamily['routes'] = {
     return { body: { success: true, durable: { state: 'cancelled', idempotent } } };
   },
 
-  /** Says which bytes belong to a document of a board, for clients that got them from elsewhere. */
+  /** Returns the checksum of a document on a board, so that clients can check a copy from another source. */
   async 'POST /api/board-file-library/proof'({ user, body }, cloud) {
     const request = requireBody(proofBody, body, 'board_file_library_request_invalid');
     const asset = await findOnBoard(cloud, user, request.boardId, request.assetId);
@@ -132,7 +133,7 @@ async function admittedUpload(cloud: Cloud, user: CloudUser, body: unknown) {
   return { ...request, kind };
 }
 
-/** The same key again goes on with the same upload, also with one that was cancelled. */
+/** Starts an upload. The same operation key continues an existing upload, even a cancelled one. */
 async function beginUpload(
   { database }: Cloud,
   user: CloudUser,
@@ -159,7 +160,7 @@ async function beginUpload(
   return upload;
 }
 
-/** Two editors who drop the same file would send it twice. */
+/** Throws a refusal if another editor is uploading the same file, because it would be sent twice. */
 async function requireAlone(database: Pick<Database, 'sql'>, upload: UploadRow): Promise<void> {
   const [other] = await database.sql(
     `select 1 from api.board_document_uploads
@@ -168,7 +169,7 @@ async function requireAlone(database: Pick<Database, 'sql'>, upload: UploadRow):
     [upload.owner_user_id, upload.asset_id, upload.id, IN_PROGRESS_MINUTES],
   );
   if (!other) return;
-  // This one never began, so it is in nobody's way either.
+  // Cancel this upload, so that it doesn't block others.
   await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
   throw new Refusal(409, 'board_document_upload_sha_in_progress');
 }
@@ -185,7 +186,7 @@ async function settle(
   );
 }
 
-/** The document goes too, unless its owner had it before or uses it elsewhere by now. */
+/** Cancels the upload and deletes its file, unless the owner already had that file or uses it elsewhere by now. */
 async function takeBack(cloud: Cloud, upload: UploadRow): Promise<void> {
   const removed = await cloud.database.transaction(async (database) => {
     await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);

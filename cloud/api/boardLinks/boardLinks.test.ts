@@ -1,4 +1,6 @@
-/** Guests at the real collaboration server: how they come in, what they can reach, and when they have to leave. */
+/**
+ * Tests guests with the real collaboration server: how they join, what they can access, and when they are disconnected.
+ */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -98,7 +100,7 @@ async function enter(token: string, name: string, answers: object = {}): Promise
   return opened;
 }
 
-/** Like a guest's page, but free to send what a page never would. */
+/** Connects like a guest's page, but can also send messages that the page never sends. */
 function connect(
   { ticket, guest }: Pick<OpenedGuestBoard, 'ticket' | 'guest'>,
   canvasId = LOBBY,
@@ -140,7 +142,7 @@ function connect(
   };
 }
 
-test('guests see one board and nothing else of the project', async () => {
+test('shows guests one board and nothing else of the project', async () => {
   const link = await createLink();
   const opened = await enter(link.token, 'Kim');
   const guest = connect(opened);
@@ -182,7 +184,7 @@ test.each<[string, (guest: ReturnType<typeof connect>) => void]>([
   ],
   ['speaks to the windows of members', ({ provider }) => provider.sendStateless('{"type":"board-canvases-changed"}')],
   ['takes another name', ({ provider }) => provider.awareness?.setLocalStateField('guestName', 'The owner')],
-])('a guest who %s has to leave', async (_case, act) => {
+])('disconnects a guest who %s', async (_case, act) => {
   const guest = connect(await enter((await createLink()).token, 'Kim'));
   await guest.arrived();
   act(guest);
@@ -194,7 +196,7 @@ test.each<[string, (guest: ReturnType<typeof connect>) => void]>([
   expect(planning).toContain(SECRET);
 });
 
-test('a view link shows the changes of others and takes none', async () => {
+test('sends live changes through a view link, but accepts none', async () => {
   const viewLink = await createLink({ kind: 'view' });
   const opened = await ask(viewLink.token);
   expect(opened).toMatchObject({ status: 'open', title: LOBBY, guest: null });
@@ -215,7 +217,7 @@ test.each<[string, (link: PublicBoardLink) => unknown, object]>([
     ({ id }) => manage('update', { linkId: id, password: 'secret2' }),
     { status: 'asks', questions: ['password', 'name'] },
   ],
-])('an open connection ends when its link %s', async (_case, change, expected) => {
+])('closes open connections when their link %s', async (_case, change, expected) => {
   const link = await createLink({ days: 1, password: 'secret1' });
   const opened = await enter(link.token, 'Kim', { password: 'secret1' });
   const guest = connect(opened);
@@ -225,7 +227,7 @@ test.each<[string, (link: PublicBoardLink) => unknown, object]>([
   expect(await ask(link.token, { ticket: opened.ticket })).toMatchObject(expected);
 });
 
-test('one connection takes the ticket of one link only', async () => {
+test('accepts the ticket of only one link per connection', async () => {
   const [lobby, attic] = [await createLink(), await createLink({ canvasId: ATTIC })];
   const guest = connect(await enter(lobby.token, 'Kim'));
   await guest.arrived();
@@ -234,7 +236,7 @@ test('one connection takes the ticket of one link only', async () => {
   expect(other.nodes().size).toBe(0);
 });
 
-test('the guest limit holds for those who come and for those who are there', async () => {
+test('applies the guest limit to new and to connected guests', async () => {
   const link = await createLink({ maxGuests: 2 });
   const [first, second] = [connect(await enter(link.token, 'Kim')), connect(await enter(link.token, 'Lee'))];
   await Promise.all([first.arrived(), second.arrived()]);
@@ -245,7 +247,7 @@ test('the guest limit holds for those who come and for those who are there', asy
   expect(first.ended).not.toHaveBeenCalled();
 });
 
-test('passwords can be guessed a few times only', async () => {
+test('allows only a few wrong passwords', async () => {
   const { token } = await createLink({ password: 'secret1' });
   const guess = (password: string) => ask(token, { name: 'Kim', password });
   for (let count = 0; count < 10; count += 1) expect(await guess('wrong11')).toMatchObject({ problem: 'password' });
@@ -254,7 +256,7 @@ test('passwords can be guessed a few times only', async () => {
   expect(await guess('secret1')).toMatchObject({ status: 'open' });
 });
 
-test('links are paused while the project is not shared', async () => {
+test('pauses links while the project is not shared', async () => {
   const link = await createLink();
   const opened = await enter(link.token, 'Kim');
   const guest = connect(opened);

@@ -1,4 +1,4 @@
-/** Guests: how they come through a link, and what their tickets still allow. */
+/** Guests of boards: joining through a link, and checking what their ticket still allows. */
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { guestParticipantName } from '../../../src/shared/board/collaboration/presence/participants.ts';
@@ -23,15 +23,15 @@ const openingRequest = z.strictObject({
 });
 
 export interface Guest {
-  /** The public name of the ticket. */
+  /** Public id of the ticket. */
   id: string;
-  /** Null for those who only look. */
+  /** Null for guests with a view link. */
   name: string | null;
   linkId: string;
   kind: PublicBoardLinkKind;
   boardId: string;
   canvasId: string;
-  /** How many may be here through the link at once. Null for links that only show the board. */
+  /** Maximum number of guests who are connected through the link at the same time. Null for view links. */
   maxGuests: number | null;
 }
 
@@ -48,12 +48,15 @@ interface StoredLink extends Record<string, unknown> {
   sharing_mode: string;
 }
 
-/** Whether a link through which somebody may work needs the project to be shared with others. */
+/**
+ * Returns whether the link works in this sharing mode. Links for editing require a shared project; view links also work
+ * in solo mode.
+ */
 export function isOpenTo(kind: PublicBoardLinkKind, sharingMode: string): boolean {
   return sharingMode === 'shared' || (kind === 'view' && sharingMode === 'solo');
 }
 
-/** Null as soon as the ticket allows nothing any more. The state of the board itself is the caller's to check. */
+/** Returns null if the ticket is no longer valid. Callers must check the state of the board themselves. */
 export async function readGuest({ database, now }: Cloud, ticket: string): Promise<Guest | null> {
   const [guest] = await database.sql<Guest & Record<string, unknown>>(
     `select g.guest_id as id, g.name, l.id as "linkId", l.kind, l.board_id as "boardId", l.canvas_id as "canvasId",
@@ -76,9 +79,9 @@ function guessesOf(cloud: Cloud): Guesses {
 
 export interface GuestDoor {
   cloud: Cloud;
-  /** Wrong passwords are counted for each visitor. */
+  /** Identifies the visitor, because wrong passwords are counted per visitor. */
   visitor: string;
-  /** How many other guests are on the board through the link now. */
+  /** Returns how many other guests are connected through the link now. */
   countOthers: (guest: Pick<Guest, 'linkId' | 'id' | 'boardId'>) => number;
 }
 

@@ -1,4 +1,4 @@
-/** Guest links as the people who manage a project see them. The pages behind the links are in `publicPages/boards`. */
+/** Guest links, for the people who manage a project. The pages behind the links are in `publicPages/guestBoards.ts`. */
 import { createHmac, randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import {
@@ -76,7 +76,7 @@ interface ManagedBoard extends Record<string, unknown> {
   mode: string;
 }
 
-/** The owner of a project decides about its guests, and in a team its owner and admins. */
+/** Throws a refusal unless the user owns the project or, in a team, is its owner or an admin. */
 async function requireManager({ sql }: Queries, id: string, user: CloudUser): Promise<ManagedBoard> {
   const [board] = await sql<ManagedBoard>(
     `select case when user_id is null then 'team' else 'personal' end as scope, internal.sharing_mode(id) as mode
@@ -88,7 +88,7 @@ async function requireManager({ sql }: Queries, id: string, user: CloudUser): Pr
 }
 
 async function requireCanvas({ sql }: Queries, { boardId: id, canvasId }: z.infer<typeof canvas>): Promise<void> {
-  // The lock keeps two requests of one moment from making two switches, or more links than there may be.
+  // Lock the board, so that two simultaneous requests can't create more links than allowed.
   const [found] = await sql(
     'select 1 from board_canvases where id = $1 and board_id = $2 and deleted_at is null for update',
     [canvasId, id],
@@ -97,8 +97,8 @@ async function requireCanvas({ sql }: Queries, { boardId: id, canvasId }: z.infe
 }
 
 /**
- * The token follows from the link's id and a key outside of the database. So the address can be shown again, although
- * only a fingerprint of the token is stored.
+ * Derives the token from the link's id and a key outside of the database. This way the link can be shown again,
+ * although the database stores only a fingerprint of the token.
  */
 function tokenOf(cloud: Cloud, linkId: string): string {
   return createHmac('sha256', cloud.secretKey('guest links')).update(linkId).digest('base64url');

@@ -32,7 +32,7 @@ afterAll(() => server.stop());
 test.each([
   ['personal', 'board_1', {}],
   ['team', 'teamboard_1', { organizationId: 'org_1' }],
-])('a %s board goes to the trash, comes back and is emptied', async (kind, boardId, scope) => {
+])('moves a %s board to the trash, restores it and purges it', async (kind, boardId, scope) => {
   const path = `/api/${kind}/boards/trash`;
   const listed = async (user: TestUser) => (await user.get(`${path}?${new URLSearchParams(scope)}`)).body;
   expect((await owner.get(`${path}/context?boardId=${boardId}`)).body).toMatchObject({
@@ -59,7 +59,7 @@ test.each([
   expect(emptied.body).toEqual({ success: true, receipt: { ...scope, purgedBoardIds: [boardId], skipped: [] } });
 });
 
-test('a request for the other kind of trash is refused, and another organisation’s board is left alone', async () => {
+test('rejects requests for the other kind of trash, and keeps boards of other teams', async () => {
   const wrongKind = await owner.post('/api/personal/boards/trash', {
     boardId: 'teamboard_1',
     expectedLifecycleVersion: 0,

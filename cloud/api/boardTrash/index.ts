@@ -1,4 +1,4 @@
-/** The trash of boards: an account's own and each organization's. The rules stand in the database. */
+/** Trash for boards of accounts and teams. Its rules are in the database procedures. */
 import { z } from 'zod';
 import { organizationId } from '../../../src/shared/teams/teamValues.ts';
 import type { ApiAnswer, Cloud, CloudUser, RouteFamily } from '../../contract.ts';
@@ -8,7 +8,7 @@ interface Trash {
   path: string;
   refusal: string;
   boardId: RegExp;
-  /** Null for the account's own boards. */
+  /** Accepts only undefined for the account's own boards. */
   organizationId: z.ZodType<string | undefined>;
 }
 
@@ -79,7 +79,7 @@ function routesOf(trash: Trash): RouteFamily['routes'] {
   };
 }
 
-/** Runs as the signed-in account. A refusal is an answer too: the trash views show it. */
+/** Calls the procedure as the user. A refusal is a successful response, because the trash view shows it. */
 async function answer(cloud: Cloud, user: CloudUser, call: string, values: unknown[]): Promise<ApiAnswer> {
   const [row] = await cloud.database.asUser(user.id, ({ sql }) =>
     sql<{ receipt: Record<string, unknown> | null }>(`select ${call} as receipt`, values),

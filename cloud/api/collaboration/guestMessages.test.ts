@@ -8,7 +8,7 @@ import { withoutPlanning } from './guestMessages.ts';
 const node = (id: string, x = 0) => ({ id, type: 'noteNode', position: { x, y: 0 }, data: {} });
 const SECRET = 'Client budget';
 
-test('guests receive the board without the planning, and their edits merge with those of others', () => {
+test('sends guests the board without the planning, and merges their edits with those of others', () => {
   const board = createBoardCollaborationDocument({
     boardId: 'board_a',
     documentId: 'board_collab_0b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c',
@@ -45,7 +45,7 @@ test('guests receive the board without the planning, and their edits merge with 
   expect(sent.every((update) => !Buffer.from(update).includes(SECRET))).toBe(true);
   expect(theirs.collections.nodes.records.toJSON()).toEqual(ours.collections.nodes.records.toJSON());
   expect(ours.collections.nodes.records.toJSON()).toMatchObject({ a: node('a', 19), b: node('b', 19) });
-  // A guest who comes back sends what the server lacks, which must not touch the planning.
+  // After a reconnect, a guest sends everything that the server lacks. This must not change the planning.
   Y.applyUpdate(board, Y.encodeStateAsUpdate(guest), 'guest');
   expect(ours.planning.get('notes')).toEqual([{ text: `${SECRET} 19` }]);
 });

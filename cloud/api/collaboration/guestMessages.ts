@@ -1,6 +1,6 @@
 /**
- * What guests send and receive. The document of a board also holds the planning of the whole project, which guests may not
- * read, so it is taken out of every message to them.
+ * Filters the messages from and to guests. The document of a board also contains the planning of the whole project,
+ * which guests must not read, so it is removed from every message to them.
  */
 import type { WebSocketLike } from '@hocuspocus/server';
 import * as decoding from 'lib0/decoding';
@@ -9,7 +9,10 @@ import type { WebSocket } from 'ws';
 import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 
-/** The message types of the collaboration protocol that guests need. Others can reach the windows of members. */
+/**
+ * Message types of the collaboration protocol that guests need. Other types could send messages to the windows of
+ * members.
+ */
 const MESSAGES = {
   sync: 0,
   awareness: 1,
@@ -29,7 +32,7 @@ export function mayGuestSend(message: Uint8Array): boolean {
     decoding.readVarString(decoder);
     return ALLOWED.has(decoding.readVarUint(decoder));
   } catch {
-    return false; // It is cut off.
+    return false; // The message is incomplete.
   }
 }
 
@@ -69,8 +72,8 @@ function messageForGuest(message: Uint8Array, findDocument: FindDocument): Uint8
 }
 
 /**
- * Empties the planning in an update that `document` has already taken. Its items stay, without their values: the copies of
- * guests would otherwise count them as deleted, and delete the planning for everybody when they reconnect.
+ * Removes the planning values from an update that `document` has already applied. The items themselves must stay:
+ * otherwise the guest's copy would treat them as deleted, and delete the planning for everybody after a reconnect.
  */
 export function withoutPlanning(document: Y.Doc, update: Uint8Array): Uint8Array {
   const { planning } = documentTypes(document);
@@ -106,7 +109,7 @@ export function withoutPlanning(document: Y.Doc, update: Uint8Array): Uint8Array
   return encoder.toUint8Array();
 }
 
-/** Updates name the parent only of some items; the document knows it of all. */
+/** Reads the parent from the document, because updates contain it only for some items. */
 function parentOf(document: Y.Doc, id: Y.ID): unknown {
   const held: unknown = Y.getItem(document.store, id);
   return held instanceof Y.Item ? held.parent : null;

@@ -1,4 +1,7 @@
-/** The guests who are on boards now. A ticket opens one board, and counts only as long as its link does. */
+/**
+ * Keeps track of the guests who are connected to boards. A ticket opens one board, and is valid only as long as its
+ * link.
+ */
 import type { WebSocket } from 'ws';
 import { GUEST_ID_PATTERN } from '../../../src/shared/board/collaboration/presence/participants.ts';
 import type { Cloud } from '../../contract.ts';
@@ -10,21 +13,21 @@ export interface SeatedGuest extends Guest {
 }
 
 export function createGuestSeats(cloud: Cloud) {
-  /** In the order in which they came. */
+  /** In the order of their arrival. */
   const seated = new Map<WebSocket, SeatedGuest>();
 
-  /** One person may look from two windows. */
+  /** Counts a person with two open windows once. */
   const idsOn = (linkId: string) => [
     ...new Set([...seated.values()].filter((guest) => guest.linkId === linkId).map(({ id }) => id)),
   ];
 
-  /** Returns the reason when the ticket allows nothing now. */
+  /** Returns the guest, or the reason why the ticket is not valid now. */
   async function check(ticket: string): Promise<SeatedGuest | Ending> {
     const guest = await readGuest(cloud, ticket);
     if (!guest) return ENDINGS.accessChanged;
     const access = await readAccess(cloud.database, guest.boardId, null);
     const isOpen = access !== null && isOpenTo(guest.kind, access.sharingMode);
-    // The rest is decided as for a member.
+    // All other rules are the same as for members.
     const ending = endingOf(access && { ...access, role: isOpen ? 'viewer' : null }, guest);
     return ending ?? { ...guest, ticket };
   }
@@ -32,26 +35,26 @@ export function createGuestSeats(cloud: Cloud) {
   return {
     check,
 
-    /** Returns the reason when the guest may not come in. */
+    /** Returns the guest, or the reason why the guest may not join. */
     async admit(socket: WebSocket, ticket: string, place: Place): Promise<SeatedGuest | Ending> {
       const guest = await check(ticket);
       if ('code' in guest) return guest;
       if (guest.boardId !== place.boardId || guest.canvasId !== place.canvasId) return ENDINGS.accessChanged;
       const others = idsOn(guest.linkId).filter((id) => id !== guest.id);
       if (others.length >= (guest.maxGuests ?? Number.POSITIVE_INFINITY)) return ENDINGS.accessChanged;
-      // The review checks one ticket for each socket. A second one would go on working after its link has ended.
+      // The regular review checks one ticket per socket. A second ticket would stay valid after its link has ended.
       if ((seated.get(socket)?.ticket ?? ticket) !== ticket) return ENDINGS.accessChanged;
       if (socket.readyState === socket.OPEN) seated.set(socket, guest);
       return guest;
     },
 
-    /** Returns null while the guest may stay. */
+    /** Returns null if the guest may stay, otherwise the reason for the disconnect. */
     async review(socket: WebSocket): Promise<Ending | null> {
       const known = seated.get(socket);
       const guest = known && (await check(known.ticket));
       if (!guest) return ENDINGS.accessChanged;
       if ('code' in guest) return guest;
-      // After the limit was lowered, the last ones have to leave.
+      // If the limit was lowered, the guests who joined last must leave.
       const position = idsOn(guest.linkId).indexOf(guest.id);
       return position < (guest.maxGuests ?? Number.POSITIVE_INFINITY) ? null : ENDINGS.accessChanged;
     },
@@ -65,7 +68,7 @@ export function createGuestSeats(cloud: Cloud) {
   };
 }
 
-/** Guests show themselves under the name that they gave when they came, and under no other. */
+/** Returns whether a presence message shows the guest under their own id and name. */
 export function isGuestsOwnState({ id, name }: Guest, state: Record<string, unknown>): boolean {
   const isNobodyElse = state.actorUserId == null && GUEST_ID_PATTERN.test(id) && state.guestId === id;
   return isNobodyElse && name !== null && state.guestName === name;

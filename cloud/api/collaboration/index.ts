@@ -1,4 +1,7 @@
-/** Where boards are edited together, who is there, and how a board comes there. */
+/**
+ * Routes for real-time collaboration: the address of the server, who is present, and how a project gets its shared
+ * documents.
+ */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { z } from 'zod';
@@ -27,7 +30,7 @@ const preparation = z.object({
   snapshot: z.record(z.string(), z.unknown()).optional(),
 });
 
-/** The rooms of each cloud, since tests run several in one process. */
+/** One server per cloud, because tests start several clouds in one process. */
 const rooms = new WeakMap<Cloud, Rooms>();
 
 function roomsOf(cloud: Cloud): Rooms {
@@ -36,12 +39,14 @@ function roomsOf(cloud: Cloud): Rooms {
   return open;
 }
 
-/** Brings a row up to its documents. While people work on a board, its row is written only in pauses. */
+/**
+ * Writes all pending edits of a project to its row. During collaboration, the row is only updated from time to time.
+ */
 export async function settleBoard(cloud: Cloud, boardId: string): Promise<void> {
   await roomsOf(cloud).settle(boardId);
 }
 
-/** Closes the connections of everybody who may no longer read the board that they have open. */
+/** Disconnects everybody who may no longer read the board that they have open. */
 export async function endLostConnections(cloud: Cloud): Promise<void> {
   await rooms.get(cloud)?.reviewNow();
 }
@@ -55,7 +60,7 @@ export function isPresent(cloud: Cloud, userId: string, boardId: string): boolea
   );
 }
 
-/** For the pages of guests, which have no other way to the documents. */
+/** Access for the pages of guests, which can't use the routes above. */
 export function guestAccess(cloud: Cloud) {
   const { accept, guests, showsPicture } = roomsOf(cloud);
   return {
@@ -127,7 +132,10 @@ export const family: RouteFamily = {
     rpc_project_duplicate: settleFirst,
     rpc_board_canvas_copy: settleFirst,
     read_board_nodes_naming: settleFirst,
-    /** A row that goes private counts again itself, so it must hold everything first. */
+    /**
+     * Disconnect everybody and write all edits before a project becomes private, because from then on clients use the
+     * row again.
+     */
     async set_board_sharing_mode({ user, input }, run, cloud) {
       const { p_board_id: id, p_mode: wanted } = input;
       const [own] = await cloud.database.sql(
@@ -146,7 +154,9 @@ export const family: RouteFamily = {
   },
 };
 
-/** Edits that were only logged when the last cloud was killed are missing in their rows, which lists and copies read. */
+/**
+ * If the cloud was killed, some edits are only in the log. Lists and copies read the rows, so write those edits there.
+ */
 async function settleAfterCrash(cloud: Cloud): Promise<void> {
   const behind = await cloud.database.sql<{ id: string }>(
     `select distinct d.board_id as id from api.collaboration_updates u
@@ -201,7 +211,10 @@ interface Opening {
   newest?: NewestBody | undefined;
 }
 
-/** Makes the documents of a row and lets them count from now on, in one step. Asked again, it changes nothing. */
+/**
+ * Creates the shared documents of a project and changes its sharing mode in one transaction. Repeated calls change
+ * nothing.
+ */
 async function openForCollaboration(cloud: Cloud, user: CloudUser, opening: Opening) {
   const { boardId: id, mode } = opening;
   return cloud.database.transaction(async (database) => {
@@ -220,7 +233,10 @@ async function openForCollaboration(cloud: Cloud, user: CloudUser, opening: Open
   });
 }
 
-/** The body that a window sends stands on the row as it last saw it. */
+/**
+ * Throws a refusal if the row has changed since the window loaded it, because the window's content is based on that
+ * version.
+ */
 function requireExpected(row: OwnRow, { boardRevision, expectedSharingStateVersion = row.version }: Opening): void {
   const details = { boardRevision: row.revision, sharingStateVersion: row.version };
   if (boardRevision !== row.revision) throw new Refusal(409, 'board_revision_conflict', { details });
@@ -250,7 +266,7 @@ interface OwnRow {
   revision: number;
   mode: string;
   version: number;
-  /** The first board of the row. */
+  /** Id of the project's first board. */
   canvas: string | null;
 }
 

@@ -1,9 +1,12 @@
-/** The documents of a row: one for each of its boards, and one for the planning that these share. */
+/**
+ * Names and access rules of the shared documents. A project has one for each of its boards, and one for their common
+ * planning.
+ */
 import type { Database } from '../../contract.ts';
 
 export interface Place {
   boardId: string;
-  /** Null for the document of the whole project. */
+  /** Null for the document with the planning. */
   canvasId: string | null;
 }
 
@@ -14,7 +17,7 @@ export interface Access {
   canvases: { id: string; name: string; position: number; backupOfCanvasId: string | null }[];
 }
 
-/** How a connection ends that may not go on; the word is all that its program learns. */
+/** How the server closes a connection. The program gets only this code and reason. */
 export interface Ending {
   code: number;
   reason: string;
@@ -33,7 +36,7 @@ export function placeName({ boardId, canvasId }: Place): string {
   return `board:${boardId}:${canvasId ? `canvas:${canvasId}` : 'project'}`;
 }
 
-/** Null for anything else, the single document that rows once had among it. */
+/** Returns null for all other names, including the single document that projects had in earlier versions. */
 export function readPlace(name: string): Place | null {
   const [, boardId = '', canvasId = null] = /^board:([^:]+):(?:canvas:([^:]+)|project)$/.exec(name) ?? [];
   return boardId ? { boardId, canvasId } : null;
@@ -48,7 +51,7 @@ export async function readAccess(database: Database, boardId: string, userId: st
   return row?.access ?? null;
 }
 
-/** Why nobody may be here any longer; null while they may. */
+/** Returns why the connection must end, or null if it may stay open. */
 export function endingOf(access: Access | null, { canvasId }: Place): Ending | null {
   if (!access || access.isDeleted) return ENDINGS.boardDeleted;
   if (!access.role || access.sharingMode === 'private') return ENDINGS.accessChanged;

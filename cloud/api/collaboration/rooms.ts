@@ -1,7 +1,7 @@
 /**
- * The collaboration server: one document for each board that is open somewhere, shared by everybody who may see it. It
- * holds every change to the contract, mends what only the meeting of several edits has broken, and tells each window
- * what is stored. An edit stands in the database's log before it is acknowledged or passed on.
+ * The collaboration server. It keeps one shared document for each open board, validates every edit, repairs conflicts
+ * between simultaneous edits, and tells clients what has been stored. Each edit is written to a log in the database
+ * before it is acknowledged or sent to others.
  */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
@@ -31,28 +31,28 @@ import {
 import { createStorePauses } from './storePauses.ts';
 
 const MAX_PRESENCE_BYTES = 4_096;
-/** Rights and lists change in the database; whoever is connected hears of it within this time. */
+/** Interval for checking access rights and lists of boards, which change in the database. */
 const REVIEW_INTERVAL_MS = 2_000;
-/** A board is stored when people pause, and then not again for a while: see `storePauses.ts`. */
+/** A board is stored when people pause, then not again for a while (see `storePauses.ts`). */
 const [PAUSE_MS, STORE_WITHIN_MS] = [400, 5_000];
 const EMPTY_STATE_BYTES = 2;
 const LEAVE_WITHIN_MS = 10_000;
 
-/** One window at one document. */
+/** The connection of one window to one document. */
 interface Seat {
   socket: WebSocket;
   /** Null for guests. */
   userId: string | null;
-  /** "expected" until the ticket was checked. */
+  /** "expected" until the ticket has been checked. */
   guest: SeatedGuest | 'expected' | null;
   place: Place;
-  /** The window's own name for the connection, which it tells with its presence. */
+  /** Id that the window chose for the connection. It arrives with the first presence message. */
   sessionId: string | null;
-  /** The list of boards that it knows. */
+  /** The list of boards that the window has received last, as JSON. */
   canvases: string;
 }
 
-/** Who is somewhere now, by row. */
+/** A person who is connected to a project. */
 export interface Presence {
   userId: string;
   sessionId: string;
@@ -67,9 +67,9 @@ export function openRooms(cloud: Cloud) {
   const receipts = new Map<string, StateReceipt>();
   const trials = new WeakMap<Document, DocumentTrial>();
   const pictures = new WeakMap<Document, Set<string>>();
-  /** By document: storing it empties its log, so no edit may be half taken meanwhile. */
+  /** One queue per document. Storing a document empties its log, so no edit may be processed at the same time. */
   const turns = createKeyedQueue();
-  /** Nobody comes into a row while it is being emptied. */
+  /** One queue per project. It prevents new connections while everybody is being disconnected. */
   const doors = createKeyedQueue();
   const pauses = createStorePauses(storeNamed);
 
@@ -82,7 +82,7 @@ export function openRooms(cloud: Cloud) {
       if (context.guest) return admitGuest(context, token, documentName, connectionConfig);
       const user = await cloud.verifyToken(token);
       const place = readPlace(documentName);
-      // A token that has run out says nothing about the rights, and its program comes back with a new one.
+      // An expired token doesn't mean that access was lost. The program reconnects with a new token.
       if (!user) throw refusal();
       if (!place) throw refusal('collaboration-update-required');
       const access = await doors.run(place.boardId, () => readAccess(database, place.boardId, user.id));
@@ -96,10 +96,10 @@ export function openRooms(cloud: Cloud) {
     async onLoadDocument({ documentName }) {
       const place = readPlace(documentName);
       if (!place) return;
-      // The server may have stopped before it could store what it had logged.
+      // The server may have stopped before it stored the logged edits.
       await store(place).catch(reportUnstored);
       return turns.run(documentName, async () => {
-        // A board that came to an open row has nothing but its body yet.
+        // A board that was added to a shared project has no document yet.
         if (!(await readReceipt(database, place))) await seedDocuments(database, place.boardId);
         const receipt = await readReceipt(database, place);
         if (receipt) receipts.set(documentName, receipt);
@@ -131,7 +131,7 @@ export function openRooms(cloud: Cloud) {
         return;
       }
       sendReceipt(document.name, connection, 'already_materialized');
-      // Otherwise the first edit would wait for it.
+      // Prepare the validation now, because it would delay the first edit.
       if (!connection.readOnly) setImmediate(() => trialOf(document).prepare());
     },
 
@@ -157,7 +157,10 @@ export function openRooms(cloud: Cloud) {
     return { guest, place };
   }
 
-  /** Checks an edit, logs it and writes it. One that fails anywhere ends its connection and is not acknowledged. */
+  /**
+   * Validates an edit, logs it and applies it. If a step fails, the edit is not acknowledged and the connection is
+   * closed.
+   */
   async function take(document: Document, connection: Connection, update: Uint8Array): Promise<void> {
     const { place, socket, userId, guest } = connection.context as Seat;
     const trial = trialOf(document);
@@ -167,14 +170,14 @@ export function openRooms(cloud: Cloud) {
       if (!changed) return;
       const named = picturesIn(update);
       const known = named.size ? picturesOf(document) : new Set<string>();
-      // Otherwise a guest who knows the id of a picture could read it through the board.
+      // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
       if (guest && (changesPlanning || !named.isSubsetOf(known))) throw new Error('A guest may not change this.');
       ending = ENDINGS.reconnect;
       const mended = repair ? Y.mergeUpdates([update, repair]) : update;
-      // Whoever only edits a node has not put its picture there, although the update may name it.
+      // Updates may also name pictures that are already on the board. Only new ones were added by this user.
       const newPictures = [...named.difference(known)];
       await logUpdate(database, place, { update: mended, userId, newPictures });
-      // Lists of projects show pictures, and the row tells which ones are in use.
+      // Store the board soon: project lists show its pictures, and the row defines which pictures are in use.
       if (newPictures.length) pauses.end(document.name);
       Y.applyUpdate(document, mended, { source: 'connection', connection });
       for (const id of named) known.add(id);
@@ -198,7 +201,7 @@ export function openRooms(cloud: Cloud) {
     return known;
   }
 
-  /** Brings the stored state and the body in the row up to the log, whether somebody has the document open or not. */
+  /** Writes the logged edits of a document to the database row, even if nobody has the document open. */
   function store(place: Place): Promise<void> {
     const name = placeName(place);
     return turns.run(name, async () => {
@@ -219,7 +222,7 @@ export function openRooms(cloud: Cloud) {
     if (place) await store(place).catch(reportUnstored);
   }
 
-  /** Resolves when the row holds every edit that has been acknowledged, and fails when one can't be stored. */
+  /** Resolves when the row contains every acknowledged edit. Rejects if one can't be stored. */
   async function settle(boardId: string): Promise<void> {
     for (const name of await namesBehind(database, boardId)) {
       const place = readPlace(name);
@@ -227,7 +230,10 @@ export function openRooms(cloud: Cloud) {
     }
   }
 
-  /** One window holds one connection: the last one has to be gone before the next one may speak. */
+  /**
+   * Allows one connection per window. Returns false if an older one is still open; it is closed, and the window must
+   * retry.
+   */
   function takeSeat(document: Document, seat: Seat, sessionId: string): boolean {
     const others = seatsOf(document).filter((other) => other !== seat && other.sessionId === sessionId);
     if (others.length) {
@@ -280,7 +286,7 @@ export function openRooms(cloud: Cloud) {
     });
   }
 
-  /** Ends the connections of those who lost their rights, and tells the others when the list of boards is a new one. */
+  /** Disconnects people who lost their access, and notifies the others if the list of boards has changed. */
   async function review(): Promise<void> {
     for (const document of server.documents.values()) {
       for (const connection of document.getConnections()) await reviewConnection(connection);
@@ -301,7 +307,7 @@ export function openRooms(cloud: Cloud) {
     else if (access) tellCanvases(connection, seat, access.canvases);
   }
 
-  /** Only to programs that say that they read it: any unknown message would close their board. */
+  /** Sends the list only to programs that support this message. Others would close the board because of it. */
   function tellCanvases(connection: Connection, seat: Seat, canvases: Access['canvases']): void {
     const known = JSON.stringify(canvases);
     if (known === seat.canvases || !seat.sessionId || !connection.providerVersion?.includes('"canvas-list/1"')) return;
@@ -335,21 +341,24 @@ export function openRooms(cloud: Cloud) {
       );
     },
     guests,
-    /** Whether a board shows a picture, also one that was added a moment ago. */
+    /** Returns whether a board shows a picture, including pictures that were added just now. */
     async showsPicture(place: Place, assetId: string): Promise<boolean> {
       const open = server.documents.get(placeName(place));
       const shown = open ? picturesOf(open) : picturesIn((await readState(database, place)) ?? new Uint8Array());
       return shown.has(assetId);
     },
     settle,
-    /** For changes of rights that must not wait for the next round. A round that is under way may have looked too early. */
+    /**
+     * Checks all connections immediately after a change of rights. A check that is already running may have read the
+     * old rights.
+     */
     async reviewNow(): Promise<void> {
       await reviewing;
       await startReview();
     },
     /**
-     * Sends everybody out of a row, and does the work once all that they did there is stored. Their programs come back by
-     * themselves, and find what the work has left of their rights.
+     * Disconnects everybody from a project, stores all edits, then calls `work`. The programs reconnect afterwards,
+     * with the rights that `work` has left them.
      */
     whileEmpty<Answer>(boardId: string, work: () => Promise<Answer>): Promise<Answer> {
       return doors.run(boardId, async () => {
@@ -374,13 +383,13 @@ function isSeated(guest: Seat['guest']): guest is SeatedGuest {
   return guest !== null && guest !== 'expected';
 }
 
-/** The last one to leave has the document stored and closed. */
+/** Waits until the documents are closed. This happens after the last connection ends and the document is stored. */
 async function untilLeft(isEmpty: () => boolean): Promise<void> {
   const patience = AbortSignal.timeout(LEAVE_WITHIN_MS);
   while (!isEmpty()) await setTimeout(10, undefined, { signal: patience });
 }
 
-/** Its edits are safe in the log, and come with the next time that it is stored. */
+/** No edit is lost: the log keeps them until the document is stored the next time. */
 function reportUnstored(error: unknown): void {
   console.error('[cloud] A shared board could not be stored:', error);
 }
@@ -389,7 +398,7 @@ function end(socket: WebSocket, { code, reason }: Ending): void {
   socket.close(code, reason);
 }
 
-/** Carries no message: the server would log it as a failure of its own. */
+/** Not an `Error`: the server would log its message as an internal failure. */
 function refusal(reason = 'collaboration-unavailable') {
   return { reason };
 }

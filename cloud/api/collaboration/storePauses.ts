@@ -1,7 +1,7 @@
 /**
- * When open documents are written to their rows. That costs as much as the whole board, however small the edit was, so
- * a large board waits longer between two times. Nothing depends on it: the log has every edit, and whoever needs the
- * row settles it first.
+ * Decides how often open documents are written to their rows. Each write stores the whole board, however small the edit
+ * was, so large boards are written less often. This is safe: the log contains every edit, and code that needs the
+ * current row calls `settle` first.
  */
 const BYTES_PER_MS = 50;
 const LONGEST_PAUSE_MS = 30_000;
@@ -22,7 +22,7 @@ export function createStorePauses(store: (name: string) => Promise<void>) {
   return {
     end,
 
-    /** After a document was stored. */
+    /** Starts a pause after a document was stored. */
     begin(name: string, storedBytes: number): void {
       end(name);
       pauses.set(name, { end: Date.now() + Math.min(storedBytes / BYTES_PER_MS, LONGEST_PAUSE_MS) });

@@ -1,4 +1,7 @@
-/** Documents as the database keeps them, each with the plain body that it holds and a log of the edits since. */
+/**
+ * Stores shared documents in the database: their state, a readable copy of their content, and a log of the edits since
+ * then.
+ */
 import { randomUUID } from 'node:crypto';
 import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
@@ -20,7 +23,7 @@ export interface StateReceipt {
   boardUpdatedAt: string;
 }
 
-/** With the edits that were logged since it was stored. */
+/** Returns the state including the edits that were logged after it was stored. */
 export async function readState(database: Queries, place: Place): Promise<Uint8Array | null> {
   const rows = await database.sql<{ bytes: Uint8Array }>(
     `select state as bytes from board_collaboration_documents where name = $1
@@ -37,7 +40,7 @@ export async function readDocument(database: Queries, place: Place): Promise<Y.D
   return document;
 }
 
-/** The board shows the update's new pictures from its author's store, and from no other. */
+/** Logs an edit. New pictures in it are read from the storage of its author, and from no other. */
 export async function logUpdate(
   database: Queries,
   place: Place,
@@ -50,13 +53,13 @@ export async function logUpdate(
   );
 }
 
-/** The pictures that a document or an update names. Ids stand in their bytes as plain text. */
+/** Returns the ids of all pictures in a document or an update. Ids are plain text in the binary data. */
 export function picturesIn(bytes: Uint8Array): Set<string> {
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1');
   return new Set(text.match(/(?<![0-9a-f])[0-9a-f]{64}/g));
 }
 
-/** The names of a row's documents whose stored body lacks logged edits. */
+/** Returns the names of the documents with logged edits that are not in the row yet. */
 export async function namesBehind(database: Queries, boardId: string): Promise<string[]> {
   const rows = await database.sql<{ name: string }>(
     `select name from board_collaboration_documents d
@@ -74,7 +77,7 @@ export async function readReceipt(database: Queries, place: Place): Promise<Stat
   return row?.receipt ?? null;
 }
 
-/** Null when the row is gone. */
+/** Returns null if the row no longer exists. */
 export async function storeDocument(
   database: Queries,
   place: Place,
@@ -92,22 +95,22 @@ export async function storeDocument(
       canvasId,
       types.metadata.get('documentId'),
       state,
-      // Otherwise anybody on the board could keep the row from ever being written again.
+      // Remove characters that Postgres can't store. Otherwise anybody on the board could prevent it from being saved.
       cleanJsonText(JSON.stringify(body)),
     ],
   );
   return row?.receipt ?? null;
 }
 
-/** What a window holds of one board, when that is newer than the row. */
+/** A board's content from a window, if it is newer than the row. */
 export interface NewestBody {
   canvasId: string;
   content: BoardContent;
 }
 
 /**
- * Makes a document of every board of the row that has none yet, and one of its planning. A document that exists is newer
- * than any other body.
+ * Creates the missing documents of a project: one for each board and one for the planning. Existing documents stay
+ * unchanged, because they are newer than any other copy.
  */
 export async function seedDocuments(database: Queries, boardId: string, newest?: NewestBody): Promise<void> {
   const canvases = await database.sql<Record<string, unknown> & { id: string }>(
@@ -136,7 +139,7 @@ async function storeNew(database: Queries, place: Place, content: BoardContent):
   document.destroy();
 }
 
-/** Content that was copied from elsewhere may still name the board that it came from. */
+/** Content that was copied from another board may still contain the id of that board. */
 function bindToBoard(content: BoardContent, boardId: string): BoardContent {
   const names = ['boardId', 'sourceBoardId'];
   const bind = <Fields extends object>(fields: Fields): Fields =>

@@ -20,7 +20,7 @@ const shape = z.discriminatedUnion('operation', [
 export const family: RouteFamily = {
   name: 'error logs',
   routes: {
-    /** A report and its repeats arrive in any order, and the report may come twice: it counts once. */
+    /** A report and its repeats can arrive in any order. A report that arrives twice is counted once. */
     async 'POST /api/telemetry/error-logs'({ user, body }, cloud) {
       const { operation, id, ...report } = requireBody(shape, body, 'error_log_invalid');
       const [row] = await cloud.database.sql<{ count: number }>(

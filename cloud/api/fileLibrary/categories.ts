@@ -1,4 +1,4 @@
-/** The categories of files and documents. They belong to one person, or to an organization. */
+/** Categories for files and documents. Each belongs to a person or to a team. */
 import { z } from 'zod';
 import { uuid } from '../../../src/shared/records/shapes.ts';
 import type { CloudUser, RouteFamily } from '../../contract.ts';

@@ -1,4 +1,7 @@
-/** Notes beside the files: they are listed by space, sorted into categories, and may be in a project that no list shows. */
+/**
+ * Notes in the file library. They are listed by space, can have a category, and may belong to a project that no list
+ * shows.
+ */
 import { z } from 'zod';
 import type { LibraryNote } from '../../../src/shared/fileLibrary/libraryFiles.ts';
 import { uuid } from '../../../src/shared/records/shapes.ts';

@@ -1,4 +1,4 @@
-/** Who may see and change the files of a library, and where their bytes are. */
+/** Access rules for library files, and where their bytes are stored. */
 import type { CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
 
@@ -6,7 +6,7 @@ export type Sql = Pick<Database, 'sql'>;
 
 export interface FileRow {
   id: string;
-  /** Names its bytes, which its copies share. */
+  /** Id of the stored bytes. Copies of a file share it. */
   object_id: string;
   board_id: string;
   name: string;
@@ -16,11 +16,11 @@ export interface FileRow {
 }
 
 export const PAGE_SIZE = 1000;
-/** The boards of one space, as $1 names it, that the account $2 sees. */
+/** SQL for the boards in the space $1 that the account $2 can see. */
 export const BOARDS_OF_SPACE = `select b.id from public.boards b where b.deleted_at is null
   and $2 in (select internal.board_people(b.id)) and internal.file_space(b.id, $2) = $1`;
 
-/** `found` has one row more than a page if there is another page. */
+/** `found` must contain one row more than a page if there is another page. */
 export function pageOf<Row>(found: readonly Row[], from: number): { items: Row[]; next: number | null } {
   return { items: found.slice(0, PAGE_SIZE), next: found.length > PAGE_SIZE ? from + PAGE_SIZE : null };
 }
@@ -46,7 +46,7 @@ export async function requireWritable(database: Sql, user: CloudUser, boardId: s
   if (!(await mayWrite(database, user, boardId))) throw new Refusal(403, 'file_library_write_denied');
 }
 
-/** A file that the user may read. */
+/** Returns the file. Throws a refusal if the user may not read it. */
 export async function requireFile(database: Sql, user: CloudUser, boardId: string, id: string): Promise<FileRow> {
   await requireReadable(database, user, boardId);
   const [file] = await database.sql<FileRow>(
@@ -60,7 +60,7 @@ export async function requireFile(database: Sql, user: CloudUser, boardId: strin
 
 export type CategoryPurpose = 'files' | 'documents';
 
-/** Whether the category is one of those that the board's files or documents can be in. */
+/** Throws a refusal if the category can't be used for files or documents of this board. */
 export async function requireCategory(
   { sql }: Sql,
   boardId: string,

@@ -1,4 +1,4 @@
-/** The file library: uploads in parts, signed addresses for reading, and what its lists show and change. */
+/** Routes of the file library: multipart uploads, signed URLs for reading, and the lists with their changes. */
 import { z } from 'zod';
 import { libraryFileFormat } from '../../../src/shared/fileLibrary/boardFileLibraryFilePolicy.ts';
 import {

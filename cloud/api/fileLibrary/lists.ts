@@ -1,4 +1,4 @@
-/** What the lists of the file library show, and every change that they offer. */
+/** Routes for the lists of the file library, and for the changes that users make there. */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { libraryFileFormat } from '../../../src/shared/fileLibrary/boardFileLibraryFilePolicy.ts';
@@ -84,7 +84,7 @@ export const listRoutes: RouteFamily['routes'] = {
        order by s.space <> 'personal', s.space = 'shared', o.name`,
       [user.id],
     );
-    // Documents can be created there without any project.
+    // Always show the personal space: users can create documents there without having a project.
     const isEmpty = !spaces.some(({ space }) => space === 'personal');
     const personal = { space: 'personal', name: null, writable: true, boards: [], categories: [] };
     return { body: { spaces: isEmpty ? [personal, ...spaces] : spaces } };
@@ -104,7 +104,7 @@ export const listRoutes: RouteFamily['routes'] = {
   async 'POST /api/board-file-library/items'({ user, body }, { database }) {
     const { items: chosen, ...change } = requireBody(items, body, INVALID);
     await requireWritable(database, user, change.boardId);
-    // All or none, so that a failure leaves the list as it is shown.
+    // Change all files in one transaction, so that the list stays correct after a failure.
     const changed = await database.transaction((transaction) =>
       changeFiles(
         transaction,
@@ -210,7 +210,7 @@ function assignmentOf(change: Change): [column: string, value: unknown] {
   }
 }
 
-/** Another extension would open the file in the wrong program. */
+/** Throws a refusal if the extension changes, because the file would open in the wrong program. */
 function requireSameFormat(current: string, next: string): void {
   try {
     if (libraryFileFormat(current).extension === libraryFileFormat(next).extension) return;
@@ -226,7 +226,7 @@ async function copyFiles(
   { boardId, ids, targetBoardId }: z.infer<typeof copies>,
 ) {
   await requireWritable(database, user, targetBoardId);
-  // All or none: after a failure the user copies the same files again.
+  // Copy all files in one transaction: after a failure, the user repeats the whole copy.
   return database.transaction(async (transaction) => {
     const copied: string[] = [];
     for (const source of ids) {

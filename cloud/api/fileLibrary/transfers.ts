@@ -1,4 +1,4 @@
-/** Uploads in parts: the parts go straight to the object store, and become one file when all of them are there. */
+/** Multipart uploads: the parts go directly to the object store, and are joined to one file when all have arrived. */
 import { extToMime } from '../../../src/shared/assets/assetMimeUtils.ts';
 import { REMOVED_FILE_DAYS } from '../../../src/shared/fileLibrary/libraryFiles.ts';
 import { partCount, partOf } from '../../../src/shared/fileLibrary/transferParts.ts';
@@ -20,13 +20,13 @@ export interface Transfer {
 
 const COLUMNS =
   'id, user_id, board_id, category_id, file_name, size_bytes::float8 as size_bytes, checksum_sha256, state, error_code';
-/** Asking for the stored parts begins this time anew. */
+/** Unfinished uploads are deleted after this time. Requesting the list of stored parts restarts it. */
 const KEPT_DAYS = 7;
 
-/** Transfers whose parts are being joined in this process. */
+/** Uploads whose parts are being joined in this process. */
 const joining = new Set<string>();
 
-/** The same request again is answered as the first one: its answer may have been lost. */
+/** Starts an upload. A repeated request gets the same response, because the first one may have been lost. */
 export async function beginTransfer({ database }: Cloud, request: Omit<Transfer, 'state' | 'error_code'>) {
   await database.sql(
     `insert into api.file_library_transfers
@@ -72,7 +72,7 @@ export async function storedParts({ objects, buckets }: Cloud, { id, size_bytes 
   });
 }
 
-/** Answers at once; the parts are joined in the background. */
+/** Returns immediately. The parts are joined in the background. */
 export async function completeTransfer(cloud: Cloud, transfer: Transfer): Promise<Transfer> {
   if (transfer.state !== 'uploading') return transfer;
   const stored = await storedParts(cloud, transfer);
@@ -84,7 +84,7 @@ export async function completeTransfer(cloud: Cloud, transfer: Transfer): Promis
   return completing;
 }
 
-/** Goes on with what an earlier run of the cloud did not finish. */
+/** Continues joining uploads that were interrupted when the cloud stopped. */
 export async function resumeJoining(cloud: Cloud): Promise<void> {
   const unfinished = await cloud.database.sql<Transfer>(
     `select ${COLUMNS} from api.file_library_transfers where state = 'completing'`,
@@ -98,18 +98,18 @@ async function joinParts(cloud: Cloud, transfer: Transfer): Promise<void> {
   try {
     const refusal = await registerFile(cloud, transfer);
     if (refusal) await setState(cloud, transfer, 'uploading', refusal);
-    // Parts that do not add up to the file are useless, too.
+    // Delete the parts even if the file was rejected, because they can't be used again.
     await removeParts(cloud, transfer);
   } catch (error) {
     console.error(`[cloud] The parts of ${transfer.id} could not be joined:`, error);
-    // Also fails when the cloud stops in between; the next one goes on with it.
+    // This also fails if the cloud is stopping. The next start then resumes the upload.
     await setState(cloud, transfer, 'uploading', 'file_library_storage_unavailable').catch(() => {});
   } finally {
     joining.delete(transfer.id);
   }
 }
 
-/** Returns why the file was not entered, or null. */
+/** Adds the file to the library. Returns null, or an error code if that is not possible. */
 async function registerFile(cloud: Cloud, transfer: Transfer): Promise<string | null> {
   const { objects, buckets, database } = cloud;
   const { id, file_name, size_bytes, checksum_sha256, board_id, category_id, user_id } = transfer;
@@ -124,7 +124,7 @@ async function registerFile(cloud: Cloud, transfer: Transfer): Promise<string | 
     await objects.remove(buckets.assets, fileKey(id));
     return 'file_library_checksum_mismatch';
   }
-  // Somebody may have lost the board while the upload was running.
+  // The user may have lost access to the board during the upload.
   if (!(await mayWrite(database, { id: user_id, email: '' }, board_id))) {
     await objects.remove(buckets.assets, fileKey(id));
     return 'file_library_write_denied';
@@ -144,7 +144,7 @@ async function registerFile(cloud: Cloud, transfer: Transfer): Promise<string | 
 }
 
 export async function cancelTransfer(cloud: Cloud, transfer: Transfer): Promise<Transfer> {
-  // Once the parts are being joined, the file wins.
+  // Once the parts are being joined, the upload can no longer be cancelled.
   if (transfer.state !== 'uploading') return transfer;
   const cancelled = await setState(cloud, transfer, 'cancelled');
   if (cancelled.state === 'cancelled') {
@@ -160,7 +160,10 @@ async function removeParts({ objects, buckets }: Cloud, { id, size_bytes }: Tran
   }
 }
 
-/** Only from the state that the caller has seen: a cancellation and a completion can come at the same time. */
+/**
+ * Changes the state only if it is still the one the caller has read, because a cancellation and a completion can be
+ * simultaneous.
+ */
 async function setState(
   cloud: Cloud,
   { id, state: seen }: Transfer,
@@ -179,7 +182,7 @@ async function setState(
   return transfer;
 }
 
-/** Removes uploads that nobody went on with, and bytes that no row names any more. */
+/** Deletes abandoned uploads, and stored bytes that no file refers to. */
 export async function sweepTransfers({ database, objects, buckets }: Cloud): Promise<void> {
   await database.sql('delete from api.file_library_transfers where expires_at < now()');
   await database.sql('delete from api.file_library_files where removed_at < now() - make_interval(days => $1)', [

@@ -1,4 +1,4 @@
-/** Whether a generation of the history can be published, and what would be seen of it. */
+/** Checks whether a history entry can be published in the gallery, and returns what others would see. */
 import { createHash } from 'node:crypto';
 import { resolveGenerationName } from '../../../src/shared/ai/generationNamePolicy.ts';
 import { getGenerationSizeLabel, getImageModelLabel } from '../../../src/shared/ai/generationOptionLabelPolicy.ts';
@@ -51,7 +51,7 @@ export async function readCandidate(cloud: Cloud, user: CloudUser, historyId: st
   const category = name && CATEGORIES[name.category];
   if (!category) return 'gallery_feature_not_supported';
   if (entry.status !== 'success') return 'gallery_not_completed';
-  // Only what was made here is known to be a generation at all.
+  // Entries from other sources are rejected, because nothing proves that they were generated.
   if (!entry.api_generation_id) return 'gallery_completion_unverified';
   if (entry.active) return 'gallery_active_submission_exists';
   if (Number(entry.today) >= DAILY_LIMIT) return 'gallery_daily_limit';

@@ -49,7 +49,7 @@ const submit = (historyId: string, expectedSnapshotHash: unknown, idempotencyKey
     consentVersion: 'gallery-v2',
   });
 
-test('a generation is published, seen and liked by others, and taken back', async () => {
+test('publishes a generation, lets others see and like it, and withdraws it', async () => {
   const historyId = `hist_${'1'.repeat(32)}`;
   await generate(historyId);
   const { body: offer } = await maker.get(`/api/gallery/history/${historyId}`);
@@ -100,7 +100,7 @@ test('a generation is published, seen and liked by others, and taken back', asyn
   expect((await visitor.get(`/api/gallery/items/${id}`)).status).toBe(404);
 });
 
-test('pages follow each other without gaps, also for rows of one moment', async () => {
+test('returns pages without gaps, even for rows with the same time', async () => {
   for (const digit of [2, 3, 4]) {
     const historyId = `hist_${String(digit).repeat(32)}`;
     await generate(historyId);

@@ -1,4 +1,4 @@
-/** The public gallery: people publish finished generations, see those of others and like them. */
+/** The public gallery: users publish finished generations, see those of others and like them. */
 import { z } from 'zod';
 import {
   GALLERY_AUTHOR_DISPLAYS,
@@ -190,7 +190,7 @@ async function nicknameOf(cloud: Cloud, user: CloudUser): Promise<string | null>
     'select display_name from public.profiles where id = $1',
     [user.id],
   );
-  // Until a person has chosen a name, the profile holds the address, which is nobody's business.
+  // New profiles contain the email address as their name. Don't publish the part after the "@".
   const name = profile?.display_name?.split('@')[0]?.trim();
   return name ? [...name].slice(0, 80).join('') : null;
 }
@@ -205,7 +205,10 @@ function stateOf({ id, status, version }: SubmissionRow) {
   return { id, status, version };
 }
 
-/** Newest first. A cursor names the last row that was seen, so that nothing is repeated or left out. */
+/**
+ * Returns the newest entries first. The cursor is the last row of the previous page, so that no entry is repeated or
+ * skipped.
+ */
 async function readPage(
   cloud: Cloud,
   user: CloudUser,

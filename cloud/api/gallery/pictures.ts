@@ -1,8 +1,8 @@
-/** The pictures of published generations: copies of their own, and smaller ones for everybody. */
+/** Pictures of published generations: a separate copy of each, and reduced versions for the public. */
 import type { ApiAnswer, Cloud } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
 
-/** The longer side of what everybody sees. */
+/** Length of the longer side of public pictures, in pixels. */
 const SIZES: Readonly<Record<string, number>> = { thumb: 480, view: 1600 };
 
 export function keyOf(submissionId: string, role: string): string {
@@ -18,7 +18,7 @@ export async function answerPicture(cloud: Cloud, key: string): Promise<ApiAnswe
   return { headers: { 'content-type': facts.contentType, 'cache-control': 'private' }, body: bytes };
 }
 
-/** Made when it is first asked for. */
+/** Creates the reduced version when it is first requested. */
 export async function answerPublicPicture(cloud: Cloud, id: string, role: string, size: string): Promise<ApiAnswer> {
   const side = Object.hasOwn(SIZES, size) ? SIZES[size] : undefined;
   if (!side) throw new Refusal(400, 'gallery_request_invalid');

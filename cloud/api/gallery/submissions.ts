@@ -1,4 +1,4 @@
-/** The rows of published generations, and how their owners and everybody else see them. */
+/** Reads the rows of published generations and converts them for their owner and for the public. */
 import type {
   GalleryAuthorDisplay,
   GalleryOwnerSubmission,
@@ -35,10 +35,10 @@ export interface SubmissionRow {
   liked: boolean;
 }
 
-/** Nobody sits at this computer to review pictures; they are approved after a moment. */
+/** The local cloud has no reviewers, so pictures are approved automatically after this time. */
 const REVIEW_SECONDS = 20;
 
-/** With `$1` as the user who looks. */
+/** `$1` is the user who views the gallery. */
 const SELECT = `select submission.*,
     (select count(*)::int from api.gallery_likes where submission_id = submission.id) as likes,
     exists (select from api.gallery_likes as mine where submission_id = submission.id and mine.user_id = $1) as liked

@@ -1,4 +1,4 @@
-/** The rows of the generation history, each together with the assets that it refers to. */
+/** Reads and writes rows of the generation history, together with references to their assets. */
 import type { HistoryEntryDraft } from '../../../src/shared/history/historyEntry.ts';
 import { entryToHistoryRow } from '../../../src/shared/history/historyFields.ts';
 import type { Database } from '../../contract.ts';
@@ -12,7 +12,7 @@ export interface HistoryReference {
 
 type Sql = Pick<Database, 'sql'>;
 
-/** Returns how many references were entered. */
+/** Returns the number of added references. */
 export async function insertEntry(
   database: Sql,
   userId: string,
@@ -24,9 +24,9 @@ export async function insertEntry(
   return replaceReferences(database, userId, String(row.id), references);
 }
 
-/** Null when an entry of this id is there already. */
+/** Returns null if an entry with this id already exists. */
 export async function insertRow(database: Sql, row: Readonly<Record<string, unknown>>): Promise<{ id: string } | null> {
-  // Postgres reads every column by its type; what the record leaves out gets the column's default.
+  // Postgres converts the JSON values to the column types. Missing columns get their defaults.
   const columns = Object.keys(row).join(', ');
   const [inserted] = await database.sql<{ id: string }>(
     `insert into public.history (${columns}) select ${columns} from jsonb_populate_record(null::public.history, $1::jsonb)
@@ -36,7 +36,7 @@ export async function insertRow(database: Sql, row: Readonly<Record<string, unkn
   return inserted ?? null;
 }
 
-/** What the entry referred to before counts no longer. */
+/** Replaces all previous references of the entry. */
 export async function replaceReferences(
   database: Sql,
   userId: string,

@@ -62,7 +62,7 @@ const mutate = async (operation: string, body: object, by = user) =>
   by.post(`/api/history/mutations/${operation}`, body);
 const rows = (by: TestUser) => server.cloud.database.asUser(by.id, ({ sql }) => sql('select * from public.history'));
 
-test('an entry is written once, read by its owner alone, changed, hidden and purged', async () => {
+test('creates an entry once, shows it only to its owner, then updates, hides and purges it', async () => {
   const written = entry();
   const { id } = written.history;
   const outcome = {
@@ -98,7 +98,7 @@ test('an entry is written once, read by its owner alone, changed, hidden and pur
   expect(await rows(user)).toEqual([]);
 });
 
-test('an entry that the server made keeps its recipe when its picture changes', async () => {
+test('keeps the recipe of a server-created entry when its picture changes', async () => {
   const id = `hist_${'0'.repeat(32)}`;
   await insertEntry(server.cloud.database, user.id, { id, type: 'UPSCALE', options: { optionId: '2k' } }, []);
   await mutate('update', {
@@ -111,13 +111,13 @@ test('an entry that the server made keeps its recipe when its picture changes', 
   ]);
 });
 
-test('an entry cannot claim the references of others', async () => {
+test('rejects references that belong to other entries', async () => {
   const { history } = entry();
   const references = [{ assetId: ASSET, refType: 'history_end', refId: `history:${'hist_other'}:end`, nodeId: null }];
   expect((await mutate('insert', { history, references })).body.error).toBe('history_references_invalid');
 });
 
-test('what is older than the account keeps is refused, and removed', async () => {
+test("rejects and removes entries that are older than the account's limit", async () => {
   const old = entry();
   await mutate('insert', old);
   const window = async () => (await user.get('/api/history/retention')).body;

@@ -1,4 +1,4 @@
-/** Writes of the generation history. An entry and its asset references change together or not at all. */
+/** Routes that change the generation history. An entry and its asset references are changed in one transaction. */
 import { z } from 'zod';
 import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
@@ -10,7 +10,7 @@ const SERVER_ID = /^hist_[0-9a-f]{32}$/;
 
 const text = z.string().nullable();
 const address = z.string().max(4096).nullable();
-/** What may change after the insert. */
+/** Columns that may change after the entry was created. */
 const changeable = {
   connected_nodes: z.array(z.unknown()).nullable(),
   detail_edit_variant: text,
@@ -92,7 +92,8 @@ export const family: RouteFamily = {
       if (references) requireOwnReferences(historyId, references);
       const columns = Object.keys(updates);
       if (columns.length === 0) throw new Refusal(400, 'history_update_invalid');
-      // Of an entry that was made here, clients know the options only in part.
+      // For entries that the server created, clients know only a part of the options. Merge them instead of replacing
+      // them.
       const assignments = columns.map((column) =>
         column === 'options' && SERVER_ID.test(historyId)
           ? `options = coalesce(history.options, '{}') || coalesce(given.options, '{}')`
@@ -111,7 +112,7 @@ export const family: RouteFamily = {
       });
     },
 
-    /** Hidden entries keep their references: the pictures may still stand on boards that name the entry. */
+    /** Hidden entries keep their references, because boards may still show their pictures. */
     async 'POST /api/history/mutations/delete'({ user, body }, cloud) {
       const { historyIds, purge } = requireBody(deleteBody, body, 'history_delete_invalid');
       if (purge && historyIds.some((id) => SERVER_ID.test(id))) throw new Refusal(400, 'history_delete_invalid');
@@ -130,7 +131,7 @@ export const family: RouteFamily = {
       });
     },
 
-    /** The last one that was starred comes first. */
+    /** Returns the most recently added favorites first. */
     async 'GET /api/history/favorites'({ user }, cloud) {
       const rows = await cloud.database.sql<{ history_id: string }>(
         `select history_id from api.history_favorites where user_id = $1 order by created_at desc, history_id limit 5000`,
@@ -183,7 +184,7 @@ async function mutate(
   return { body: { success: true, operation, replayed: false, ...outcome } };
 }
 
-/** An entry speaks for itself alone: no reference of a board or of another entry may be changed through it. */
+/** Throws a refusal for references of boards or of other entries, which must not be changed through this entry. */
 function requireOwnReferences(id: string, references: readonly HistoryReference[]): void {
   if (!references.every(({ refId }) => refId.startsWith(`history:${id}:`))) {
     throw new Refusal(400, 'history_references_invalid');

@@ -1,8 +1,8 @@
-/** How long generations are kept. Without a limit in the settings: for ever. */
+/** Deletes old generations. Without a limit in the settings, they are kept forever. */
 import type { Cloud, CloudUser } from '../../contract.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-/** Entries of generations that still run stay. */
+/** Entries with another status are still running and are not deleted. */
 const ENDED = ['success', 'failed', 'error', 'completed', 'cancelled', 'canceled'];
 
 export interface RetentionWindow {

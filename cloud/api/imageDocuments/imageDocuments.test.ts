@@ -59,7 +59,7 @@ const save = (saveId: string, more: object = {}) => ({
   ...more,
 });
 
-/** A private board that shows the document. */
+/** Creates a private board that shows the document. */
 async function createBoard(user: TestUser, boardId: string): Promise<void> {
   const node = { id: 'node', type: 'imageDocNode', data: { imageDocRef: { docId: DOC, saveId: 'first' } } };
   const project = `personal_${boardId}`;
@@ -80,11 +80,11 @@ async function createBoard(user: TestUser, boardId: string): Promise<void> {
   ]);
 }
 
-test('of two computers that save from one base, the second is told of the first', async () => {
+test('reports a conflict to the second of two computers that save from the same version', async () => {
   const user = await signUp();
   expect(await ask(user, 'get', { docId: DOC })).toMatchObject({ status: 200, result: null });
   expect((await ask(user, 'create', save('first'))).result).toEqual({ docId: DOC, saveId: 'first', revision: 1 });
-  // A request that is sent again after a lost answer.
+  // A request that is repeated because the response was lost.
   expect((await ask(user, 'create', save('first'))).result).toMatchObject({ revision: 1 });
 
   const answers = await Promise.all(
@@ -100,7 +100,7 @@ test('of two computers that save from one base, the second is told of the first'
   expect((await ask(user, 'get', { docId: DOC })).result).toMatchObject({ doc: docOf(DOC), revision: 2 });
 });
 
-test('names the pictures that must be uploaded again', async () => {
+test('lists the pictures that must be uploaded again', async () => {
   const user = await signUp();
   const missing = 'd'.repeat(64);
   expect(await ask(user, 'create', save('first', { doc: docOf(DOC, missing) }))).toMatchObject({
@@ -110,7 +110,7 @@ test('names the pictures that must be uploaded again', async () => {
   });
 });
 
-test('the pictures of a document stay stored until the document goes with the account', async () => {
+test('keeps the pictures of a document until the document is deleted with the account', async () => {
   const user = await signUp();
   await ask(user, 'create', save('first'));
   await ask(user, 'copy', { sourceDocId: DOC, docId: 'document-two', saveId: 'copied' });
@@ -121,7 +121,7 @@ test('the pictures of a document stay stored until the document goes with the ac
   expect(await uses()).toBe(0);
 });
 
-test('a copied board gets documents of its own, and a deleted one takes them along', async () => {
+test('copies the documents of a copied board, and deletes them with the board', async () => {
   const user = await signUp();
   await ask(user, 'create', save('first'));
   await createBoard(user, 'board_source');
@@ -137,7 +137,7 @@ test('a copied board gets documents of its own, and a deleted one takes them alo
   expect(await documents()).toEqual([first]);
 });
 
-test('people who share a board edit one document, and nobody else', async () => {
+test('lets people who share a board edit the same document, and nobody else', async () => {
   const [owner, member, stranger] = [await signUp(), await signUp(), await signUp()];
   await ask(owner, 'create', save('first'));
   await createBoard(owner, 'board_shared');
@@ -149,12 +149,12 @@ test('people who share a board edit one document, and nobody else', async () => 
   expect((await ask(member, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'first' });
   expect((await ask(member, 'save', save('second', { baseSaveId: 'first' }))).result).toMatchObject({ revision: 2 });
   expect((await ask(owner, 'get', { docId: DOC })).result).toMatchObject({ saveId: 'second' });
-  // A board that names the document opens nothing, unless its owner is on the board.
+  // A board that refers to the document gives no access unless the document's owner is on that board.
   await createBoard(stranger, 'board_stranger');
   expect((await ask(stranger, 'get', { docId: DOC })).result).toBeNull();
 });
 
-test('documents of a team board are open to those who see the board', async () => {
+test('lets everybody who sees a team board open its documents', async () => {
   const [owner, viewer, stranger] = [await signUp(), await signUp(), await signUp()];
   const boardId = `teamboard_${randomUUID()}`;
   await sql(`insert into organizations (id, name) values ('org_1', 'Studio')`);
@@ -184,7 +184,7 @@ test('documents of a team board are open to those who see the board', async () =
   expect(await access(owner)).toBe('none');
 });
 
-test('refuses a program that asks without end', async () => {
+test('rejects a program that sends too many requests', async () => {
   const user = await signUp();
   const answers = await Promise.all(Array.from({ length: 245 }, () => ask(user, 'get', { docId: DOC })));
   expect(answers.filter(({ status }) => status === 429)).toHaveLength(5);

@@ -1,6 +1,7 @@
 /**
- * The layered documents of the image editor. Those of an account are open to whoever shares a board that shows them; those of a
- * team board belong to everybody on the board. A save names the save that it is based on, so that two computers never overwrite each other.
+ * Stores the layered documents of the image editor. Documents of an account are open to people who share a board that
+ * shows them; those of a team board are open to everybody on that board. Each save names the save that it is based on,
+ * so that two computers never overwrite each other's work.
  */
 import { z } from 'zod';
 import type { ImageDocOperation } from '../../../src/shared/channels/imageDoc.ts';
@@ -41,12 +42,12 @@ interface DocumentRow {
 }
 
 interface Owner {
-  /** The id of the account, or of the team's board. */
+  /** Id of the account or of the team board. */
   id: string;
   userId: string | null;
   boardId: string | null;
   organizationId: string | null;
-  /** A board through which somebody else opens a document of an account. */
+  /** The board through which another person opens the document of an account. */
   sharedBoardId: string | null;
 }
 
@@ -96,7 +97,7 @@ async function carryOut(cloud: Cloud, user: CloudUser, request: Operation): Prom
         return save(database, await ownerOf(database, own, request.docId), request);
       case 'copy': {
         const { sourceDocId, docId, saveId } = request;
-        // A copy on a team board may come from a private one.
+        // The source of a copy on a team board may be a private document of the user.
         const source =
           (await read(database, await ownerOf(database, own, sourceDocId), sourceDocId)) ??
           (await read(database, { id: user.id }, sourceDocId));
@@ -146,7 +147,7 @@ async function create(database: Sql, owner: Owner, request: NewSave) {
     [docId, owner.userId, owner.boardId, saveId, doc, picture],
   );
   const row = await read(database, owner, docId);
-  // Repeated after a lost answer, the request finds its own save.
+  // If the request was repeated after a lost response, the row already contains this save.
   if (row?.save_id !== saveId) throw conflictWith(row);
   return saveOf(row);
 }
@@ -177,7 +178,7 @@ function conflictWith(row: DocumentRow | null): Refusal {
   return new Refusal(409, 'image_doc_save_conflict', { details });
 }
 
-/** A document whose pictures are missing could never be opened again. */
+/** Throws a refusal if pictures of the document are missing, because it could never be opened again. */
 async function requireAssets({ sql }: Sql, owner: Owner, { docId, doc, preview: picture }: NewSave): Promise<void> {
   if (doc.docId !== docId) throw new Refusal(400, 'image_doc_request_invalid');
   const needed = [...assetIdsOf(doc), picture.assetId];

@@ -1,6 +1,6 @@
 /**
- * The layer store. Stacks of an account are its own; those of a team board belong to everybody on the board. All requests
- * come to one address.
+ * Stores the layers of pictures on boards. Stacks of an account are private; those of a team board are open to
+ * everybody on the board. All operations use one route.
  */
 import { z } from 'zod';
 import {
@@ -139,7 +139,10 @@ function read({ sql }: Pick<Database, 'sql'>, owner: string, which: string, valu
   return sql<StackRow>(`select * from api.layer_stacks where owner = $1 and ${which}`, [owner, value]);
 }
 
-/** Two computers may create the default stack of a picture at once. The second one goes on with the stack of the first. */
+/**
+ * Creates a stack. If two computers create the default stack of a picture at the same time, the second gets the stack
+ * of the first.
+ */
 async function create(
   database: Pick<Database, 'sql'>,
   owner: string,
@@ -183,7 +186,7 @@ function answerOf(stack: StackRow, versionLayerId?: string) {
   const version = versionLayerId === undefined ? undefined : (stack.versions[versionLayerId] ?? null);
   return {
     ...{ stackId, sourceAssetId, isDefault, base, frame, revision },
-    // Stacks of a team have no owner of their own.
+    // Stacks of a team have no owner.
     ownerUserId: stack.user_id ?? '',
     layers: stack.layers
       .filter(({ isRemoved }) => !isRemoved)

@@ -53,7 +53,7 @@ function layer(layerId: string): Layer {
 
 const idsOf = (stack: LayerStack | null) => stack?.layers.map(({ layer: { layerId } }) => layerId);
 
-test('two computers that add a first layer at once end with one stack that holds both', async () => {
+test('merges the first layers of two computers into one stack', async () => {
   const user = await signUp();
   expect((await ask(user, 'open', { sourceAssetId: PHOTO })).stack).toBeNull();
   const answers = await Promise.all([create(user, 'stack_one'), create(user, 'stack_two')]);
@@ -65,11 +65,11 @@ test('two computers that add a first layer at once end with one stack that holds
   const both = (await ask(user, 'get', { stackId })).stack;
   expect(idsOf(both)?.toSorted()).toEqual(['layer_one', 'layer_two']);
   expect(both).toMatchObject({ isDefault: true, revision: 3 });
-  // A request that is sent again after a lost answer changes nothing.
+  // Repeating a request after a lost response changes nothing.
   expect((await ask(user, 'addLayer', { stackId, layer: layer('layer_one') })).stack).toEqual(both);
 });
 
-test('edits of layers raise the revisions, and a removed layer comes back only when it is restored', async () => {
+test('increases revisions with each edit, and restores a removed layer only on request', async () => {
   const user = await signUp();
   await create(user, 'stack_one');
   for (const id of ['layer_one', 'layer_two']) await ask(user, 'addLayer', { stackId: 'stack_one', layer: layer(id) });
@@ -87,7 +87,7 @@ test('edits of layers raise the revisions, and a removed layer comes back only w
   expect(restored.stack?.layers).toMatchObject([{}, { layer: { layerId: 'layer_one', opacity: 0.5 } }]);
 });
 
-test('the pictures of a stack stay stored as long as the stack, and go with the account', async () => {
+test('keeps the pictures of a stack until the stack is deleted with the account', async () => {
   const user = await signUp();
   const uses = async () =>
     (await sql(`select asset_id from api.asset_references where user_id = $1 order by 1`, [user.id])).map(
@@ -104,7 +104,7 @@ test('the pictures of a stack stay stored as long as the stack, and go with the 
   expect(await uses()).toEqual([]);
 });
 
-test('stacks of a team board are shared by those who see the board', async () => {
+test('shares the stacks of a team board with everybody who sees the board', async () => {
   const [owner, viewer, stranger] = [await signUp(), await signUp(), await signUp()];
   const board = `teamboard_${randomUUID()}`;
   await sql(`insert into organizations (id, name) values ('org_1', 'Studio')`);
@@ -129,7 +129,7 @@ test('stacks of a team board are shared by those who see the board', async () =>
   expect((await ask(viewer, 'open', found)).stack?.stackId).toBe('stack_one');
   expect(await create(viewer, 'stack_two', onBoard)).toMatchObject({ status: 403 });
   expect(await ask(stranger, 'open', found)).toMatchObject({ status: 404 });
-  // The same picture on a private board has layers of its own.
+  // The same picture on a private board has a separate stack.
   expect((await ask(owner, 'open', { sourceAssetId: PHOTO })).stack).toBeNull();
 
   await sql('update boards set deleted_at = now() where id = $1', [board]);

@@ -1,4 +1,4 @@
-/** What the operations of the layer store change in a stack. */
+/** Pure functions for the changes that each operation makes to a stack. */
 import type { LayerStackEdits } from '../../../src/shared/channels/layerStack.ts';
 import {
   type Layer,
@@ -26,13 +26,16 @@ export interface StackContent {
   versions: Readonly<Record<string, LayerStackVersion>>;
 }
 
-/** The same layer again changes nothing: computers repeat a request after a lost answer, and a removed layer stays away. */
+/**
+ * Adding the same layer again changes nothing. Computers repeat requests after a lost response, and this must not
+ * restore a layer that was removed meanwhile.
+ */
 export function addLayer(stack: StackContent, layer: Layer, frame: Frame | null): StackContent {
   if (stack.layers.some((known) => known.layer.layerId === layer.layerId)) return stack;
   if (stack.layers.filter(({ isRemoved }) => !isRemoved).length >= MAX_LAYERS)
     throw new Refusal(409, 'layer_stack_full');
   const kind: LayerKind = layer.mergedLayerIds ? 'merged' : 'result';
-  // Two computers may add layers at once, and the frame of the larger result must win.
+  // Two computers may add layers at the same time. Keep the larger frame.
   const isLarger = frame !== null && frame.width * frame.height > stack.frame.width * stack.frame.height;
   return { ...stack, frame: isLarger ? frame : stack.frame, layers: [...stack.layers, { layer, kind, revision: 1 }] };
 }

@@ -1,4 +1,4 @@
-/** Invitations to a board or a team that a link opens, also for people who have no account yet. */
+/** Invitations to a board or a team by link. They also work for people without an account. */
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import type { InspectedLinkInvite, LinkInvite, LinkInviteTarget } from '../../../src/shared/channels/linkInvite.ts';
@@ -41,7 +41,7 @@ function route<Input>(
     try {
       return { body: { success: true, ...(await run(cloud, user, input)) } };
     } catch (error) {
-      // The routes of teams refuse with a successful response. Programs expect an error status here.
+      // Team routes report refusals with status 200, but clients of this route expect an error status.
       throw error instanceof Refusal && error.status === 200 ? refuse(error.code) : error;
     }
   };
@@ -56,7 +56,7 @@ async function create(cloud: Cloud, user: CloudUser, input: z.infer<typeof invit
   const { email } = input;
   const secret = randomBytes(32).toString('base64url');
   if (input.targetKind === 'team') {
-    // It also waits in the inbox of an account with this address.
+    // Also creates an invitation in the inbox, in case the address already has an account.
     const { organizationId, role } = input;
     await inviteToTeam(cloud, user, { organizationId, role, email }, null);
   }
@@ -64,7 +64,7 @@ async function create(cloud: Cloud, user: CloudUser, input: z.infer<typeof invit
     const name = await requireManager(database, user, input);
     if (input.targetKind === 'board') await requireStranger(database, input.boardId, email);
     const target = columnsOf(input);
-    // The newest link to an address replaces the others.
+    // A new link for the same address replaces the previous ones.
     await database.sql(
       `update api.link_invites set status = 'revoked'
        where email = $3 and status = 'pending' and (board_id = $1 or organization_id = $2)`,
@@ -77,7 +77,7 @@ async function create(cloud: Cloud, user: CloudUser, input: z.infer<typeof invit
     );
     return { invite, name };
   });
-  // Browsers keep what follows the "#" to themselves, so no log of a server holds the token.
+  // Browsers don't send the part after "#" to servers, so the token never appears in a log.
   const link = `${cloud.apiAddress}/invite#${secret}`;
   await cloud.sendMail(linkMail(email, name, link));
   return { invite, link };
@@ -158,17 +158,19 @@ async function inspect({ database }: Cloud, user: CloudUser, { token: secret }: 
   return { invite };
 }
 
-/** Only the account with the invited address may accept, so a link that was passed on lets nobody in. */
+/**
+ * Accepts an invitation. Only the account with the invited address may do this, so a forwarded link gives no access.
+ */
 async function accept(cloud: Cloud, user: CloudUser, { token: secret }: z.infer<typeof token>) {
   const found = await find(cloud.database, user, secret);
   if (!found.is_own) throw refuse('link_invite_other_account');
   const target = targetOf(found);
-  // A repeated request, or a link that is opened again.
+  // The request was repeated, or the link was opened again.
   if (found.state === 'accepted') return { target };
   if (found.state !== 'pending') throw refuse(`link_invite_${found.state}`);
   if (target.targetKind === 'team') await acceptInvite(cloud, user, target);
   await cloud.database.transaction(async ({ sql }) => {
-    // Lock the board first, as the owner's changes do, so that the two never wait for each other.
+    // Lock the board first, in the same order as the owner's changes do, to prevent a deadlock.
     if (target.targetKind === 'board') await sql('select from boards where id = $1 for update', [target.boardId]);
     const [taken] = await sql(
       `update api.link_invites set status = 'accepted' where id = $1 and status = 'pending' returning 1`,
@@ -185,7 +187,7 @@ async function accept(cloud: Cloud, user: CloudUser, { token: secret }: z.infer<
   return { target };
 }
 
-/** Returns the name of the board or the team. */
+/** Returns the name of the board or team. Throws a refusal if the user doesn't manage it. */
 async function requireManager(database: Queries, user: CloudUser, target: LinkInviteTarget): Promise<string> {
   if (target.targetKind === 'team') {
     await requireRole(database, { organizationId: target.organizationId, userId: user.id, lowest: 'admin' });

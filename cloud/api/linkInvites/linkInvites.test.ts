@@ -40,7 +40,7 @@ async function inviteToLobby(email = invitee.email) {
   return { token: String(body.link).split('#')[1] ?? '', invite: body.invite as { inviteId: string } };
 }
 
-test('only the invited account joins through a link, and once', async () => {
+test('lets only the invited account join through a link, and only once', async () => {
   const { token } = await inviteToLobby();
   expect((await ask(stranger, 'accept', { token })).body.error).toBe('link_invite_other_account');
   expect((await ask(stranger, 'inspect', { token })).body.invite).toMatchObject({ isForThisAccount: false });
@@ -59,10 +59,10 @@ test('only the invited account joins through a link, and once', async () => {
   expect(stored?.row, 'the token itself is not stored').not.toContain(token);
 });
 
-test('somebody who was removed needs a new link', async () => {
+test('requires a new link after a person was removed', async () => {
   const person = await server.signUp('removed@example.com');
   await sql('update auth.users set email_confirmed_at = now()');
-  // This person came in another way, and never opened the link.
+  // This person joined in another way and never opened the link.
   const { token: old } = await inviteToLobby(person.email);
   await sql(`select internal.join_board('board_1', $1, 'reviewer', $2)`, [person.id, randomUUID()]);
   await sql(`update board_memberships set status = 'revoked', updated_at = now() where member_user_id = $1`, [
@@ -76,7 +76,7 @@ test('somebody who was removed needs a new link', async () => {
   expect((await ask(person, 'accept', { token })).status).toBe(200);
 });
 
-test('joining through a link ends the invitation that waits in the inbox', async () => {
+test('removes the invitation from the inbox after joining through a link', async () => {
   const person = await server.signUp('twice@example.com');
   await sql('update auth.users set email_confirmed_at = now()');
   await sql(
@@ -105,7 +105,7 @@ test.each<[string, (invite: { inviteId: string }) => Promise<unknown>, string]>(
   expect(await ask(stranger, 'accept', { token })).toMatchObject({ status: 409, body: { error: code } });
 });
 
-test('a link to a team brings its role, and only admins create one', async () => {
+test('assigns the role of a team link, and lets only admins create one', async () => {
   const created = await owner.post('/api/team/organizations', {
     requestId: '11111111-1111-4111-8111-111111111111',
     name: 'Studio',

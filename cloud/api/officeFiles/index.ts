@@ -1,4 +1,4 @@
-/** Everything that moves the bytes of office files or makes versions of them. Lists, names and leases are procedures. */
+/** Routes that transfer office files or create versions of them. Lists, names and leases are database procedures. */
 import { z } from 'zod';
 import { OFFICE_FILE_ID, OFFICE_FILE_KINDS, OFFICE_MAX_BYTES } from '../../../src/shared/office/officeFiles.ts';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';

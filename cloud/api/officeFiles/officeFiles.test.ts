@@ -27,7 +27,7 @@ afterAll(() => server.stop());
 
 const newId = () => `office_${randomUUID().replaceAll('-', '').slice(0, 24)}`;
 
-/** What a program sends for these bytes, which are in the object store already unless told otherwise. */
+/** Returns the request for a new version. Its bytes are already in the object store unless `stored` is false. */
 async function version(fileId: string, text: string, { stored = true } = {}) {
   const bytes = Buffer.from(text);
   const sha256 = createHash('sha256').update(bytes).digest('hex');
@@ -78,7 +78,7 @@ test('saves versions only for the holder of the lease, and only on top of the cu
   expect(download.body).toMatchObject({ file: { version: 2 }, download: { url: expect.stringContaining(fileId) } });
 });
 
-test('keeps strangers out', async () => {
+test('rejects strangers', async () => {
   const { fileId } = await create();
   for (const [path, body] of [
     ['download', { fileId }],
@@ -107,14 +107,14 @@ test('deletes a file with its bytes, unless somebody else is editing it', async 
   expect(await objects()).toEqual([]);
 });
 
-test('copies a file beside itself, under another name', async () => {
+test('copies a file to the same board under another name', async () => {
   const { fileId } = await create();
   const { body } = await owner.post('/api/office-files/copy', { fileId, boardId: BOARD, title: 'Draft' });
   expect(body).toMatchObject({ file: { title: 'Draft', version: 1, kind: 'docx' } });
   expect(body.file).not.toMatchObject({ id: fileId });
 });
 
-test('the copy of a project takes the prepared files, and its cards name the new ones', async () => {
+test('copies the prepared files with a project, and updates its cards', async () => {
   const { fileId } = await create('copied');
   const { sql } = server.cloud.database;
   await sql('update board_canvases set nodes_json = $2 where board_id = $1', [
@@ -142,7 +142,7 @@ test('the copy of a project takes the prepared files, and its cards name the new
   );
 });
 
-test('a document that an AI program has left waits for its card', async () => {
+test('keeps a document from an AI program until it gets a card', async () => {
   const document = { kind: 'document', boardId: BOARD, title: 'Offer', format: 'docx', text: 'First\nSecond' };
   expect((await stranger.post('/api/board-items/waiting', document)).status).toBe(403);
   const { id } = (await owner.post('/api/board-items/waiting', document)).body;
@@ -152,7 +152,7 @@ test('a document that an AI program has left waits for its card', async () => {
   expect(await waiting()).toMatchObject({ files: [] });
 });
 
-test('the files of a deleted account leave no bytes behind', async () => {
+test('deletes the stored bytes together with the account', async () => {
   const { fileId } = await create('of the account');
   const { sql } = server.cloud.database;
   await sql('delete from auth.users where id = $1', [owner.id]);

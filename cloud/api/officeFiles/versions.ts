@@ -1,4 +1,4 @@
-/** Versions of office files: who may save them, and where their bytes are. */
+/** Access rules for saving versions of office files, and where their bytes are stored. */
 import { createHash, randomBytes } from 'node:crypto';
 import type { OfficeFileRecord as FileRecord } from '../../../src/shared/channels/officeFiles.ts';
 import type { Cloud, CloudUser, Database, SignedPut } from '../../contract.ts';
@@ -44,7 +44,7 @@ export async function requireBoard({ database }: Pick<Cloud, 'database'>, user: 
   if (!board) throw new Refusal(403, 'office_file_edit_forbidden');
 }
 
-/** Locks the file and answers its current version. */
+/** Locks the file and returns its current version. Throws a refusal if the user doesn't hold the lease. */
 export async function requireLease(
   { database }: { database: Queries },
   user: CloudUser,
@@ -78,7 +78,7 @@ export function signUploads(cloud: Cloud, version: NewVersion) {
   };
 }
 
-/** Signed as well, but clients add the length themselves. */
+/** The length is signed, too, but clients set this header themselves. */
 function withoutLength({ url, headers: { 'content-length': _length, ...headers } }: SignedPut) {
   return { url, headers };
 }
@@ -107,7 +107,7 @@ export async function readRecord({ sql }: Queries, fileId: string): Promise<File
   return found?.file;
 }
 
-/** For files that AI programs make for an account. They wait for a card on the board. */
+/** Stores a file that an AI program created. It has no card yet; the program adds one when the board opens. */
 export async function leaveOfficeFile(
   cloud: Cloud,
   user: CloudUser,

@@ -1,4 +1,6 @@
-/** The sample catalog of the local cloud. All of it follows from a few tables, so that every start gives the same items. */
+/**
+ * The sample catalog of the local cloud. It is generated from a few tables, so that every start gives the same items.
+ */
 import { hashOf } from '../ai/drawing/chance.ts';
 import { rgbOf } from '../ai/drawing/colours.ts';
 import type { FurnitureLook } from '../ai/drawing/furniture3d/furnitureModel.ts';
@@ -19,7 +21,7 @@ export interface CatalogFolder {
   sort_order: number;
 }
 
-/** A row of the table; columns that are left out stay empty. */
+/** A row of the table. Missing columns stay empty. */
 export interface CatalogItem {
   id: string;
   folder_id: string;
@@ -41,7 +43,7 @@ export interface CatalogItem {
   drawing: Drawing;
 }
 
-/** Folder by folder: its name and the keys of those inside. */
+/** Each folder with its name and the keys of its subfolders. */
 const FOLDERS = {
   wood: ['목재', 'woodFloor', 'veneer'],
   stone: ['석재', 'marble', 'travertine', 'terrazzo', 'granite'],
@@ -95,7 +97,7 @@ export function catalogItems(): CatalogItem[] {
 
 const folderId = (key: string) => catalogId(`online folder ${key}`);
 
-/** Where the pictures of an item lie; they are drawn when somebody first asks for them. */
+/** Returns the object keys of an item's files. The files are created when they are first requested. */
 function filesOf(key: string, extension: 'jpg' | 'glb') {
   const id = catalogId(`online item ${key}`);
   return {
@@ -144,7 +146,7 @@ function itemsOfKind(kind: MaterialKind): CatalogItem[] {
   );
 }
 
-/** The facets of a color: its name, and how bright it is. */
+/** Returns the search tags of a color: its name and brightness. */
 export function colorTags(color: string): string[] {
   const [red, green, blue] = rgbOf(color);
   const [least, most] = [Math.min(red, green, blue), Math.max(red, green, blue)];
@@ -189,7 +191,7 @@ const PIECES: readonly (readonly [folder: string, piece: FurniturePiece, ko: str
   ['otherFurniture', 'bathtub', '욕조', 'Bathtub', 2_200_000],
   ['otherFurniture', 'plant', '화분', 'Potted plant', 85_000],
 ];
-/** Their wood is what one sees of them. */
+/** Furniture that is mostly made of wood. */
 const WOODEN: readonly FurniturePiece[] = ['coffeeTable', 'table', 'desk', 'nightstand', 'sideboard', 'shelf'];
 const PAINTS: readonly (readonly [ko: string, en: string, main: string, wood: string, metal: string])[] = [
   ['세이지', 'Sage', '#8a9a83', '#b48a5e', '#4a443d'],
@@ -241,13 +243,13 @@ const WALLS: readonly Part[] = [
   { tag: 'wall-marble', ko: '대리석', en: 'marble' },
 ];
 
-/** Drawn interiors, with words for what covers their surfaces. */
+/** Drawn interiors, tagged with the materials of their surfaces. */
 function references(): CatalogItem[] {
   return ROOMS.flatMap((room) =>
     WALLS.flatMap((wall, row) =>
       [0, 1].map((view): CatalogItem => {
         const floor = FLOORS[(row + view) % FLOORS.length] ?? (FLOORS[0] as Part);
-        // Every living room has its window on the right, as most apartments do.
+        // Living rooms always have their window on the right.
         const [isMirrored, isNear] = [view === 1 || room.tag === 'living', (row + view) % 3 === 2];
         const key = `reference ${room.tag} ${wall.tag} ${view}`;
         const name = `${wall.ko} ${room.ko}`;

@@ -8,7 +8,7 @@ interface Manifest {
   items: Record<string, { file: string; sha256: string; bytes: number; sizeMm: number[] }>;
 }
 
-test('the manifest tells the true digest and size of the models', async () => {
+test('lists the correct checksum and size of each model', async () => {
   const host = createFurnitureHost({
     describeFurniture,
     modelOf: async (drawing) => (drawing.kind === 'furniture' ? makeFurnitureModel(drawing) : null),
@@ -24,7 +24,7 @@ test('the manifest tells the true digest and size of the models', async () => {
       .update(model?.bytes ?? '')
       .digest('hex'),
   ).toBe(entry?.sha256);
-  // A sofa.
+  // Dimensions of a sofa.
   expect(entry?.sizeMm).toEqual([2220, 920, 919]);
   expect(await host.make(`${FURNITURE_PREFIX}${version}/unknown.glb`)).toBeNull();
 });

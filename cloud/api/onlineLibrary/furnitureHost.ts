@@ -1,4 +1,4 @@
-/** The public host of the 3D models that rooms are furnished with: a manifest, and one file for each item of the catalog. */
+/** Public files of the 3D furniture: a manifest, and one model for each item of the catalog. */
 import { createHash } from 'node:crypto';
 import type { Cloud, MissingObject } from '../../contract.ts';
 import { PIECES } from '../ai/drawing/furniture3d/pieces.ts';
@@ -24,7 +24,7 @@ export function createFurnitureHost({ modelOf, describeFurniture }: Media) {
       const sizeMm = size.map((side) => Math.max(LEAST_MM, Math.round(side * 1000)));
       return [id, { file: `${id}.glb`, sha256, bytes, size, sizeMm, ...('lamp' in piece && { lamp: piece.lamp }) }];
     });
-    // Another version of the models gets a folder of its own.
+    // Each version of the models gets its own folder.
     const digest = createHash('sha256')
       .update(models.map(({ sha256 }) => sha256).join())
       .digest('hex');
@@ -33,7 +33,7 @@ export function createFurnitureHost({ modelOf, describeFurniture }: Media) {
   }
 
   return {
-    /** The models may have changed with the program, so each start of the cloud writes a new manifest. */
+    /** Deletes the manifest at every start of the cloud, because an update may have changed the models. */
     forgetManifest: ({ objects, buckets }: Cloud) => objects.remove(buckets.public, MANIFEST),
 
     async make(key: string): Promise<MissingObject | null> {

@@ -1,4 +1,4 @@
-/** The online material library: a catalog that every signed-in user can browse, and the favorites of each account. */
+/** The online material library: a catalog for all signed-in users, and the favorites of each account. */
 import { z } from 'zod';
 import { messageOf } from '../../../src/shared/errors/codedError.ts';
 import {
@@ -60,7 +60,7 @@ const media = createCatalogMedia();
 const furniture = createFurnitureHost(media);
 let filling: Promise<void> | null = null;
 
-/** The catalog is written when somebody first asks for it, so that it costs nothing at the start. */
+/** Fills the catalog on the first request, so that it doesn't slow down the start. */
 async function filled(cloud: Cloud): Promise<Cloud['database']> {
   filling ??= fillCatalog(cloud);
   await filling.catch((error) => {
@@ -82,14 +82,14 @@ async function fillCatalog({ database }: Cloud): Promise<void> {
     brand_name: '견본',
     source_provider: 'sample',
     source_license: 'Drawn by this program',
-    // Every kind is among the first, and the newest are mixed as well.
+    // Mix the kinds of materials in both sort orders.
     sort_order: (index * 37) % 101,
     created_at: new Date(Date.UTC(2026, 0, 5) + ((index * 53) % 211) * 3_600_000).toISOString(),
   }));
   const columns = `id, folder_id, name, description, thumbnail_url, file_url, file_type, brand_name, product_name, unit,
     price_krw, size_width_mm, size_height_mm, size_basis, finish, tags, source_tags, source_provider, source_license,
     design_reference, drawing, sort_order, created_at`;
-  // In pieces, so that other requests are answered in between.
+  // Insert in batches, so that other requests don't have to wait.
   for (const piece of slicesOf(items, 60)) {
     await database.sql(
       `insert into api.online_library_items (${columns}, updated_at)
@@ -234,7 +234,7 @@ async function countFavorites({ database }: Pick<Cloud, 'database'>, userId: str
 
 function addFavorites({ database }: Pick<Cloud, 'database'>, userId: string, itemIds: readonly string[]) {
   return database.transaction(async (transaction) => {
-    // Two windows that add at the same time must not get past the limit together.
+    // Lock the favorites, so that two windows can't exceed the limit together.
     await transaction.sql("select pg_advisory_xact_lock(hashtext('online_library_favorites'), hashtext($1))", [userId]);
     const known = await transaction.sql<{ id: string; isFavorite: boolean }>(
       `select id, exists (select from api.online_library_favorites where user_id = $1 and item_id = id) as "isFavorite"

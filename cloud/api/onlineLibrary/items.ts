@@ -1,4 +1,4 @@
-/** Finds the items of the catalog that a client asks for, and writes them in the form that it expects. */
+/** Searches the catalog and converts its rows for clients. */
 import {
   isMaterialFacet,
   type MaterialFacetSummary,
@@ -24,7 +24,7 @@ export interface ItemFilter {
 
 export type ItemRow = Record<string, unknown> & { folder_name: string | null };
 
-/** `id` makes the order the same for every page. */
+/** Sorting by `id` last keeps the order stable between pages. */
 const ORDERS: Record<OnlineSort, string> = {
   popular: 'item.sort_order, item.created_at desc, item.id',
   newest: 'item.created_at desc, item.id',
@@ -104,7 +104,7 @@ const DETAIL = [
   ],
 ];
 
-/** As a list shows it. */
+/** Returns the fields that lists show. */
 export function summaryOf(item: ItemRow) {
   return { ...pick(item, SUMMARY), ...sizeOf(item) };
 }
@@ -117,7 +117,7 @@ function pick(item: ItemRow, fields: readonly string[]) {
   return Object.fromEntries(fields.map((field) => [field, item[field] ?? null]));
 }
 
-/** The database answers numbers with fractions as texts. */
+/** Postgres returns decimal numbers as text. */
 function sizeOf({ size_width_mm: width, size_height_mm: height }: ItemRow) {
   const millimeters = (value: unknown) => (value === null ? null : Number(value));
   return { size_width_mm: millimeters(width), size_height_mm: millimeters(height) };

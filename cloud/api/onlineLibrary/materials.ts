@@ -1,4 +1,4 @@
-/** The materials of the catalog: each kind comes in several tones, and each tone in several patterns or sizes. */
+/** The materials of the catalog. Each kind has several tones, and each tone several patterns or sizes. */
 import type { LayoutName } from '../ai/drawing/materials/layouts.ts';
 import type { SurfaceName } from '../ai/drawing/materials/surfaces.ts';
 
@@ -10,7 +10,7 @@ interface Words {
 interface Variant extends Words {
   layout?: readonly [LayoutName, columns: number, rows: number];
   surface?: SurfaceName;
-  /** Of one tile or plank; without it the picture shows a piece of `repeat` millimeters that repeats. */
+  /** Size of one tile or plank. Without it, the picture shows a repeating area of `repeat` millimeters. */
   tile?: readonly [width: number, height: number];
   tags?: readonly string[];
 }
@@ -18,16 +18,16 @@ interface Variant extends Words {
 export interface MaterialKind {
   folder: string;
   surface: SurfaceName;
-  /** What it is used for. */
+  /** What the material is used for. */
   use: readonly string[];
   unit: string;
   /** In won. */
   price: number;
   finishes: readonly ('matte' | 'satin' | 'glossy')[];
-  /** The length that the picture shows, in millimeters. */
+  /** Width of the area in the picture, in millimeters. */
   repeat: number;
   joint?: { color: string; width: number };
-  /** How much tiles and planks differ. */
+  /** How much tiles or planks differ in color. */
   play?: number;
   tags?: readonly string[];
   tones: readonly (readonly [ko: string, en: string, ...colors: string[]])[];

@@ -1,4 +1,4 @@
-/** Draws the pictures of the catalog when somebody first asks for them. The object store keeps them from then on. */
+/** Draws the pictures of the catalog when they are first requested. The object store keeps them afterwards. */
 import { assertOriginalUpload, assertThumbnailUpload } from '../../../src/shared/library/online/uploadPolicy.ts';
 import type { Cloud, MissingObject } from '../../contract.ts';
 import type { FurnitureLook } from '../ai/drawing/furniture3d/furnitureModel.ts';
@@ -9,15 +9,15 @@ export const MEDIA_PREFIX = 'online-library/';
 
 const THUMBNAIL_SIDE = 320;
 const PICTURE_SIDE = 1200;
-/** A room is half as wide again as it is high, and takes much longer to draw. */
+/** Rooms get smaller pictures, because they take much longer to draw. */
 const ROOM_SIDE = 800;
-/** Drawn rooms carry their prompt at the lower edge. */
+/** Drawn rooms contain their prompt at the lower edge, which is cropped. */
 const CAPTION_SHARE = 0.07;
 const KEY = /^online-library\/(thumbs|files)\/([0-9a-f-]{36})\.(webp|jpg|glb)$/;
 const TYPES = { webp: 'image/webp', jpg: 'image/jpeg', glb: 'model/gltf-binary' };
 
 export function createCatalogMedia() {
-  // One for each, because the pictures in view should not wait for a large one.
+  // Two threads, so that thumbnails don't have to wait for a large picture.
   const [small, large] = [createStudio(), createStudio()];
 
   async function pictureOf({ kind, ...drawing }: Drawing, side: number, format: 'webp' | 'jpeg'): Promise<Uint8Array> {
@@ -51,7 +51,7 @@ export function createCatalogMedia() {
   return {
     modelOf,
     describeFurniture: (looks: readonly FurnitureLook[]) => small.ask('describeFurniture', looks),
-    /** Null for a key that no item has. */
+    /** Returns null if no item has this key. */
     async draw({ database }: Pick<Cloud, 'database'>, key: string): Promise<MissingObject | null> {
       const [, place, id, extension] = KEY.exec(key) ?? [];
       const column = place === 'thumbs' ? 'thumbnail_url' : 'file_url';

@@ -1,4 +1,4 @@
-/** The presets of the local cloud: recipes with a prompt, in categories. */
+/** The presets of the local cloud: prompts, sorted into categories. */
 import type { PresetFeature, PresetType } from '../../../src/shared/presets/presetCatalog.ts';
 import { catalogId } from '../catalogId.ts';
 

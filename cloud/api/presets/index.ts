@@ -1,4 +1,4 @@
-/** The preset catalog. Everybody reads the same one. */
+/** The preset catalog, which is the same for all users. */
 import { z } from 'zod';
 import { PRESET_DOMAINS, PRESET_FEATURES } from '../../../src/shared/presets/presetCatalog.ts';
 import { uuid, wholeNumber } from '../../../src/shared/records/shapes.ts';

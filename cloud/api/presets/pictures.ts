@@ -1,10 +1,13 @@
-/** The pictures of the presets: a drawn room or house, and the same after the preset. Drawn when first asked for. */
+/**
+ * Preview pictures of the presets: a drawn room or house, before and after the preset. They are drawn when first
+ * requested.
+ */
 import type { Cloud } from '../../contract.ts';
 import { createStudio } from '../ai/drawing/studio.ts';
 import type { Preset } from './catalogue.ts';
 
 const SIZE = { width: 480, height: 320 };
-/** New pictures carry their prompt at the lower edge. */
+/** Drawn pictures contain their prompt in this many pixels at the lower edge. */
 const CAPTION = 40;
 const SCENES = {
   interior: 'A living room with a grey sofa, an armchair, a lamp, a picture and a window',
@@ -21,7 +24,7 @@ export interface PresetPictures {
 const studio = createStudio();
 const drawing = new Map<string, Promise<string>>();
 
-/** As data addresses: pages cannot reach the store of the local cloud by themselves. */
+/** Returns data URLs, because pages can't load files from the store of the local cloud. */
 export async function picturesOf(cloud: Cloud, { id, category, prompt }: Preset): Promise<PresetPictures> {
   if (category.type === 1) {
     return { source: null, result: await keep(cloud, id, () => imagine(prompt)) };

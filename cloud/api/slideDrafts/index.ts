@@ -1,4 +1,7 @@
-/** Where AI programs leave slides for a board. The desktop program lists them there and makes documents of them. */
+/**
+ * Receives slides that AI programs create for a board. The desktop program lists them there and converts them to
+ * documents.
+ */
 import { z } from 'zod';
 import { formatSlideDraftErrors, validateSlideDraft } from '../../../src/shared/drawing/slideDraft/slideDraft.ts';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
@@ -7,10 +10,10 @@ import { Refusal, requireBody } from '../refusal.ts';
 
 const body = z.strictObject({
   boardId: z.string().min(1).max(128),
-  /** Shown beside the draft. */
+  /** Name of the AI program, shown next to the draft. */
   clientName: z.string().trim().min(1).max(120).default('AI'),
   draft: z.unknown(),
-  /** For slides that belong to a document: the document, and the page that they revise. */
+  /** Set if the slides belong to an existing document: its id, and the page that they revise. */
   documentId: z.string().max(128).optional(),
   afterPageId: z.string().max(128).optional(),
 });
@@ -41,7 +44,7 @@ export const family: RouteFamily = {
   },
 };
 
-/** Refuses accounts that may not edit the board. */
+/** Returns the pictures of the board. Throws a refusal if the account may not edit it. */
 async function picturesOfBoard(cloud: Cloud, user: CloudUser, boardId: string): Promise<string[]> {
   const [board] = await cloud.database.sql<{ allowed: boolean }>(
     `select internal.may_edit_board(id, $2) as allowed from public.boards where id = $1 and deleted_at is null`,

@@ -27,14 +27,14 @@ const draftOf = (...elements: object[]) => ({ format: 'tarvexbrd.slides.v1', tit
 const leave = (user: TestUser, more: object) =>
   user.post('/api/markup/slide-drafts', { boardId: BOARD, clientName: 'Sketcher', draft: draftOf(), ...more });
 
-test('a sound draft waits on its board', async () => {
+test('stores a valid draft for its board', async () => {
   const draft = draftOf(image(PICTURE));
   expect(await leave(owner, { draft })).toMatchObject({ status: 200, body: { success: true } });
   const rows = await server.cloud.database.sql('select client_name, title, page_count, draft from api.slide_drafts');
   expect(rows).toEqual([{ client_name: 'Sketcher', title: 'Concept', page_count: 1, draft }]);
 });
 
-test('refuses drafts with problems, and those for a board or document that is not there', async () => {
+test('rejects invalid drafts, and drafts for a missing board or document', async () => {
   const stranger = await server.signUp('stranger@example.com');
   expect(await leave(owner, { draft: draftOf(image('b'.repeat(64))) })).toMatchObject({
     status: 422,

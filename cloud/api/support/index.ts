@@ -73,7 +73,7 @@ export const family: RouteFamily = {
       });
     },
 
-    /** A word from the user puts the inquiry back on the desk of the support. */
+    /** Adds a message of the user, and reopens the inquiry for the support team. */
     async 'POST /api/support/v1/inquiry/message'({ user, body }, cloud) {
       const {
         inquiryId,

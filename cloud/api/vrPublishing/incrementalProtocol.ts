@@ -1,6 +1,6 @@
 /**
- * Publishing only what changed. Files are stored once for each owner, named by their content, and every generation of a
- * page says which of them it shows.
+ * Publishes only the changed files of a tour. Each file is stored once per owner under the checksum of its content, and
+ * every generation of a page lists the files that it shows.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { z } from 'zod';
@@ -114,7 +114,7 @@ export const incrementalRoutes: Record<string, RouteHandler> = {
         },
         cloud.now(),
       ).catch((refusal) => {
-        // Programs know the refusals of this protocol by name.
+        // Clients expect the error codes of this protocol.
         throw refusal instanceof Refusal ? new Refusal(409, 'vr_incremental_publish_not_available') : refusal;
       });
       return prepared(operation);
@@ -165,7 +165,7 @@ function readManifest(value: unknown, fingerprint: string): VrPublishContentMani
     const manifest = normalizeContentManifest(value);
     if (sha256Of(JSON.stringify(manifest)) === fingerprint) return manifest;
   } catch {
-    // Refused below.
+    // Invalid: a refusal is thrown below.
   }
   throw new Refusal(400, payload);
 }
@@ -191,7 +191,7 @@ async function resolve(
   };
 }
 
-/** The config, the map itself, and each file that the store lacks. */
+/** Returns the files to upload: the config, the list of files, and each file that the store lacks. */
 async function targetsOf(
   cloud: Cloud,
   { sql }: Sql,
@@ -218,7 +218,7 @@ async function targetsOf(
   return [config, assetMap, ...files.values()];
 }
 
-/** This protocol names no title, but the config has it. */
+/** Requests of this protocol contain no title, so read it from the uploaded config. */
 async function titleOf({ objects, buckets }: Cloud, { uploads }: OperationRow<Uploads>): Promise<string> {
   const bytes = await objects.read(buckets.vr, uploads.targets[0]?.key ?? '');
   const { title } = titled.parse(bytes ? JSON.parse(Buffer.from(bytes).toString('utf8')) : {});

@@ -1,4 +1,4 @@
-/** Tours on the web: publishing them, and managing the pages. Visitors get the pages from `cloud/publicPages`. */
+/** Routes for publishing tours on the web and managing the pages. `cloud/publicPages` serves the pages to visitors. */
 import type { RouteFamily } from '../../contract.ts';
 import { incrementalRoutes } from './incrementalProtocol.ts';
 import { managementRoutes } from './management.ts';

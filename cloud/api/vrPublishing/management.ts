@@ -1,4 +1,4 @@
-/** What the owners of published pages ask and change. */
+/** Routes for owners of published pages. */
 import { z } from 'zod';
 import { pageSlug } from '../../../src/shared/vr/publishing/publishShapes.ts';
 import {
@@ -27,7 +27,7 @@ const visibilityBody = z.strictObject({ ...onePage, paused: z.boolean() });
 const listQuery = z.strictObject({ ...ownerFields, publishId: z.uuid().optional() });
 
 export const managementRoutes: Record<string, RouteHandler> = {
-  /** The newest page of a tour, or the page of a slug. */
+  /** Returns the newest page of a tour, or the page with the given slug. */
   async 'POST /api/vr/publish/status'({ user, body }, cloud) {
     const { organizationId, projectId, slug } = requireBody(statusBody, body, 'vr_publish_payload_invalid');
     const pages = await listPages(cloud, user, organizationId);
@@ -44,7 +44,7 @@ export const managementRoutes: Record<string, RouteHandler> = {
     };
   },
 
-  /** Whether a tour can be published under a slug. Does not reveal who owns a slug that is taken. */
+  /** Returns whether a tour can be published under a slug. Doesn't reveal who owns a taken slug. */
   async 'POST /api/vr/publish/slug'({ user, body }, cloud) {
     const { organizationId, projectId, ...asked } = requireBody(checkBody, body, 'vr_publish_payload_invalid');
     const { slug, code: failure } = validateSlug(asked.slug);

@@ -1,4 +1,7 @@
-/** Running publications. A retry with the same id gets the same publication, for example after a lost response. */
+/**
+ * Running publications. A repeated request with the same id continues the same publication, for example after a lost
+ * response.
+ */
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
 import { Refusal } from '../refusal.ts';
 import { endWriteLease, provenLease, requireWriteLease, type WriteLease } from '../writeLease/leases.ts';
@@ -44,7 +47,9 @@ export interface NewOperation extends Publication {
   lease: WriteLease;
 }
 
-/** Null if the account never used this id. An unfinished publication counts as abandoned after its time limit. */
+/**
+ * Returns null if the account never used this id. An unfinished publication counts as abandoned after its time limit.
+ */
 export async function findOperation<Uploads>(
   { sql }: Sql,
   user: CloudUser,
@@ -117,7 +122,7 @@ export async function complete<Uploads>(
   return completed ?? operation;
 }
 
-/** Whoever publishes for a team must still belong to it when the page changes. */
+/** Throws a refusal if the user has left the team since the publication started. */
 export async function requireMembership({ sql }: Sql, user: CloudUser, { organization_id: id }: OperationRow) {
   if (!id) return;
   const [member] = await sql('select 1 from organization_members where organization_id = $1 and user_id = $2', [

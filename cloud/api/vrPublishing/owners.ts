@@ -1,4 +1,4 @@
-/** Whose tour is published: that of one account, or that of a team to which the account belongs. */
+/** Owners of published tours: an account, or a team that the account belongs to. */
 import {
   organizationId,
   publishProjectId,
@@ -14,7 +14,7 @@ export interface PageOwner {
 
 type Sql = Pick<Database, 'sql'>;
 
-/** Names pages in the requests of their owners. */
+/** Identifies pages in the requests of their owners. */
 export const ownerFields = { organizationId: organizationId.nullish() };
 export const projectField = { projectId: publishProjectId };
 
@@ -28,7 +28,7 @@ export async function ownerOf(database: Sql, user: CloudUser, organization?: str
   return { organizationId: organization, userId: null };
 }
 
-/** The team must have the tour, at least as new as the program says. */
+/** Throws a refusal unless the team has the tour in this revision or a newer one. */
 export async function requireTeamSource(database: Sql, source: VrTeamSource): Promise<void> {
   const [stored] = await database.sql(
     'select 1 from api.vr_sources where organization_id = $1 and project_id = $2 and revision >= $3',

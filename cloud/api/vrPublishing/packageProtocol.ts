@@ -1,6 +1,6 @@
 /**
- * Publishing in two steps: the program says which files the page has and uploads each of them, then the page is shown. It
- * creates pages; their later versions mostly come through the incremental protocol.
+ * Publishes a whole tour: the program sends a list of its files, uploads each of them, then makes the page visible. It
+ * is used for new pages; updates mostly use the incremental protocol.
  */
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { z } from 'zod';

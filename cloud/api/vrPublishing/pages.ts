@@ -1,4 +1,7 @@
-/** Published pages. A page switches from one generation to the next in one step, so no visitor ever sees a mixture. */
+/**
+ * Published pages. Each publication is a new generation, and the page switches to it in one transaction, so that
+ * visitors never see a mixture of both.
+ */
 import {
   calculatePublishExpiresAt,
   classifyPublishRow,
@@ -42,7 +45,7 @@ export interface Publication {
   generationId: string;
 }
 
-/** Visitors who opened the page before the last publication can still look around in it. */
+/** Files of the previous generation are kept for visitors who still have it open. */
 const REPLACED_GENERATION_MS = 24 * 60 * 60 * 1000;
 const EXPIRED_CONTENT_MS = 30 * 24 * 60 * 60 * 1000;
 const OPERATION_MEMORY_MS = 30 * 24 * 60 * 60 * 1000;
@@ -68,7 +71,7 @@ export function classify(page: PageRow | null, owner: PageOwner, projectId: stri
   return classifyPublishRow(row, { userId: ownerKey(owner), projectId, now });
 }
 
-/** Returns whether the publication replaces a page. */
+/** Returns whether the publication replaces an existing page. Throws a refusal if the slug is taken. */
 export async function requireSlug(
   database: Sql,
   { slug, owner, projectId }: Pick<Publication, 'slug' | 'owner' | 'projectId'>,
@@ -92,7 +95,7 @@ export async function addGeneration(
   );
 }
 
-/** Fails if any file is missing. The page then stays unchanged. */
+/** Throws `missing` if any file is not in the store. The page then stays unchanged. */
 export async function requireFiles(cloud: Cloud, database: Sql, generationId: string, missing: Refusal): Promise<void> {
   const [lost] = await database.sql(
     `select 1 from api.vr_generation_files f where generation_id = $1 and not exists (
@@ -102,7 +105,10 @@ export async function requireFiles(cloud: Cloud, database: Sql, generationId: st
   if (lost) throw missing;
 }
 
-/** Call it in the transaction that ends the publication. Returns the id of the page. */
+/**
+ * Makes the new generation visible and returns the id of the page. Must run in the transaction that ends the
+ * publication.
+ */
 export async function showGeneration(database: Sql, publication: Publication, now: number): Promise<string> {
   const { owner, projectId, slug, title, months, generationId } = publication;
   await requireSlug(database, publication, now);
@@ -128,7 +134,7 @@ export async function showGeneration(database: Sql, publication: Publication, no
   return id;
 }
 
-/** Deletes files that no page shows any more, and contact details of visitors after their retention period. */
+/** Deletes files that no page uses, and contact details of visitors after their retention period. */
 export async function sweep({ database, buckets, now }: Cloud): Promise<void> {
   const before = (ms: number) => new Date(now() - ms);
   await database.sql('delete from api.vr_page_leads where expires_at <= $1', [before(0)]);
@@ -152,7 +158,7 @@ export async function sweep({ database, buckets, now }: Cloud): Promise<void> {
          select from api.vr_publish_operations o where o.generation_id = g.id and o.state = 'prepared')`,
     [before(REPLACED_GENERATION_MS)],
   );
-  // Uploads that arrived after their publication had ended.
+  // Delete uploads that arrived after their publication had ended.
   await database.sql(
     `delete from api.objects o where bucket = $1 and (starts_with(key, 'vr/') or starts_with(key, '_vr-assets/'))
        and stored_at <= $2 and not exists (select from api.vr_generation_files f where f.object_key = o.key)`,

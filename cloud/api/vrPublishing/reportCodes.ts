@@ -1,6 +1,6 @@
 /**
- * The access code of a page's report. Its owner can look it up again, so it is encrypted, not hashed; with six digits, a
- * hash would hide nothing either. What protects it is the key, and that only a few codes can be tried.
+ * The access code for a page's report. It is encrypted instead of hashed, because its owner can look it up again, and
+ * because a hash of six digits is easy to reverse. The key and the limited number of attempts protect it.
  */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { Cloud } from '../../contract.ts';
@@ -12,7 +12,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 const WINDOW_MS = 15 * 60 * 1000;
-/** Of one visitor, and of everybody together: a million codes would take years. */
+/** Limits per visitor and for all visitors together. Trying a million codes would take years. */
 const TRIES = { visitor: 5, page: 30 };
 
 export function sealCode(cloud: Cloud, pageId: string, code: string): string {
@@ -39,7 +39,7 @@ export function createCodeCheck(cloud: Cloud) {
     return times;
   }
 
-  /** Throws for a wrong code, and for every code once too many were wrong. */
+  /** Throws if the code is wrong, or after too many wrong attempts. */
   return function requireCode(page: { id: string; report_code: string }, given: string, visitor: string): void {
     const keys = { visitor: `${page.id} ${visitor}`, page: page.id };
     const isBlocked = recent(keys.visitor).length >= TRIES.visitor || recent(keys.page).length >= TRIES.page;

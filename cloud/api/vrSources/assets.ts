@@ -1,4 +1,7 @@
-/** The files of a source. They travel between the program and the object store; here are only their signed addresses. */
+/**
+ * Files of a tour's cloud copy. Programs exchange them directly with the object store; these routes only return signed
+ * URLs.
+ */
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
@@ -21,7 +24,7 @@ interface AssetRow {
 }
 
 const assetId = z.string().regex(SOURCE_ASSET_ID);
-/** Only uploads to a personal source run under a write lease of the account. */
+/** Only uploads for personal tours need a write lease of the account. */
 const write = { writeId: z.uuid().optional(), releaseCapability: z.string().optional() };
 const upload = { ...target, ...write, sessionId: z.uuid(), assetId, uploadId: z.uuid() };
 
@@ -68,7 +71,7 @@ async function prepare(call: SourceCall, body: Requested<'prepare'>): Promise<ob
   const { assetId, checksumSha256, fileExt, sizeBytes } = body;
   const { objects, buckets, database } = call.cloud;
   const source = await writableSource(call, body);
-  // An id names one content for good; the upload of another one under it would change saved tours.
+  // An id always stands for the same content. Replacing it would change saved tours.
   const [row] = await database.sql<AssetRow>(
     `insert into api.vr_source_assets (source_id, asset_id, checksum_sha256, file_ext, size_bytes, upload_id)
        values ($1, $2, $3, $4, $5, $6)
@@ -109,7 +112,7 @@ async function writableSource(call: SourceCall, { sessionId, releaseCapability }
   return source;
 }
 
-/** Below the owner's own folder, which goes with the owner. */
+/** Returns a path in the owner's folder, so that the files are deleted with the owner. */
 export function objectPrefix(sourceId: string, { owner }: SourceCall): string {
   const folder = owner.userId ? `users/${owner.userId}` : `organizations/${owner.organizationId}`;
   return `${folder}/vr-sources/${sourceId}/`;

@@ -1,6 +1,6 @@
 /**
- * Cloud copies of tours. One session edits a copy at a time, and every save names the revision that it was made from. The
- * routes of teams and those of single accounts differ in who may come in, and in the write lease that uploads need.
+ * Cloud copies of tours. One session at a time edits a copy, and every save names the revision that it is based on.
+ * Teams and accounts have separate routes, with different access rules and write leases.
  */
 import type { VrSourceFamily } from '../../../src/shared/vr/cloudSources.ts';
 import { VR_SOURCE_ROUTES } from '../../../src/shared/vr/cloudSources.ts';

@@ -1,4 +1,4 @@
-/** Who asks for which source, and the form of every answer. */
+/** Common parts of all requests for cloud copies of tours: access checks and the response format. */
 import { z } from 'zod';
 import { SOURCE_PROJECT_ID, type VrSourceFamily } from '../../../src/shared/vr/cloudSources.ts';
 import type { ApiAnswer, ApiRequest, Cloud, CloudUser, Database } from '../../contract.ts';
@@ -28,7 +28,7 @@ export interface SourceRow {
   lease_expires_at: Date | null;
 }
 
-/** Sources are named the same way in every request. */
+/** Identifies a cloud copy in every request. */
 export const target = { organizationId: z.string().optional(), projectId: z.string().regex(SOURCE_PROJECT_ID) };
 
 type Request = { action: string; organizationId?: string; projectId?: string };
@@ -81,7 +81,7 @@ export function isLeased({ lease_expires_at: end }: SourceRow, cloud: Cloud): bo
   return end !== null && end.getTime() > cloud.now();
 }
 
-/** For every write. A session whose lease was taken over must not write any more. */
+/** Throws a refusal if the session doesn't hold the lease, for example because another session has taken it over. */
 export function requireLease(source: SourceRow, sessionId: string, { cloud, refuse }: SourceCall): void {
   if (source.session_id !== sessionId || !isLeased(source, cloud)) throw refuse(409, 'lease_required');
 }

@@ -1,4 +1,4 @@
-/** The project of a source: read, edited under a lease, saved revision by revision. */
+/** Reads, locks and saves the project of a tour's cloud copy. */
 import { z } from 'zod';
 import { resolveVrProjectStartSceneId } from '../../../src/shared/vr/project.ts';
 import { cleanNullableString, memberOf, recordOf } from '../../../src/shared/vr/values.ts';
@@ -35,7 +35,7 @@ export const SOURCE_ACTIONS = { create, read, acquire, heartbeat, save, release,
 async function create(call: SourceCall, { project }: Requested<'create'>): Promise<object> {
   const { cloud, owner, projectId, refuse } = call;
   if (project.id !== projectId) throw refuse(400, 'project_invalid');
-  // Sent again after a lost answer, it finds the source that it made.
+  // A request that is repeated after a lost response must not create the copy twice.
   await cloud.database.sql(
     `insert into api.vr_sources (organization_id, user_id, project_id, project, title) values ($1, $2, $3, $4, $5)
        on conflict do nothing`,
@@ -55,7 +55,7 @@ async function read(call: SourceCall): Promise<object> {
   };
 }
 
-/** A session that comes back, for example after a crash of its program, gets its lease again. */
+/** Gives the lease to the session. A session that returns, for example after a crash, gets its lease again. */
 async function acquire(call: SourceCall, { sessionId }: Requested<'acquire'>): Promise<object> {
   return call.cloud.database.transaction(async (database) => {
     const source = await findSource(call, database);
@@ -82,7 +82,7 @@ async function save(call: SourceCall, body: Requested<'save'>): Promise<object> 
     const source = await findSource(call, database);
     requireLease(source, sessionId, call);
     const revision = expectedRevision + 1;
-    // The same save again: its first answer was lost.
+    // Accept a repeated save: its first response was lost.
     const isReplay = source.revision === revision && source.project === text;
     if (!isReplay && source.revision !== expectedRevision) throw call.refuse(409, 'revision_conflict');
     const scenes = Object.keys(z.record(z.string(), z.unknown()).catch({}).parse(project.scenes));
@@ -94,7 +94,7 @@ async function save(call: SourceCall, body: Requested<'save'>): Promise<object> 
   });
 }
 
-/** Also for a session whose lease somebody else has taken since: that lease stays. */
+/** Releases the lease, unless another session has taken it over. */
 async function release(call: SourceCall, { sessionId }: Requested<'release'>): Promise<object> {
   const { id } = await findSource(call, call.cloud.database);
   await call.cloud.database.sql(
@@ -138,7 +138,7 @@ async function list({ cloud, owner }: SourceCall): Promise<object> {
   return { projects: await Promise.all(projects) };
 }
 
-/** Of the scene where the tour starts. */
+/** Returns the thumbnail of the tour's first scene. */
 function thumbnailOf(project: unknown): string | null {
   const start = memberOf(recordOf(recordOf(project).scenes), resolveVrProjectStartSceneId(project) ?? '');
   return cleanNullableString(recordOf(recordOf(recordOf(start).image).thumbnail).assetId);

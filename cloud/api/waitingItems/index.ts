@@ -1,6 +1,6 @@
 /**
- * Where AI programs leave sheets, notes, Word and Hangul documents for a board, and phones their photos. The desktop program
- * places a card for each of them.
+ * Receives sheets, notes, Word and Hangul documents from AI programs, and photos from phones. The desktop program
+ * places a card for each on the board.
  */
 import { z } from 'zod';
 import { writeDocx } from '../../../server/shared/officeFormats/docxWrite.ts';
@@ -15,12 +15,12 @@ import { Refusal, requireBody } from '../refusal.ts';
 const place = {
   boardId: z.string().min(1).max(128),
   title: z.string().trim().min(1).max(200),
-  /** Names the program among the connections of the account. */
+  /** Name of the AI program in the list of connections. */
   clientName: z.string().trim().min(1).max(120).default('AI'),
 };
 const text = z.string().max(100_000);
 const side = z.int().min(1).max(100_000).nullable();
-/** Already uploaded to the account. */
+/** The file is already uploaded to the account. */
 const photo = z.strictObject({
   kind: z.literal('photo'),
   boardId: place.boardId,
@@ -35,7 +35,7 @@ const photo = z.strictObject({
 });
 const cell = z.union([z.string().max(32_767), z.number(), z.boolean(), z.null()]);
 const body = z.discriminatedUnion('kind', [
-  /** Texts that begin with "=" are formulas. */
+  /** Text that starts with "=" is a formula. */
   z.strictObject({ kind: z.literal('sheet'), ...place, rows: z.array(z.array(cell).max(200)).max(5000) }),
   z.strictObject({ kind: z.literal('note'), ...place, text }),
   z.strictObject({ kind: z.literal('document'), ...place, format: z.enum(['docx', 'hwpx']), text }),

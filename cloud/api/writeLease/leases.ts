@@ -1,4 +1,7 @@
-/** Leases are granted and proved by their capability. Other route families ask `requireWriteLease`. */
+/**
+ * Creates and checks write leases. A secret capability proves that a client holds a lease. Other routes check it with
+ * `requireWriteLease`.
+ */
 import { createHmac } from 'node:crypto';
 import type { WriteLeaseOperation, WriteLeaseReleaseReason } from '../../../src/shared/constants/writeLeases.ts';
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
@@ -15,10 +18,10 @@ export interface WriteLease {
 type Sql = Pick<Database, 'sql'>;
 
 const LIFETIME_SECONDS = 10 * 60;
-/** A tour is made of hundreds of files. */
+/** Tours consist of hundreds of files. */
 const TOUR_LIFETIME_SECONDS = 30 * 60;
 
-/** A write id that is known already gets the lease it has. */
+/** Returns the existing lease if the write id is already known. */
 export async function grantLease(cloud: Cloud, user: CloudUser, writeId: string, operation: WriteLeaseOperation) {
   const expiresAt = new Date(cloud.now() + lifetimeSeconds(cloud, operation) * 1000);
   const granted = await cloud.database.sql<WriteLease>(
@@ -31,7 +34,7 @@ export async function grantLease(cloud: Cloud, user: CloudUser, writeId: string,
   return { lease, replayed: granted.length === 0 };
 }
 
-/** The lease that the capability was made for, in whatever state it is. */
+/** Returns the lease of the capability in any state, even expired. */
 export async function provenLease(cloud: Cloud, user: CloudUser, capability: string, database: Sql = cloud.database) {
   const writeId = writeIdOf(cloud, user, capability);
   const lease = writeId && (await findLease(database, user, writeId));
@@ -39,7 +42,7 @@ export async function provenLease(cloud: Cloud, user: CloudUser, capability: str
   return lease;
 }
 
-/** Lets a write pass only while its lease is live. Inside a transaction, hand over the database that it gave. */
+/** Throws a refusal if the lease is not active. Within a transaction, pass the transaction's database. */
 export async function requireWriteLease(
   cloud: Cloud,
   user: CloudUser,
@@ -54,7 +57,7 @@ export async function requireWriteLease(
   return lease;
 }
 
-/** For writes whose last request also releases the lease. */
+/** Ends the lease together with the last request of a write. */
 export async function endWriteLease(
   database: Sql,
   user: CloudUser,
@@ -67,7 +70,7 @@ export async function endWriteLease(
   );
 }
 
-/** 88 characters that only this cloud can have made, for this account and this write. */
+/** Returns a secret of 88 characters, signed for this account and this write. */
 export function capabilityOf(cloud: Cloud, user: CloudUser, writeId: string): string {
   const id = uuidBytes(writeId);
   const proof = createHmac('sha512', cloud.secretKey('write lease')).update(user.id).update(id).digest();

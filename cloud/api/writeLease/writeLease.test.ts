@@ -20,7 +20,7 @@ const acquire = (writeId: string, operation = 'asset_upload', by = user) =>
 const release = (capability: unknown, releaseReason = 'completed', by = user) =>
   by.post('/api/account/write-lease/release', { releaseCapability: capability, releaseReason });
 
-test('one write id has one lease, until it is handed back', async () => {
+test('returns the same lease for a repeated write id until it is released', async () => {
   const writeId = randomUUID();
   const first = await acquire(writeId);
   expect(first.body).toEqual({
@@ -43,7 +43,7 @@ test('one write id has one lease, until it is handed back', async () => {
   expect(await acquire(writeId)).toEqual(refused);
 });
 
-test('a capability serves its own account, operation and time', async () => {
+test('accepts a capability only for its account, operation and lifetime', async () => {
   server.settings.TARVEXBRD_WRITE_LEASE_SECONDS = '5';
   const capability = String((await acquire(randomUUID())).body.releaseCapability);
   const check = (by: TestUser, operation: 'asset_upload' | 'vr_publish', given = capability) =>
@@ -67,7 +67,7 @@ test('a capability serves its own account, operation and time', async () => {
   expect((await release(capability, 'failed')).status).toBe(200);
 });
 
-test('a malformed request is told what is wrong', async () => {
+test('explains what is wrong with a malformed request', async () => {
   expect(await acquire('not-a-uuid')).toEqual({
     status: 400,
     body: { error: 'account_write_lease_request_invalid', message: expect.stringContaining('writeId') },

@@ -54,7 +54,7 @@ export interface ProvenIdentity {
   data: Record<string, unknown>;
 }
 
-/** Records a way to sign in, or its newest use, and keeps the account's list of providers in step. */
+/** Stores a sign-in method or updates its last use, and updates the account's list of providers. */
 export async function recordIdentity(database: Queries, userId: string, identity: ProvenIdentity, now: Date) {
   await database.sql(
     `insert into auth.identities (user_id, provider, provider_id, identity_data, last_sign_in_at, created_at, updated_at)
@@ -73,7 +73,7 @@ export async function recordIdentity(database: Queries, userId: string, identity
   );
 }
 
-/** The user record that clients receive. */
+/** Returns the user record for clients. */
 export async function readUser(database: Queries, userId: string): Promise<Record<string, unknown>> {
   const [row] = await database.sql<AccountRow & { identities: unknown[]; factors: unknown[] }>(
     `select u.*,

@@ -1,6 +1,6 @@
 /**
- * Passes for pages that only the program may open, in the user's browser. The address of a page can be seen by other
- * users of the computer while the browser starts, so a pass belongs to the first browser that shows it.
+ * One-time passes for web pages that only the program may open in the user's browser. Other users of the computer can
+ * see the address while the browser starts, so only the first browser that uses a pass gets access.
  */
 import { randomBytes } from 'node:crypto';
 import { LOCAL_CLOUD } from '../../../src/shared/constants/localCloud.ts';
@@ -8,7 +8,7 @@ import type { HostedService } from '../http.ts';
 import { languageOf } from '../pages/layout.ts';
 import { refusedPage } from '../pages/refusedPage.ts';
 
-/** For as long as somebody may want to load the page again. */
+/** The page can be reloaded for this long. */
 const LIFETIME_MS = 60 * 60 * 1000;
 const COOKIE = 'cloud-browser';
 
@@ -22,7 +22,7 @@ export function createBrowserPasses(now: () => number) {
     return pass;
   }
 
-  /** Lets the service answer only browsers that have a pass. */
+  /** Wraps a service, so that it only responds to browsers with a pass. */
   function guard(service: HostedService): HostedService {
     return async (request) => {
       const pass = passes.get(request.query.get(LOCAL_CLOUD.browserPassParameter) ?? '');

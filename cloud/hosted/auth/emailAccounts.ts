@@ -24,7 +24,7 @@ export interface EmailAccountsOptions {
   sendMail: Cloud['sendMail'];
 }
 
-/** Sign-up, confirmation and recovery by mail. No answer tells whether an address has an account. */
+/** Sign-up, confirmation and password recovery by mail. Responses never reveal whether an address has an account. */
 export function createEmailAccounts({ database, sessions, redirects, address, now, sendMail }: EmailAccountsOptions) {
   async function signUp(request: SignInRequest): Promise<HostedAnswer> {
     const email = readEmail(request.body.email);
@@ -32,8 +32,8 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
     const known = await findAccount(database, { email });
     if (known?.email_confirmed_at) return { status: 200, body: maskedUser(email, request.body.data) };
     const userId = known?.id ?? (await createEmailAccount(email, password, request.body.data));
-    // The newest sign-up counts, as its mail does. Otherwise somebody could sign up with an address that is not theirs, and
-    // have the password of the account once its owner confirms it.
+    // The latest sign-up replaces the password. Otherwise somebody could sign up with another person's address, and
+    // know the password after its owner has confirmed the account.
     if (known)
       await database.sql('update auth.users set encrypted_password = $2 where id = $1', [
         userId,
@@ -110,7 +110,7 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
     await sendMail({ to: mail.email, ...text, link });
   }
 
-  /** A mailed link, opened in the browser. */
+  /** Handles a link from a mail that was opened in the browser. */
   async function followLink(request: SignInRequest): Promise<HostedAnswer> {
     const target = redirects.trusted(request.query.get('redirect_to'));
     const type = request.query.get('type') ?? '';
@@ -125,7 +125,7 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
     return redirect(withFragment(target, { ...session, type }));
   }
 
-  /** The same proof, sent by a program itself. */
+  /** Handles the same token when a program sends it. */
   async function verify(request: SignInRequest): Promise<HostedAnswer> {
     const { token_hash: secret, type } = request.body;
     const userId = typeof secret === 'string' && typeof type === 'string' ? await proveLink(secret, type) : null;
@@ -133,7 +133,7 @@ export function createEmailAccounts({ database, sessions, redirects, address, no
     return { status: 200, body: await sessions.begin(database, userId, 'otp') };
   }
 
-  /** Whoever opens a mailed link holds the address, so the link confirms it too. */
+  /** Opening the link also confirms the address, because only its owner receives the mail. */
   function proveLink(secret: string, purpose: string): Promise<string | null> {
     return database.transaction(async (open) => {
       const at = new Date(now());

@@ -1,4 +1,4 @@
-/** The sign-in service's refusals: HTTP status and the text that clients show or compare. */
+/** Errors of the sign-in service: the HTTP status, and the text that clients show or compare. */
 const REFUSALS = {
   validation_failed: [400, 'The request is not valid'],
   invalid_credentials: [400, 'Invalid login credentials'],

@@ -1,4 +1,7 @@
-/** Limits how often a password or a code may be guessed, for accounts that exist and for those that don't alike. */
+/**
+ * Limits the attempts for passwords and codes. The limit is the same for existing and unknown accounts, so that it
+ * doesn't reveal which accounts exist.
+ */
 import { SignInError } from './errors.ts';
 
 const MAX_WRONG_GUESSES = 10;
@@ -17,7 +20,10 @@ export function createGuesses(now: () => number) {
     }
   }
 
-  /** Returns whether the guess was right. It counts as wrong until then, so that many at once gain nothing. */
+  /**
+   * Returns whether the attempt was correct. It is counted as wrong until the check has finished, so that simultaneous
+   * attempts can't exceed the limit.
+   */
   return async (subject: string, isRight: () => boolean | Promise<boolean>): Promise<boolean> => {
     forgetOld();
     const times = wrong.get(subject) ?? [];

@@ -5,7 +5,7 @@ export type LinkPurpose = 'signup' | 'recovery';
 
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
 
-/** The secret of a mailed link. A newer mail of the same purpose replaces the older one. */
+/** Returns the secret for a link in a mail. It replaces earlier secrets for the same purpose. */
 export async function issueLinkToken(
   database: Queries,
   { userId, purpose, now }: { userId: string; purpose: LinkPurpose; now: Date },
@@ -19,7 +19,7 @@ export async function issueLinkToken(
   return secret;
 }
 
-/** Takes the token out, since a link works once, and answers whose it was. */
+/** Returns the token's user and deletes the token, because a link works only once. */
 export async function takeLinkToken(
   database: Queries,
   token: { secret: string; purpose: string; now: Date },

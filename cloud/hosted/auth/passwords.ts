@@ -8,7 +8,9 @@ export async function hashPassword(password: string): Promise<string> {
   return `scrypt$${salt.toString('base64url')}$${(await derive(password, salt, 32)).toString('base64url')}`;
 }
 
-/** Takes as long for an account without a password, so that the time does not tell which addresses have one. */
+/**
+ * Takes the same time for accounts without a password, so that the duration doesn't reveal which addresses have one.
+ */
 export async function isPassword(password: string, stored: string | null): Promise<boolean> {
   const [, salt = '', expected = ''] = stored?.split('$') ?? [];
   const actual = await derive(password, Buffer.from(salt, 'base64url'), 32);

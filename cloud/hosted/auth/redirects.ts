@@ -1,9 +1,12 @@
-/** The page that hands a browser's answer on to the program; every mailed link and social sign-in ends there. */
+/** The page that passes the browser's result to the program. All links in mails and all social sign-ins end there. */
 export const CALLBACK_PATH = '/auth/callback';
 const PROGRAM_LINK = 'tarvexboard://auth/callback';
 
 export interface Redirects {
-  /** Tokens travel in the address, so only our own pages and the program may receive them; others get our page. */
+  /**
+   * Returns the address if it belongs to the cloud or the program, otherwise the callback page. Addresses contain
+   * tokens, which no other page may receive.
+   */
   trusted(wanted: string | null): string;
 }
 

@@ -10,7 +10,7 @@ export interface SignInRequest {
   query: URLSearchParams;
   headers: Record<string, string>;
   body: LooseRecord;
-  /** What stands in the path where the route has a ":". */
+  /** The part of the path that matches ":" in the route. */
   id: string;
 }
 
@@ -31,7 +31,7 @@ export function parseBody(request: HostedRequest): LooseRecord {
   return body;
 }
 
-/** A banned account may still read its own record: that is how a client learns why it is turned away. */
+/** Banned accounts may still read their own record, so that the client can show why access is denied. */
 export async function requireSession(
   request: SignInRequest,
   { database, tokens }: { database: Queries; tokens: Tokens },

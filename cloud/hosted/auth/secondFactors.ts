@@ -21,7 +21,7 @@ const CHALLENGE_LIFETIME_MS = 5 * 60 * 1000;
 const STEP_MS = 30_000;
 const BASE32 = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567';
 
-/** Time-based one-time passwords as a second factor. */
+/** Time-based one-time passwords (TOTP) as a second factor. */
 export function createSecondFactors({
   database,
   tokens,
@@ -87,7 +87,7 @@ export function createSecondFactors({
       ]);
       await transaction.sql('delete from auth.mfa_challenges where factor_id = $1', [factor.id]);
       const raised = await sessions.raise(transaction, session.id, 'totp');
-      // From now on the account asks for both factors; sessions that showed one alone end.
+      // The account now requires both factors, so end the sessions that used only one.
       await transaction.sql("delete from auth.sessions where user_id = $1 and aal = 'aal1'", [session.userId]);
       return raised;
     });
@@ -112,7 +112,10 @@ export function createSecondFactors({
     return { factor, session };
   }
 
-  /** Whoever knows only the password must not get past the second factor by adding one of their own. */
+  /**
+   * Throws unless the session has used the second factor. Otherwise a stolen password would be enough to add another
+   * factor and sign in with it.
+   */
   async function requireSecondLevel({ userId, aal }: HeldSession): Promise<void> {
     if (aal !== 'aal2' && (await hasVerified(userId)))
       throw new SignInError('insufficient_aal', 'AAL2 required to enroll a new factor');
@@ -128,7 +131,7 @@ export function createSecondFactors({
   return { enroll, challenge, verify, remove, hasVerified };
 }
 
-/** The step before and after count too: clocks differ, and typing takes time. */
+/** Also accepts the previous and the next code, because clocks differ and typing takes time. */
 function isCurrentCode(secret: string, code: string, at: number): boolean {
   return [-1, 0, 1].some((step) => timeCode(secret, at + step * STEP_MS) === code);
 }

@@ -23,7 +23,7 @@ export interface SessionAnswer extends Record<string, unknown> {
   user: Record<string, unknown>;
 }
 
-/** Two windows may refresh at the same moment: a token replaced this short a time ago is still answered. */
+/** Two windows may refresh at the same time, so a token is still accepted this long after it was replaced. */
 const REUSE_GRACE_MS = 10_000;
 const REMEMBERED_TURNS = 8;
 
@@ -50,7 +50,10 @@ export function createSessions({
     return answer(database, session);
   }
 
-  /** A token that was used before may be stolen: the session ends for every holder, and the answer is null. */
+  /**
+   * Replaces a refresh token. Returns null and ends the session if the token was already used, because it may be
+   * stolen.
+   */
   async function refresh(database: Queries, refreshToken: string): Promise<SessionAnswer | null> {
     const presented = readRefreshToken(refreshToken);
     const [session] = presented
@@ -59,14 +62,14 @@ export function createSessions({
     if (!presented || !session) throw new SignInError('refresh_token_not_found');
     const behind = session.turn - presented.turn;
     if (behind === 0) return answer(database, await nextTurn(database, session.id));
-    // The token just before the newest one is always taken: its holder never received the newest.
+    // Always accept the previous token: the client may not have received the response with the newest one.
     const replacedAt = session.turns[behind - 1]?.getTime() ?? 0;
     if (behind === 1 || now() - replacedAt <= REUSE_GRACE_MS) return answer(database, session);
     await database.sql('delete from auth.sessions where id = $1', [session.id]);
     return null;
   }
 
-  /** After a second factor: the session reaches the second level and takes a new refresh token. */
+  /** Marks the session as verified by a second factor, and returns new tokens. */
   async function raise(database: Queries, sessionId: string, method: string): Promise<SessionAnswer> {
     await database.sql("update auth.sessions set aal = 'aal2', amr = $2::jsonb || amr where id = $1", [
       sessionId,
@@ -96,7 +99,7 @@ export function createSessions({
       role: 'authenticated',
       iat: issuedAt,
       exp: expiresAt,
-      // Two tokens of one second must differ: a client that asks for a new one compares.
+      // Makes two tokens from the same second different. Clients compare them to detect a new one.
       jti: randomUUID(),
       email: user.email,
       phone: '',

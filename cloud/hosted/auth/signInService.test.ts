@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.stop());
 
-test('a sign-up waits for its mail, and a known address answers the same while saying nothing', async () => {
+test('requires a confirmation by mail, and responds the same way if the address has an account', async () => {
   const client = cloud.client();
   const first = await client.auth.signUp({ email: 'New@Example.com', password: 'secret-1' });
   expect(first.data).toMatchObject({ session: null, user: { email: 'new@example.com' } });
@@ -30,7 +30,7 @@ test('a sign-up waits for its mail, and a known address answers the same while s
   expect(signedIn.data.user).toMatchObject({ id: first.data.user?.id, app_metadata: { provider: 'email' } });
 });
 
-test('nobody can wait with a password at an address that somebody else confirms', async () => {
+test('replaces the password of an earlier sign-up with the same address', async () => {
   const [email, client] = ['waited-for@example.com', cloud.client()];
   await client.auth.signUp({ email, password: 'of a stranger' });
   await client.auth.signUp({ email, password: 'of the owner' });
@@ -41,7 +41,7 @@ test('nobody can wait with a password at an address that somebody else confirms'
   expect((await client.auth.signInWithPassword({ email, password: 'of the owner' })).error).toBeNull();
 });
 
-test('refusals carry the codes and texts that clients compare', async () => {
+test('returns the error codes and texts that clients compare', async () => {
   const { client, email } = await cloud.signUp('codes@example.com', 'secret-1');
   const cases: [string, Promise<{ error: unknown }>, object][] = [
     [
@@ -77,7 +77,7 @@ test('refusals carry the codes and texts that clients compare', async () => {
   for (const [name, result, expected] of cases) expect((await result).error, name).toMatchObject(expected);
 });
 
-test('a refresh token works once, is forgiven for a moment, and ends the session when it comes back later', async () => {
+test('accepts a refresh token once and for a short time after that, and ends the session on later reuse', async () => {
   const { client, email } = await cloud.signUp('turns@example.com');
   const { data } = await client.auth.signInWithPassword({ email, password: 'correct horse' });
   const first = data.session!.refresh_token;
@@ -96,7 +96,7 @@ test('a refresh token works once, is forgiven for a moment, and ends the session
   expect(await cloud.backEnd.verifyToken(data.session!.access_token)).toBeNull();
 });
 
-test('an expired access token is renewed by the installation of the session', async () => {
+test('renews an expired access token with the refresh token', async () => {
   const { client } = await cloud.signUp('expiry@example.com');
   const held = (await client.auth.getSession()).data.session!;
   clock += 2 * 3_600_000;
@@ -107,7 +107,7 @@ test('an expired access token is renewed by the installation of the session', as
   });
 });
 
-test('password recovery asks for the second factor of an account that has one', async () => {
+test('requires the second factor for password recovery', async () => {
   const { client, email } = await cloud.signUp('factor@example.com');
   const enrolled = await client.auth.mfa.enroll({ factorType: 'totp', friendlyName: 'Phone' });
   const { id: factorId, totp } = enrolled.data as { id: string; totp: { secret: string; qr_code: string } };
@@ -132,7 +132,7 @@ test('password recovery asks for the second factor of an account that has one', 
   expect((await client.auth.signInWithPassword({ email, password: 'brand new' })).error).toBeNull();
 });
 
-test('social sign-in returns tokens, links by address and never opens an account that somebody else prepared', async () => {
+test('links social sign-ins by address, without keeping a password that somebody else has set', async () => {
   const client = cloud.client();
   const choose = async (email: string, options: { redirectTo?: string } = {}) => {
     const { data } = await client.auth.signInWithOAuth({
@@ -162,7 +162,7 @@ test('social sign-in returns tokens, links by address and never opens an account
   expect(await cloud.backEnd.verifyToken(linked.access_token!)).toMatchObject({ id: owner.userId });
 });
 
-test('sign-out, a ban and a deletion end an account’s tokens', async () => {
+test('invalidates tokens after a sign-out, a ban or a deletion', async () => {
   const { client, userId, email } = await cloud.signUp('leaving@example.com');
   const elsewhere = cloud.client();
   const other = (await elsewhere.auth.signInWithPassword({ email, password: 'correct horse' })).data.session!;
@@ -183,7 +183,7 @@ test('sign-out, a ban and a deletion end an account’s tokens', async () => {
   expect((await elsewhere.auth.getUser()).error).not.toBeNull();
 });
 
-test('only the browser that the program has sent sees mails and the social sign-in', async () => {
+test('shows mails and the social sign-in only to the browser that the program has opened', async () => {
   await cloud.signUp('reader@example.com');
   const outbox = `${cloud.address}/outbox?to=reader@example.com`;
   for (const page of [outbox, `${outbox}&pass=guessed`, `${cloud.address}/auth/v1/authorize?provider=google`])
@@ -207,7 +207,7 @@ test('only the browser that the program has sent sees mails and the social sign-
   expect(status, 'a web page cannot lead its own name here').toBe(421);
 });
 
-test('after ten wrong guesses a password or a code has to wait, whoever asks', async () => {
+test('blocks passwords and codes after ten wrong attempts, regardless of the client', async () => {
   const { client, email } = await cloud.signUp('guessed@example.com');
   const signIn = async (address: string, password: string) =>
     (await cloud.client().auth.signInWithPassword({ email: address, password })).error?.code;
@@ -229,7 +229,7 @@ test('after ten wrong guesses a password or a code has to wait, whoever asks', a
   expect(await tryCode()).toBe('over_request_rate_limit');
 });
 
-test('a password alone adds no second factor beside one that is in use', async () => {
+test('requires the second factor for adding another one', async () => {
   const { client, email } = await cloud.signUp('two-factors@example.com');
   const thief = cloud.client();
   await thief.auth.signInWithPassword({ email, password: 'correct horse' });

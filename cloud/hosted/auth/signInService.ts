@@ -25,7 +25,7 @@ export interface SignInServiceOptions {
 
 const API_VERSION = '2024-01-01';
 
-/** The sign-in service, as the official client calls it. */
+/** The sign-in service, compatible with the official client library. */
 export function createSignInService(options: SignInServiceOptions): HostedService {
   const { database, tokens, address, now } = options;
   const sessions = createSessions({ ...options, issuer: () => `${address()}/auth/v1` });
@@ -79,7 +79,7 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
         passwordHash,
         new Date(now()),
       ]);
-      // Whoever knew the old password is out.
+      // End all other sessions, because somebody may have used the old password.
       await open.sql('delete from auth.sessions where user_id = $1 and id <> $2', [session.userId, session.id]);
     });
   }

@@ -14,9 +14,9 @@ import type { Sessions } from './sessions.ts';
 interface Provider {
   name: string;
   issuer: string;
-  /** What the provider tells of a person besides the address. */
+  /** Profile fields that the provider sends in addition to the address. */
   profile: (name: string) => Record<string, string>;
-  /** The fields with the address of the person's picture. */
+  /** Names of the fields that contain the address of the profile picture. */
   pictureFields?: readonly string[];
 }
 
@@ -43,7 +43,7 @@ interface Flow {
   redirect_to: string;
 }
 
-/** Sign-in through a provider's page; the page is ours and lets the person say which account they are. */
+/** Simulates a social sign-in. Its page lets people choose any account. */
 export function createSocialSignIn({
   database,
   sessions,
@@ -125,7 +125,7 @@ function identityOf(providerName: string, email: string, name: string): ProvenId
   return { provider: providerName, providerId: subject, data };
 }
 
-/** The provider has verified the address, so it leads to the account that has it. */
+/** Returns the account with this address and creates it if necessary. The provider has verified the address. */
 async function accountOf(database: Queries, identity: ProvenIdentity, at: Date): Promise<string> {
   const [known] = await database.sql<{ user_id: string }>(
     'select user_id from auth.identities where provider = $1 and provider_id = $2',
@@ -136,7 +136,7 @@ async function accountOf(database: Queries, identity: ProvenIdentity, at: Date):
   const account = await findAccount(database, { email });
   if (!account) return createAccount(database, { email, confirmed: true, metadata: identity.data, now: at });
   if (!account.email_confirmed_at) {
-    // Somebody signed up with this address and never proved it: that password must not open the account.
+    // The account was never confirmed, so somebody else may have set its password. Remove it.
     await database.sql("delete from auth.identities where user_id = $1 and provider = 'email'", [account.id]);
     await database.sql('update auth.users set encrypted_password = null, email_confirmed_at = $2 where id = $1', [
       account.id,

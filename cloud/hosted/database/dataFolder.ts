@@ -8,14 +8,14 @@ import { renameDurably } from '../../folder.ts';
 import { flushFolder } from './durableFiles.ts';
 
 export interface Template {
-  /** Says what is in it: a folder of the same name is taken as it is. */
+  /** Identifies the content. An existing template with the same name is reused. */
   name: string;
   make(dataFolder: string): Promise<void>;
 }
 
 /**
- * Data folders are kept beside the build of Postgres that made them, so that a new build never meets an old one's. Making
- * one takes seconds, copying it a fraction of one.
+ * Templates of data folders are stored next to the Postgres build that created them, so that a new build never opens an
+ * old template. Creating a data folder takes seconds, copying one takes a fraction of a second.
  */
 const TEMPLATES = dirname(createRequire(import.meta.url).resolve('@electric-sql/pglite'));
 const OUTDATED_AFTER_MS = 60 * 60 * 1000;
@@ -25,7 +25,10 @@ const EMPTY: Template = {
   make: async (dataFolder) => (await PGlite.create(dataFolder)).close(),
 };
 
-/** Makes the data folder when there is none. It appears whole: a start cut short leaves nothing that looks like one. */
+/**
+ * Creates the data folder if it doesn't exist. It is renamed into place at the end, so that an interrupted start leaves
+ * no incomplete folder.
+ */
 export async function ensureDataFolder(dataFolder: string, template = EMPTY): Promise<void> {
   if (existsSync(dataFolder)) return;
   await mkdir(dirname(dataFolder), { recursive: true });
@@ -48,12 +51,13 @@ async function keepTemplate(folder: string, template: string): Promise<void> {
     await rename(staging, template);
     await removeOutdated(template);
   } catch {
-    // An installed program may not write here, and another start may have been quicker; either costs only time.
+    // Fails in a read-only installation, or if another start was faster. The template only saves time, so ignore the
+    // error.
     await rm(staging, { recursive: true, force: true }).catch(() => {});
   }
 }
 
-/** Whoever changes the schema makes a template with every change. */
+/** Deletes old templates, because every change of the schema creates a new one. */
 async function removeOutdated(template: string): Promise<void> {
   const names = (await readdir(TEMPLATES)).filter((name) => /^data-folder-\w{12}/.test(name));
   for (const path of names.map((name) => join(TEMPLATES, name))) {
@@ -62,12 +66,12 @@ async function removeOutdated(template: string): Promise<void> {
   }
 }
 
-/** A thousand small files: copied one by one in the background they take many times as long. */
+/** Copies synchronously: copying a thousand small files asynchronously takes many times as long. */
 function copied(from: string, to: string): boolean {
   try {
     cpSync(from, to, { recursive: true });
     return true;
   } catch {
-    return false; // There is none, or another start is just removing it.
+    return false; // The template doesn't exist, or another start is deleting it.
   }
 }

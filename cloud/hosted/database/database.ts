@@ -4,26 +4,26 @@ import type { Database } from '../../contract.ts';
 export type Sql = Database['sql'];
 export type Queries = Pick<Database, 'sql'>;
 
-/** Who a request speaks for: the role that Postgres runs it under and the claims that policies and procedures read. */
+/** The user of a request: the Postgres role that runs it, and the claims that policies and procedures read. */
 export interface Caller {
   role: 'anon' | 'authenticated' | 'service_role';
   claims: Record<string, unknown>;
 }
 
 export interface OpenTransaction extends Queries {
-  /** Several statements at once, without values. */
+  /** Runs several statements without parameters. */
   run(statements: string): Promise<void>;
 }
 
 export interface HostedDatabase extends Database {
   transaction<Result>(work: (database: OpenTransaction) => Promise<Result>): Promise<Result>;
   asCaller<Result>(caller: Caller, work: (database: Queries) => Promise<Result>): Promise<Result>;
-  /** Calls back after each transaction that notified the channel. */
+  /** Calls `heard` after each transaction that has notified the channel. */
   listen(channel: string, heard: () => void): Promise<void>;
   close(): Promise<void>;
 }
 
-/** What the embedded Postgres and a Postgres server have in common. */
+/** Common interface of the embedded Postgres and of a Postgres server. */
 export interface PostgresConnection extends Queries {
   transaction<Result>(work: (open: OpenTransaction) => Promise<Result>): Promise<Result>;
   listen(channel: string, heard: () => void): Promise<void>;
@@ -34,8 +34,8 @@ export function createHostedDatabase(postgres: PostgresConnection): HostedDataba
   const currentTransaction = new AsyncLocalStorage<{ isOpen: boolean }>();
 
   /**
-   * A query beside the transaction that is open here would not see its changes, and with the single connection of the
-   * embedded Postgres it would wait forever.
+   * Prevents a deadlock: the embedded Postgres has a single connection, so a query outside of the open transaction
+   * would wait forever. On a server it would not see the transaction's changes.
    */
   function refuseWithinTransaction() {
     if (currentTransaction.getStore()?.isOpen)
@@ -54,11 +54,11 @@ export function createHostedDatabase(postgres: PostgresConnection): HostedDataba
     });
   }
 
-  /** Role and claims are set for this transaction only, so they can't leak into the next request. */
+  /** Role and claims are set only for this transaction, so they can't affect the next request. */
   function asCaller<Result>(caller: Caller, work: (database: Queries) => Promise<Result>): Promise<Result> {
     const claims = quoteText(JSON.stringify(caller.claims));
     return transaction(async (open) => {
-      // Without values, because the embedded Postgres needs one round trip for such a statement instead of five.
+      // Don't use parameters: the embedded Postgres needs one round trip for this statement, and five with parameters.
       await open.run(
         `select set_config('request.jwt.claims', ${claims}, true), set_config('role', '${caller.role}', true)`,
       );
@@ -79,12 +79,12 @@ export function createHostedDatabase(postgres: PostgresConnection): HostedDataba
   };
 }
 
-/** A text literal, safe for any content. */
+/** Returns an escaped text literal. */
 function quoteText(text: string): string {
   return `'${text.replaceAll("'", "''")}'`;
 }
 
-/** An identifier, safe for any content. */
+/** Returns an escaped identifier. */
 export function quote(name: string): string {
   return `"${name.replaceAll('"', '""')}"`;
 }

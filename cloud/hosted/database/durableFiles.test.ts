@@ -18,14 +18,14 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-test('a power cut takes no confirmed write', async () => {
+test('keeps confirmed writes after a power failure', async () => {
   const [data, onDisk] = [join(folder, 'data'), join(folder, 'on-disk')];
   const database = await openEmbeddedPostgres(data);
   await database.sql('create table notes (number integer primary key, text text)');
   await database.sql('checkpoint');
   fs.cpSync(data, onDisk, { recursive: true });
 
-  // What was only written, and not flushed, never reaches this disk.
+  // Simulates a disk that loses everything that was not flushed.
   const flush = fs.fdatasyncSync;
   const flushes = vi.spyOn(fs, 'fdatasyncSync').mockImplementation((file) => {
     flush(file);
@@ -46,7 +46,7 @@ test('a power cut takes no confirmed write', async () => {
   await afterwards.close();
 });
 
-test('a process whose disk takes no more ends, so that a new one can go on', async () => {
+test('exits when the disk accepts no more data, so that a new process can take over', async () => {
   const program = `
     import fs from 'node:fs';
     import { syncBuiltinESMExports } from 'node:module';

@@ -1,29 +1,29 @@
 /**
- * The files of Postgres, flushed whenever Postgres asks for it. The file system that PGlite brings along ignores these
- * requests, so that a power cut could lose confirmed writes or leave a data folder that no longer opens.
+ * Flushes the files of Postgres to disk whenever Postgres requests it. The file system of PGlite ignores these
+ * requests, so a power failure could lose confirmed writes or damage the data folder.
  */
 import { fdatasyncSync, fstatSync, fsyncSync } from 'node:fs';
 import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { NodeFS } from '@electric-sql/pglite/nodefs';
 
-/** Postgres flushes its log with each commit. The other sync methods never reach our file system. */
+/** Postgres flushes its log with each commit. Other sync methods never reach this file system. */
 export const DURABLE_SETTINGS = ['-c', 'fsync=on', '-c', 'wal_sync_method=fsync'];
 
 interface OpenFile {
-  /** The descriptor that Node gave. */
+  /** File descriptor of Node. */
   nfd: number;
   path?: string;
 }
 
-/** The part of PGlite's file system that we add to. */
+/** The part of PGlite's file system that is extended here. */
 interface NodeFileSystem {
   stream_ops: { write: (file: OpenFile, ...rest: unknown[]) => number; fsync?: (file: OpenFile) => number };
-  /** Hands a failure to Postgres as its error number. */
+  /** Converts errors to error numbers for Postgres. */
   tryFSOperation(work: () => void): void;
 }
 
-/** Every system writes changed files out by itself within minutes. */
+/** Operating systems write changed files to disk within minutes anyway. */
 const SURELY_WRITTEN_AFTER_MS = 60 * 60 * 1000;
 
 export function durableFiles(dataFolder: string): NodeFS {
@@ -47,8 +47,8 @@ export function durableFiles(dataFolder: string): NodeFS {
 const isLog = ({ path = '' }: OpenFile) => path.includes('/pg_wal/');
 
 /**
- * When Postgres cannot write its log, for example because the disk is full, it panics, and would then keep this process
- * busy forever. A new process has everything that was confirmed.
+ * Exits the process if Postgres can't write its log, for example because the disk is full. Postgres would panic and
+ * block the process forever. A new process can continue with all confirmed data.
  */
 function orEnd<Result>(file: OpenFile, work: () => Result): Result {
   try {
@@ -67,16 +67,16 @@ function flush(file: OpenFile): void {
     return;
   }
   const facts = fstatSync(nfd);
-  // After a crash Postgres flushes all of its thousand files, which would take seconds.
+  // After a crash, Postgres flushes all its thousand files, which would take seconds. Skip old ones.
   if (Date.now() - facts.mtimeMs > SURELY_WRITTEN_AFTER_MS) return;
   try {
     fsyncSync(nfd);
   } catch (error) {
-    if (!facts.isDirectory()) throw error; // Windows does not flush folders.
+    if (!facts.isDirectory()) throw error; // Windows can't flush folders.
   }
 }
 
-/** For a folder that was copied: one after the other, its many small files would take several times as long. */
+/** Flushes a copied folder. Its many small files are flushed in parallel, which is several times faster. */
 export async function flushFolder(folder: string): Promise<void> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   await Promise.all(

@@ -3,16 +3,18 @@ import { createHostedDatabase, type HostedDatabase, type Sql } from './database.
 import { ensureDataFolder } from './dataFolder.ts';
 import { DURABLE_SETTINGS, durableFiles } from './durableFiles.ts';
 
-/** Postgres walks through its whole cache when it starts; with the usual 128 MB that is most of the wait. */
+/**
+ * Use a small cache: Postgres initializes all of it at the start, and the usual 128 MB would take most of that time.
+ */
 const SETTINGS = ['-c', 'shared_buffers=16MB', ...DURABLE_SETTINGS];
 
-/** PGlite converts bytes number by number, which takes a second for each megabyte. */
+/** Faster conversion of binary data. PGlite's own needs a second per megabyte. */
 const BYTES = {
   serializers: { [types.BYTEA]: (bytes: Uint8Array) => `\\x${Buffer.from(bytes).toString('hex')}` },
   parsers: { [types.BYTEA]: (text: string) => new Uint8Array(Buffer.from(text.slice(2), 'hex')) },
 };
 
-/** Runs Postgres inside this process, with its data in the folder. */
+/** Runs Postgres in this process, with its data in the given folder. */
 export async function openEmbeddedPostgres(dataFolder: string): Promise<HostedDatabase> {
   await ensureDataFolder(dataFolder);
   const postgres = await PGlite.create({

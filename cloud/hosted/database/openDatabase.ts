@@ -6,7 +6,9 @@ import { applySchema, readSchema, type Schema } from './schema.ts';
 
 const SCHEMA_FOLDER = join(import.meta.dirname, '../../schema');
 
-/** Opens the database, on a server if there is an address for one, with everything that the schema files create. */
+/**
+ * Opens the database and applies the schema. Uses a Postgres server if an address is given, otherwise the embedded one.
+ */
 export async function openDatabase(
   dataFolder: string,
   serverAddress = process.env.TARVEXBRD_DATABASE_URL,
@@ -16,7 +18,7 @@ export async function openDatabase(
     const { openServerPostgres } = await import('./serverPostgres.ts');
     return withSchema(await openServerPostgres(serverAddress, dataFolder), schema);
   }
-  // A new data folder is a copy of one that has the schema already.
+  // New data folders are copied from a template that already contains the schema.
   await ensureDataFolder(dataFolder, {
     name: `data-folder-${schema.fingerprint}`,
     make: async (folder) => (await withSchema(await openEmbeddedPostgres(folder), schema)).close(),

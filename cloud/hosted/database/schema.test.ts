@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true, force: true }));
 
-test('tables are made once and keep their rows, procedures follow every change', async () => {
+test('applies each table file once and keeps its rows, but updates procedures after every change', async () => {
   await mkdir(join(folder, 'data.new/half-made'), { recursive: true }); // a first start that was cut short
   const database = await openEmbeddedPostgres(join(folder, 'data'));
   const update = async () => applySchema(database, await readSchema(folder));

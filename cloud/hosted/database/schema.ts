@@ -1,6 +1,6 @@
 /**
- * What the SQL files make. Those of `tables` hold data and are applied once each, in the order of their names; those of
- * `procedures` are applied again, all together, whenever anything has changed.
+ * Applies the SQL files to the database. Files in `tables` are applied once each, in alphabetical order. Files in
+ * `procedures` are all applied again after any change.
  */
 import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
@@ -10,7 +10,7 @@ import type { HostedDatabase, OpenTransaction } from './database.ts';
 export interface Schema {
   tables: SqlFile[];
   procedures: SqlFile[];
-  /** Another one after every change. */
+  /** Changes whenever a file changes. */
   fingerprint: string;
 }
 
@@ -28,7 +28,7 @@ export async function readSchema(folder: string): Promise<Schema> {
   return { tables: tables ?? [], procedures: procedures ?? [], fingerprint };
 }
 
-/** Brings the database up to the schema. Each step is done whole or not at all. */
+/** Updates the database to the schema. Each file of `tables` has its own transaction; the procedures share one. */
 export async function applySchema(
   database: HostedDatabase,
   { tables, procedures, fingerprint }: Schema,
@@ -61,7 +61,7 @@ function applyWhole(database: HostedDatabase, files: SqlFile[], name: string): P
 
 async function applyFile(open: OpenTransaction, { name, statements }: SqlFile): Promise<void> {
   await open.run(statements).catch((error) => {
-    // Without its cause, which would print the whole file.
+    // Don't pass the original error as the cause: it would print the whole file.
     throw new Error(`The schema file ${name} cannot be applied: ${error instanceof Error ? error.message : error}`);
   });
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import postgres from 'postgres';
 import { createHostedDatabase, type HostedDatabase, quote, type Sql } from './database.ts';
 
-/** Values take the same form as with the embedded Postgres. */
+/** Type conversions that give the same values as the embedded Postgres. */
 const TYPES = {
   bigint: { to: 20, from: [20], serialize: String, parse: parseInteger },
   json: {
@@ -14,7 +14,7 @@ const TYPES = {
   time: {
     to: 1184,
     from: [1082, 1114, 1184],
-    // Other texts pass as they are, because `Date` would cut their microseconds off.
+    // Pass texts unchanged, because `Date` would lose their microseconds.
     serialize: (value: unknown) => (value instanceof Date ? value.toISOString() : String(value)),
     parse: (text: string) => new Date(text),
   },
@@ -34,7 +34,7 @@ export async function openServerPostgres(address: string, dataFolder: string): P
   const server = postgres(url.href, { onnotice: false, types: TYPES });
   return createHostedDatabase({
     sql: queriesOf(server),
-    // Not with the library's `begin`, which rolls back after any failed statement, even if the failure was handled.
+    // Don't use the library's `begin`: it rolls back after any failed statement, even if the error was handled.
     async transaction(work) {
       const connection = await server.reserve();
       const run = async (statements: string) => {
@@ -71,7 +71,7 @@ async function createDatabase(server: URL, name: string): Promise<void> {
 
 function queriesOf(connection: Pick<postgres.ISql<Record<string, unknown>>, 'unsafe'>): Sql {
   return async <Row>(text: string, values: readonly unknown[] = []) => {
-    // Keeps the statement prepared, so that the server infers the types of its values only once.
+    // Prepared statements let the server determine the parameter types only once.
     const rows = await connection.unsafe<Row[]>(text, [...values] as postgres.ParameterOrJSON<unknown>[], {
       prepare: true,
     });

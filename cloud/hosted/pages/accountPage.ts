@@ -25,7 +25,7 @@ const TEXTS = {
   },
 };
 
-/** Stands in for a social provider's own page: it asks which account, and nothing else. */
+/** Simulates the page of a social sign-in provider. It only asks which account to use. */
 export function accountPage(
   language: Language,
   { provider, flowId, accounts }: { provider: string; flowId: string; accounts: KnownAccount[] },

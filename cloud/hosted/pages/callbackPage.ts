@@ -35,8 +35,8 @@ const TEXTS = {
 };
 
 /**
- * Only the browser ever sees what stands behind the "#", so the page itself hands it on. Not after a sign-up: the program
- * notices the confirmation by itself, and the browser would only ask whether it may open the program.
+ * Browsers don't send the part after "#" to the server, so a script in the page passes it to the program. Not after a
+ * sign-up: the program detects the confirmation itself, and the browser would only ask for permission to open it.
  */
 const HAND_ON = `
 const link = 'tarvexboard://auth/callback' + location.search + location.hash;

@@ -14,7 +14,7 @@ const TEXTS = {
   },
 };
 
-/** The token follows the "#", which browsers don't send, so the page itself passes it on to the program. */
+/** Browsers don't send the token after "#" to the server, so a script in the page passes it to the program. */
 const OPEN_PROGRAM = `
 const link = 'tarvexboard://invite/' + location.hash.slice(1);
 document.getElementById('open').href = link;

@@ -7,7 +7,7 @@ export function languageOf(headers: Record<string, string>): Language {
   return /\b(ko|en)\b/i.exec(headers['accept-language'] ?? '')?.[1]?.toLowerCase() === 'en' ? 'en' : 'ko';
 }
 
-/** Markup that is already safe to stand in a page. */
+/** HTML that is already escaped. */
 export class Markup {
   readonly text: string;
 
@@ -18,7 +18,7 @@ export class Markup {
 
 type Value = string | number | Markup | Markup[] | null;
 
-/** Builds markup; every value that is not markup itself is escaped. */
+/** Template tag for HTML. Escapes all values that are not `Markup`. */
 export function html(texts: TemplateStringsArray, ...values: Value[]): Markup {
   return new Markup(
     texts.map((text, index) => text + (index < values.length ? write(values[index] ?? null) : '')).join(''),
@@ -55,7 +55,7 @@ button.quiet { text-align: center; border-color: transparent; }
 .button { display: inline-block; margin-top: 16px; text-decoration: none; }
 `;
 
-/** A page of the local cloud. `script` is the only one that runs in it. */
+/** Returns a page of the local cloud. No other script than `script` can run in it. */
 export function page(
   language: Language,
   content: { title: string; body: Markup; wide?: boolean; script?: string },

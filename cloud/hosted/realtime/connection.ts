@@ -17,15 +17,15 @@ export interface ConnectionOptions {
   readCaller: ReadCaller;
   now: () => number;
   rooms: Rooms;
-  /** Speaks for the client until it sends a token of its own. */
+  /** Identifies the client until it sends an access token. */
   apiKey: string;
 }
 
-/** Serves one websocket: what its client joins, sends and shows on any number of topics. */
+/** Handles one WebSocket: joining topics, broadcasts and presence. */
 export function serveClient(client: WebSocket, { database, readCaller, now, rooms, apiKey }: ConnectionOptions): void {
   const members = new Map<string, Member>();
   const expiries = new Map<Member, NodeJS.Timeout>();
-  // Joining asks the database; what the client sends meanwhile waits its turn.
+  // Messages are handled one after the other, because joining a topic waits for the database.
   let turn = Promise.resolve();
 
   client.on('message', (data, isBinary) => {
@@ -111,7 +111,7 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     const reading = await readCaller(token);
     if ('refusal' in reading) return end(member, `the token is ${reading.refusal}`);
     member.caller = reading.caller;
-    // One connection may pass from account to account; a private topic is not handed on with it.
+    // The connection may now belong to another account, which needs its own rights for private topics.
     if (member.isPrivate) changeRights(member, await readTopicRights(database, reading.caller, topicOf(member)));
     if (members.get(member.topic) === member) endWithToken(member);
   }

@@ -1,6 +1,6 @@
 import { recordOf } from '../../../src/shared/records/looseValues.ts';
 
-/** A message of the realtime protocol, version 2: a JSON list of these five. */
+/** A message of the realtime protocol, version 2: a JSON list of these five values. */
 export interface Message {
   joinRef: string | null;
   ref: string | null;
@@ -9,7 +9,7 @@ export interface Message {
   payload: Record<string, unknown>;
 }
 
-/** A broadcast travels as bytes behind a small head, so that its content passes through unread. */
+/** Broadcasts are binary messages with a short header, so that their content needn't be parsed. */
 export interface Broadcast {
   topic: string;
   event: string;
@@ -42,7 +42,7 @@ function readMessage(text: string): Incoming | null {
   return { kind: 'message', message };
 }
 
-/** Head: kind, five lengths, encoding; then join reference, reference, topic, event, options and the content. */
+/** Format: kind, five lengths, encoding, then join reference, reference, topic, event, options and content. */
 function readBroadcast(data: Buffer): Incoming | null {
   if (data.length < 7 || data[0] !== CLIENT_BROADCAST) return null;
   const lengths = data.subarray(1, 6);

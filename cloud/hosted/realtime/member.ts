@@ -2,9 +2,9 @@ import type { Caller } from '../database/database.ts';
 import { type Message, writeMessage } from './frames.ts';
 import type { TopicRights } from './rights.ts';
 
-/** One client's place on one topic. */
+/** A client that has joined a topic. */
 export interface Member {
-  /** The client's word for the topic: "realtime:" and the topic. */
+  /** The topic with the prefix "realtime:". */
   topic: string;
   room: string;
   isPrivate: boolean;
@@ -16,7 +16,7 @@ export interface Member {
   presence: { key: string; enabled: boolean; shown: PresenceEntry | null };
   rowFilters: RowFilter[];
   transmit(frame: string | Buffer): void;
-  /** Without the right to listen, the place ends. */
+  /** Removes the member from the topic if it may no longer listen. */
   changeRights(rights: TopicRights): void;
 }
 
@@ -31,7 +31,7 @@ export interface RowFilter {
   table: string | null;
   column: string | null;
   value: string | null;
-  /** As the client wrote it; it compares the receipt word by word. */
+  /** Unchanged from the request, because the client compares it with the response. */
   asked: Record<string, unknown>;
 }
 

@@ -37,7 +37,7 @@ async function join(client: SupabaseClient, channel: RealtimeChannel) {
 
 const privately = { config: { private: true, broadcast: { ack: true, self: false } } };
 
-test('the server’s broadcasts reach the one whose topic it is, and nobody who asks for it otherwise', async () => {
+test('sends private broadcasts only to the account that may read the topic', async () => {
   const heard = vi.fn();
   const topic = `inbox:${mina.userId}`;
   const inbox = mina.client.channel(topic, privately).on('broadcast', { event: 'changed' }, heard);
@@ -63,7 +63,7 @@ test('the server’s broadcasts reach the one whose topic it is, and nobody who 
   expect(eavesdropper).not.toHaveBeenCalled();
 });
 
-test('members of a topic see each other come, hear each other and see each other go', async () => {
+test('shows members of a topic to each other, and passes on their broadcasts', async () => {
   const [first, second] = [mina, other].map(({ client }, index) =>
     client.channel('table:1', { config: { ...privately.config, presence: { key: `seat-${index}` } } }),
   ) as [RealtimeChannel, RealtimeChannel];
@@ -94,7 +94,7 @@ test('members of a topic see each other come, hear each other and see each other
   await vi.waitFor(() => expect(seats(first)).toEqual([['seat-0', 'a']]), { timeout: 60_000 });
 });
 
-test('changed rows are told to those who may read them', async () => {
+test('reports changed rows to members who may read them', async () => {
   const [minaHeard, otherHeard] = [vi.fn(), vi.fn()];
   const about = { schema: 'public', table: 'notes', filter: 'board_id=eq.b1' } as const;
   const listen = (client: SupabaseClient, heard: () => void) =>
@@ -119,7 +119,7 @@ test('changed rows are told to those who may read them', async () => {
   expect(minaHeard).toHaveBeenCalledTimes(2);
 });
 
-test('a private channel is not handed on to the next account of the connection', async () => {
+test('ends a private channel when the connection changes to another account', async () => {
   const statuses: string[] = [];
   const client = cloud.client();
   await client.realtime.setAuth(mina.accessToken);
@@ -130,7 +130,7 @@ test('a private channel is not handed on to the next account of the connection',
   await client.removeAllChannels();
 });
 
-test('a member who is removed neither hears nor sends on a connection from before', async () => {
+test('disconnects a removed member, who then neither receives nor sends messages', async () => {
   const { sql } = cloud.backEnd.database;
   await sql('create table seats (owner uuid)');
   await sql('insert into seats values ($1), ($2)', [mina.userId, other.userId]);
@@ -155,7 +155,7 @@ test('a member who is removed neither hears nor sends on a connection from befor
   expect(heard.other).not.toHaveBeenCalled();
 });
 
-test('a channel ends with its token', async () => {
+test('closes a channel when its token expires', async () => {
   const brief = await startForTest({ accessTokenSeconds: 8 });
   const guest = await brief.signUp('guest@example.com');
   const statuses: string[] = [];

@@ -9,7 +9,10 @@ import { readEveryRight, readVersion } from './rights.ts';
 import { createRooms, roomOf } from './rooms.ts';
 import { announceRowChange, type RowChange } from './rowChanges.ts';
 
-/** Rights change in the database. Most changes are also announced, and then checked at once. */
+/**
+ * Interval for checking access rights, which change in the database. Most changes also send a notification, which
+ * starts a check immediately.
+ */
 const CHECK_INTERVAL_MS = 2_000;
 
 export interface RealtimeService {
@@ -18,7 +21,7 @@ export interface RealtimeService {
   close(): Promise<void>;
 }
 
-/** Channels with broadcasts, presence and notices of changed rows, in the protocol of the official client. */
+/** Realtime channels with broadcasts, presence and row changes, compatible with the official client library. */
 export async function createRealtimeService(
   options: Omit<ConnectionOptions, 'apiKey' | 'rooms'>,
 ): Promise<RealtimeService> {
@@ -36,7 +39,7 @@ export async function createRealtimeService(
 
   let checked: { version?: string | undefined; members: Member[] } = { members: [] };
 
-  /** Whoever was removed from a board must not go on hearing it over a connection from before. */
+  /** Removes members who have lost their rights, so that they don't receive messages over an old connection. */
   async function checkRights() {
     const members = rooms.members().filter(({ isPrivate }) => isPrivate);
     const isKnown = members.every((member) => checked.members.includes(member));
@@ -45,12 +48,15 @@ export async function createRealtimeService(
     const { rights, version } = await readEveryRight(database, asking);
     checked = { version, members };
     members.forEach((member, index) => {
-      // It may have passed to another account meanwhile, whose rights were read then.
+      // Skip connections that changed to another account meanwhile: their rights were read at that time.
       if (member.caller === asking[index]?.caller) member.changeRights(rights[index] ?? { listen: [], send: [] });
     });
   }
 
-  /** What transactions left to be told, in their order. One pass at a time keeps it. */
+  /**
+   * Sends the events that transactions have queued. Must not run twice at the same time, or events could change their
+   * order.
+   */
   async function tellOutgoing() {
     const outgoing = await database.sql<{ kind: string; body: Record<string, unknown> }>(
       'with taken as (delete from realtime.outgoing returning *) select kind, body from taken order by id',

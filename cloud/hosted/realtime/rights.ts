@@ -19,7 +19,7 @@ export async function readTopicRights(database: HostedDatabase, caller: Caller, 
   return database.transaction((open) => ask(open, { caller, topic }));
 }
 
-/** All at one moment of the database, which `version` names. */
+/** Reads the rights of all callers in one transaction. `version` identifies the state of the database. */
 export function readEveryRight(database: HostedDatabase, asking: readonly Asking[]) {
   return database.transaction(async (open) => {
     const rights: TopicRights[] = [];
@@ -28,7 +28,7 @@ export function readEveryRight(database: HostedDatabase, asking: readonly Asking
   });
 }
 
-/** Another one after every transaction that has written something. */
+/** Returns a version that changes after every transaction that has written something. */
 export async function readVersion(database: Queries): Promise<string | undefined> {
   const [row] = await database.sql<{ version: string }>(
     'select pg_snapshot_xmax(pg_current_snapshot())::text as version',
@@ -37,11 +37,11 @@ export async function readVersion(database: Queries): Promise<string | undefined
 }
 
 /**
- * Asks the policies on `realtime.messages` what a caller may do on a private topic: who sees a row of the topic may
- * listen, who may add one may send. The rows exist for the question alone.
+ * Reads from the policies on `realtime.messages` what a caller may do on a private topic: a caller who can see a row of
+ * the topic may listen, and one who can add a row may send. The test rows are rolled back.
  */
 async function ask(open: Queries, { caller, topic }: Asking): Promise<TopicRights> {
-  // Nothing is kept, so nobody need wait for the disk.
+  // Nothing is stored, so don't wait for the disk.
   await open.sql('set local synchronous_commit to off');
   await open.sql('savepoint question');
   await open.sql('insert into realtime.messages (topic, extension) select $1, unnest($2::text[])', [topic, EXTENSIONS]);

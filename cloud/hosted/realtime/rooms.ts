@@ -2,7 +2,10 @@ import { type Broadcast, writeBroadcast } from './frames.ts';
 import { type Member, type PresenceEntry, tell } from './member.ts';
 import type { Extension } from './rights.ts';
 
-/** A public topic and a private one of the same name are two rooms: what is private never reaches the public one. */
+/**
+ * Returns separate rooms for public and private topics of the same name, so that private messages never reach public
+ * members.
+ */
 export function roomOf(topic: string, isPrivate: boolean): string {
   return `${isPrivate ? 'private' : 'public'} ${topic}`;
 }
@@ -37,7 +40,7 @@ export function createRooms() {
       if (member !== sender || member.hearsItself) member.transmit(frame);
   }
 
-  /** Shows a member to the others with what it tells of itself, or with null no longer. */
+  /** Shows the member's presence to others, or removes it if `entry` is null. */
   function show(member: Member, entry: Record<string, unknown> | null): void {
     const { key, shown: before } = member.presence;
     const shown = entry && { ...entry, phx_ref: String(++presenceCount) };

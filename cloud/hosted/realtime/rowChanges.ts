@@ -14,7 +14,7 @@ export interface RowChange {
 
 let filterCount = 0;
 
-/** Null for a filter that this server does not know: joining with it must fail rather than hear too much. */
+/** Returns null for unsupported filters. Joining must then fail, because the client would receive too many rows. */
 export function readRowFilter(value: unknown): RowFilter | null {
   const asked = recordOf(value);
   const filter = asked.filter === undefined ? ['', null, null] : /^([^=]+)=eq\.(.*)$/s.exec(String(asked.filter));
@@ -30,7 +30,7 @@ export function readRowFilter(value: unknown): RowFilter | null {
   };
 }
 
-/** Tells each member of a change that it asked for, provided its rights let it read the row. */
+/** Sends a row change to all members that requested it and may read the row. */
 export async function announceRowChange(database: HostedDatabase, members: Member[], change: RowChange): Promise<void> {
   const { key, ...data } = change;
   const mayRead = new Map<string, Promise<boolean>>();
@@ -50,7 +50,7 @@ function isAbout({ event, schema, table, column, value }: RowFilter, change: Row
   return column === null || String((change.record ?? change.old_record)?.[column]) === value;
 }
 
-/** A deleted row can no longer be asked for; its notice carries the key alone. */
+/** A deleted row can't be checked, so its notification contains only the key. */
 async function canReadRow(
   database: HostedDatabase,
   caller: Caller,

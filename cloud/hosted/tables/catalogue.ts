@@ -2,7 +2,7 @@ import type { Queries } from '../database/database.ts';
 
 export interface Relation {
   name: string;
-  /** Column name to the name of its type. */
+  /** Type names by column name. */
   columns: Record<string, string>;
 }
 
@@ -19,7 +19,7 @@ export interface Procedure {
   parameters: { name: string; type: string; optional: boolean }[];
   returnsSet: boolean;
   returnsNothing: boolean;
-  /** Set for rows; a plain value has no columns. */
+  /** Null if the procedure returns a plain value instead of rows. */
   columns: Record<string, string> | null;
 }
 
@@ -29,7 +29,10 @@ export interface Catalogue {
   procedures: Procedure[];
 }
 
-/** What clients may name: everything of the schema "public". Rights are Postgres' own business. */
+/**
+ * Returns the tables and procedures that clients can use: everything in the schema "public". Postgres checks the access
+ * rights.
+ */
 export async function readCatalogue(database: Queries): Promise<Catalogue> {
   const relations = await database.sql<Relation>(`
     select c.relname as name, (

@@ -1,6 +1,6 @@
 import type { HostedAnswer } from '../http.ts';
 
-/** A refusal in the form that clients of table queries read. */
+/** An error in the format that clients of table queries expect. */
 export class QueryError extends Error {
   readonly status: number;
   readonly code: string;
@@ -22,7 +22,7 @@ interface PostgresError extends Error {
   hint?: string;
 }
 
-/** The gateway's status for a state of Postgres: the whole code first, then its class. */
+/** HTTP status by Postgres error code. The whole code has priority over its class (the first two characters). */
 const STATUS_BY_STATE: Record<string, number> = {
   '23503': 409,
   '23505': 409,

@@ -1,10 +1,10 @@
 import { unreadable } from './errors.ts';
 
-/** A column, or a place inside its JSON value. */
+/** A column, or a path inside its JSON value. */
 export interface ColumnPlace {
   column: string;
   path: string[];
-  /** "->>" as the last step: the value's text instead of its JSON. */
+  /** True if the path ends with "->>", which returns text instead of JSON. */
   asText: boolean;
 }
 
@@ -25,7 +25,7 @@ export interface OrderTerm {
 
 const NAME = /^(?:"((?:[^"\\]|\\.)*)"|([^\s"(),:.!]+?))(?=$|[(),:.!]|->)/;
 
-/** Reads a text from left to right. */
+/** Parses text from left to right. */
 class Reader {
   private rest: string;
   private readonly what: string;
@@ -72,7 +72,7 @@ class Reader {
     return { column, path, asText };
   }
 
-  /** The items of a list up to its end or its closing bracket. */
+  /** Reads list items until the end or the closing bracket. */
   list<Item>(read: () => Item): Item[] {
     const items: Item[] = [];
     if (this.done || this.rest.startsWith(')')) return items;
@@ -106,7 +106,7 @@ function readSelectItem(reader: Reader): SelectItem {
   return { kind: 'embed', target: place.column, hint, inner: hints.includes('inner'), alias, items };
 }
 
-/** One query parameter: "age" and "not.gt.18", or "or" and "(age.gt.18,name.is.null)". */
+/** Parses a query parameter: "age" and "not.gt.18", or "or" and "(age.gt.18,name.is.null)". */
 export function parseFilter(name: string, text: string): Condition {
   const group = /^(not\.)?(and|or)$/.exec(name);
   if (group) {
@@ -135,7 +135,7 @@ function readCondition(reader: Reader): Condition {
   const place = reader.place();
   const test = reader.match(/^\.(not\.)?([a-z]+)\./);
   if (!test) throw unreadable('logic tree');
-  // A value ends at a comma or bracket of the tree, unless it is quoted or a list of its own.
+  // A value ends at a comma or bracket, unless it is quoted or a list.
   const value = reader.match(
     /^(?:"(?:[^"\\]|\\.)*"|\((?:"(?:[^"\\]|\\.)*"|[^")])*\)|\{(?:"(?:[^"\\]|\\.)*"|[^"}])*\}|[^,()]*)/,
   );
@@ -146,7 +146,7 @@ function unquote(value: string): string {
   return value.startsWith('"') ? value.slice(1, -1).replace(/\\(.)/g, '$1') : value;
 }
 
-/** The values of `(a,b,"c,d")`. */
+/** Returns the values of a list such as `(a,b,"c,d")`. */
 export function parseValueList(text: string): string[] {
   const reader = new Reader(text, 'filter');
   reader.expect('(');

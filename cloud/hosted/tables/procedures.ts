@@ -6,7 +6,7 @@ import { QueryError } from './errors.ts';
 import { Values } from './statement.ts';
 import { readPreferences, readRows, rowsAnswer } from './tableQueries.ts';
 
-/** Calls a procedure by name with named arguments. Returns a plain value, one record or a list, as it is declared. */
+/** Calls a procedure with named arguments. Returns a plain value, a record or a list, depending on its declaration. */
 export async function callProcedure(
   database: Queries,
   name: string,
@@ -25,7 +25,7 @@ export async function callProcedure(
   }
   if (procedure.columns && procedure.returnsSet) {
     const source = { relation: { name, columns: procedure.columns }, alias: 'result' };
-    // Counting would call the procedure a second time.
+    // Don't count the rows, because that would call the procedure a second time.
     const once = { ...preferences, count: false };
     return readRows(database, { source, from, query: request.query, preferences: once, catalogue, values });
   }
@@ -65,7 +65,7 @@ function findProcedure(name: string, given: string[], catalogue: Catalogue): Pro
   );
 }
 
-/** The arguments travel as they came, as one JSON value, which Postgres reads by the types of the parameters. */
+/** Passes all arguments as one JSON value. Postgres converts them to the types of the parameters. */
 function callSql(name: string, passed: Procedure['parameters'], values: Values, body: string): string {
   if (!passed.length) return `${quote(name)}() as result`;
   const typed = passed.map((parameter) => `${quote(parameter.name)} ${parameter.type}`).join(', ');

@@ -3,11 +3,14 @@ import type { Catalogue, ForeignKey, Relation } from './catalogue.ts';
 import { QueryError } from './errors.ts';
 import { type ColumnPlace, type Condition, type OrderTerm, parseValueList, type SelectItem } from './grammar.ts';
 
-/** Collects the values of one statement. Text of a client only ever becomes a value or the name of a known column. */
+/**
+ * Collects the parameters of an SQL statement. To prevent SQL injection, text from clients is only used as a parameter
+ * or to look up a known column.
+ */
 export class Values {
   readonly list: unknown[] = [];
 
-  /** A client's text, read by Postgres as the given type. */
+  /** Adds a parameter that Postgres converts to the given type, and returns its placeholder. */
   bind(text: string, type: string): string {
     this.list.push(text);
     return `$${this.list.length}::text::${type}`;
@@ -32,7 +35,7 @@ const OPERATORS: Record<string, string> = {
 };
 const IS_VALUES = ['null', 'not_null', 'true', 'false', 'unknown'];
 
-/** The rows a part of a query reads from, and the name they stand under. */
+/** The table that a part of a query reads from, and its alias. */
 export interface Source {
   relation: Relation;
   alias: string;
@@ -90,7 +93,7 @@ export function orderSql(source: Source, terms: OrderTerm[], values: Values): st
   return ` order by ${parts.join(', ')}`;
 }
 
-/** The columns of a select list, and what an embedded resource marked "inner" demands of the row. */
+/** Returns the selected columns, and the conditions of embedded resources that are marked "inner". */
 export function selectSql(source: Source, items: SelectItem[], catalogue: Catalogue, values: Values) {
   const columns: string[] = [];
   const demands: string[] = [];
@@ -143,7 +146,7 @@ function embedSql(source: Source, item: Extract<SelectItem, { kind: 'embed' }>, 
   return { value, exists: `exists (select 1 ${from})` };
 }
 
-/** An embedded resource is named by its table, by the foreign key or by the column that points to it. */
+/** Finds the foreign key for an embedded resource. Clients name it by the table, the foreign key or its column. */
 function findRelationship(
   table: string,
   { target, hint }: { target: string; hint: string | null },

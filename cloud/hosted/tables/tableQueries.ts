@@ -37,7 +37,7 @@ interface Page {
 
 export interface ReadPlan {
   source: Source;
-  /** What stands behind the "from": the table, or the call of a procedure that answers rows. */
+  /** SQL after "from": a table, or the call of a procedure that returns rows. */
   from: string;
   query: URLSearchParams;
   preferences: Preferences;
@@ -132,7 +132,7 @@ function updateSql(source: Source, request: HostedRequest, values: Values): stri
   return `update ${quote(source.relation.name)} set ${set} from ${given}${where}`;
 }
 
-/** Records as rows, each column read by Postgres as its own type. */
+/** Returns SQL that converts JSON records to rows with the column types of the table. */
 function recordsetSql(source: Source, columns: string[], rows: unknown[], values: Values): string {
   const typed = columns.map((column) => `${quote(column)} ${knownType(source, column)}`);
   return `json_to_recordset(${values.bind(JSON.stringify(rows), 'json')}) as given(${typed.join(', ')})`;
@@ -144,7 +144,7 @@ function knownType(source: Source, column: string): string {
   throw new QueryError(400, 'PGRST204', `Could not find the '${column}' column of '${name}' in the schema cache`);
 }
 
-/** A change without a filter would reach the whole table, and is nearly always a mistake. */
+/** Rejects requests without a filter, because they would change the whole table, which is nearly always a mistake. */
 function changedRowsSql(source: Source, request: HostedRequest, values: Values): string {
   const filters = readFilters(request.query);
   const verb = request.method === 'PATCH' ? 'UPDATE' : 'DELETE';
@@ -174,7 +174,7 @@ function readRecords(body: string): LooseRecord[] {
   return records;
 }
 
-/** Thrown refusals also undo the change: a client that asked for one row must not have changed three. */
+/** Throws if the client expects one row and there are none or several. The error also rolls back the change. */
 export function rowsAnswer(
   page: Page | undefined,
   { preferences, offset }: { preferences: Preferences; offset: number },

@@ -38,7 +38,7 @@ beforeEach(async () => {
     (3, null, null, 300, '{}', '{}', '2026-03-01T00:00:00Z')`);
 });
 
-test('filters find what they say, whatever stands in a value', async () => {
+test('filters rows by any value, including special characters', async () => {
   const books = () => mina.client.from('books').select('id').order('id');
   const cases: [string, PromiseLike<{ data: { id: number }[] | null; error: unknown }>, number[]][] = [
     ['eq with every sign of the grammar', books().eq('title', 'A, (b) "c"'), [1]],
@@ -64,7 +64,7 @@ test('filters find what they say, whatever stands in a value', async () => {
   }
 });
 
-test('columns are renamed, taken out of JSON and joined by their foreign key', async () => {
+test('renames columns, reads JSON values and joins tables by foreign key', async () => {
   const one = await mina.client
     .from('books')
     .select('number:id, code:facts->lang->>code, facts->lang, shelf:shelves(name), pages::text')
@@ -80,7 +80,7 @@ test('columns are renamed, taken out of JSON and joined by their foreign key', a
   ]);
 });
 
-test('pages, exact counts and single rows', async () => {
+test('returns pages, exact counts and single rows', async () => {
   const { client } = mina;
   const page = await client
     .from('books')
@@ -100,7 +100,7 @@ test('pages, exact counts and single rows', async () => {
   });
 });
 
-test('writes answer what was asked, and one that fails changes nothing', async () => {
+test('returns the written rows, and changes nothing after a failure', async () => {
   const { client } = mina;
   const added = await client
     .from('books')
@@ -132,7 +132,7 @@ test('writes answer what was asked, and one that fails changes nothing', async (
   expect((await client.from('books').delete().eq('id', 5).select('id')).data).toEqual([{ id: 5 }]);
 });
 
-test('refusals come with the codes that clients tell apart', async () => {
+test('returns the error codes that clients distinguish', async () => {
   const { client } = mina;
   const cases: [string, PromiseLike<{ error: unknown; status: number }>, object][] = [
     ['missing table', client.from('_test').select().limit(1), { code: 'PGRST205' }],
@@ -162,7 +162,7 @@ test('refusals come with the codes that clients tell apart', async () => {
   for (const [name, query, expected] of cases) expect((await query).error, name).toMatchObject(expected);
 });
 
-test('procedures take named arguments and answer values, records and rows', async () => {
+test('calls procedures with named arguments and returns values, records and rows', async () => {
   const { client } = mina;
   expect((await client.rpc('greet', { p_name: 'Mina' })).data).toBe('hi Mina');
   expect((await client.rpc('long_books', { p_pages: 200 }).select('id').eq('id', 3)).data).toEqual([{ id: 3 }]);
@@ -171,7 +171,7 @@ test('procedures take named arguments and answer values, records and rows', asyn
   ]);
 });
 
-test('a request cannot say more than its grammar allows', async () => {
+test('rejects requests that try to inject SQL', async () => {
   const hostile = [
     "select=id&id=eq.1'%20or%20'1'='1",
     'select=id,(select%20encrypted_password%20from%20auth.users)',
@@ -197,7 +197,7 @@ test('a request cannot say more than its grammar allows', async () => {
   expect((await mina.client.from('books').select()).data).toHaveLength(3);
 });
 
-test('rows follow the token: own rows, none without one, none with a forged one', async () => {
+test("returns only rows that the token's user may read, and none for a forged token", async () => {
   const shelves = (client: SupabaseClient) =>
     client
       .from('shelves')
@@ -214,7 +214,7 @@ test('rows follow the token: own rows, none without one, none with a forged one'
   expect(forged.status).toBe(401);
 });
 
-test('two transactions at once keep their roles and their order', async () => {
+test('keeps the roles and the order of simultaneous transactions', async () => {
   const { database } = cloud.backEnd;
   const seen: string[] = [];
   const work = (name: string, userId: string) =>

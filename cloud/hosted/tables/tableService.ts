@@ -21,7 +21,9 @@ export type ProcedureFrame = (
   run: () => Promise<HostedAnswer>,
 ) => Promise<HostedAnswer>;
 
-/** Table queries and procedure calls, as the official client sends them, under the rights of the token's user. */
+/**
+ * Table queries and procedure calls with the rights of the token's user, compatible with the official client library.
+ */
 export function createTableService({
   database,
   readCaller,
@@ -33,7 +35,7 @@ export function createTableService({
 }): HostedService {
   let catalogue: Promise<Catalogue> | null = null;
 
-  /** Tables may have come since the catalog was read, so a name that it lacks is looked for once more. */
+  /** Reads the catalog again if the name is missing, because tables may have been added since. */
   async function catalogueWith(name: string): Promise<Catalogue> {
     catalogue ??= readCatalogue(database);
     const { relations, procedures } = await catalogue;

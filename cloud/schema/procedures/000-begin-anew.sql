@@ -1,5 +1,5 @@
--- Procedures, triggers and rights hold no data: when one of these files or a table changes, all of them are made anew.
--- What is not granted below is closed to clients.
+-- Procedures, triggers and policies contain no data. After any change of a schema file, all of them are deleted and
+-- created again. Clients can only access what these files grant.
 
 drop schema if exists internal cascade;
 create schema internal;

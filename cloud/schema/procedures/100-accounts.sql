@@ -1,5 +1,5 @@
--- The account of the token. An argument may name it too, as clients do to notice that the account has changed, but
--- never decides it.
+-- Returns the account of the token. Clients can pass the account that they expect: the procedure fails if it is another
+-- one, but the argument never changes who is signed in.
 create function internal.signed_in_account(p_expected uuid default null) returns uuid language plpgsql stable as $$
 begin
   if auth.uid() is null then
@@ -15,7 +15,7 @@ grant select, update (display_name) on profiles to authenticated;
 create policy users_read_own_profile on profiles for select to authenticated using (id = (select auth.uid()));
 create policy users_update_own_profile on profiles for update to authenticated using (id = (select auth.uid()));
 
--- An e-mail sign-up leaves the address as the name until the person chooses one.
+-- After a sign-up by mail, the address is used as the name until the person chooses one.
 create function internal.create_profile() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   insert into profiles (id, display_name)
@@ -24,7 +24,7 @@ begin
 end $$;
 create trigger create_profile after insert on auth.users for each row execute function internal.create_profile();
 
--- Takes name and picture from the social account that was used last.
+-- Copies the name and picture of the social account that was used last.
 create function sync_own_social_profile() returns table (display_name text, avatar_source_url text)
 language plpgsql security definer set search_path = public as $$
 #variable_conflict use_column

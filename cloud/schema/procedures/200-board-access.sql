@@ -1,5 +1,5 @@
--- Who may do what with a row. Only procedures change rows; folders, which carry nothing but a name and counts, are also
--- written directly.
+-- Access rights for projects (rows of `boards`). Clients change projects only through procedures. Folders contain only
+-- a name and counts, so clients can also write them directly.
 
 create function internal.board_members(p_board_id text) returns table (account uuid, role text)
 language sql stable security definer set search_path = public as $$
@@ -22,18 +22,18 @@ create function internal.may_edit_board(p_board_id text, p_account uuid) returns
   select coalesce(internal.board_role(p_board_id, p_account) in ('owner', 'admin', 'editor', 'external_editor'), false)
 $$;
 
--- The same people may read what the row shows.
+-- The same people can read everything that the project shows.
 create function internal.board_people(board text) returns setof uuid language sql stable as $$
   select account from internal.board_members(board)
   where exists (select from public.boards where id = board and deleted_at is null)
 $$;
 
--- In whose stores the pictures of a row lie: they stay on it when somebody no longer shares it.
+-- Accounts whose storage contains pictures of the project. Includes former members, because their pictures stay on it.
 create function internal.board_contributors(board text) returns setof uuid language sql stable as $$
   select internal.board_people(board) union select member_user_id from public.board_memberships where board_id = board
 $$;
 
--- The body of a team's row is always its collaboration documents; nobody can make such a row private.
+-- The content of a team project is always in its shared documents, so it can't become private.
 create function internal.sharing_mode(p_board_id text) returns text language sql stable as $$
   select case when exists (select from public.boards where id = p_board_id and user_id is null) then 'shared'
     else coalesce((select sharing_mode from public.board_share_settings where board_id = p_board_id), 'private') end
@@ -44,7 +44,7 @@ grant select, insert on projects_v2 to authenticated;
 grant select on boards, board_canvases to authenticated;
 
 create policy own_folders on projects to authenticated using (user_id = (select auth.uid()));
--- One that named an organisation would open that organisation's files to its owner.
+-- `org_id` must be null. Otherwise a user could access the files of a team by entering its id.
 create policy own_workspace on projects_v2 to authenticated
   using (user_id = (select auth.uid()) and scope_type = 'personal')
   with check (user_id = (select auth.uid()) and scope_type = 'personal' and org_id is null and id = 'personal_' || (select auth.uid()));
@@ -53,6 +53,7 @@ create policy own_board_folders on board_folders to authenticated
   with check (user_id = (select auth.uid()) and project_id = 'personal_' || (select auth.uid()));
 create policy readable_boards on boards for select to authenticated
   using (user_id = (select auth.uid()) or (deleted_at is null and internal.board_role(id, (select auth.uid())) is not null));
--- Whoever may read the row may read its canvases; those that were deleted, maybe before anybody came in, only its owner.
+-- Everybody who can read the project can read its boards (canvases). Deleted boards are visible only to the owner,
+-- because they may be older than the sharing.
 create policy canvases_of_readable_boards on board_canvases for select to authenticated
   using (exists (select from boards b where b.id = board_id and (board_canvases.deleted_at is null or b.user_id = (select auth.uid()))));

@@ -1,5 +1,5 @@
--- What an account may do on a board row of a team, and on one of the row's canvases when one is named. No answer means no
--- access: the account is a stranger, the row belongs to no team or lies in the trash, or the canvas was deleted.
+-- Returns what an account may do with a team project, or with one of its boards (canvases). Returns no row without
+-- access: if the account is a stranger, the project belongs to no team or is in the trash, or the board was deleted.
 create function internal.team_rights(p_board_id text, p_account uuid, p_canvas_id text default null)
 returns table (organization_id text, authority_kind text, role text, may_edit boolean)
 language sql stable security definer set search_path = public as $$

@@ -1,10 +1,11 @@
--- Every text of a JSON value that has the form of an asset id, by itself or as pages write it, as often as it stands
--- there. The value stays as it was saved: as jsonb, a body with a null character would be refused.
+-- Returns all asset ids in a JSON value, including duplicates. Searches the text instead of using jsonb, which fails
+-- for content with null characters.
 create function internal.asset_ids_in(value anyelement) returns setof text language sql stable as $$
   select found[1] from regexp_matches(value::text, '"(?:tarvexbrd-asset:)?([0-9a-f]{64})"', 'g') as found
 $$;
 
--- Brings a board's references up to its saved body. Saving clears the mark; the copy of a board needs it.
+-- Updates the asset references of a project from its saved content. Each save marks them as outdated; copies need
+-- current ones.
 create function internal.settle_board_references(board text) returns void language plpgsql as $$
 declare
   owner uuid;
@@ -32,7 +33,7 @@ begin
   update public.boards set references_synced_revision = revision where id = board;
 end $$;
 
--- From now on the board shows these pictures to everybody on it, from the store of this account.
+-- Adds pictures to a project. Everybody who sees the project can then read them from the storage of this account.
 create function internal.put_pictures_on_board(p_board_id text, p_account uuid, p_asset_ids text[]) returns void
 language sql set search_path = public as $$
   insert into api.board_pictures (board_id, asset_id, user_id)
@@ -40,7 +41,7 @@ language sql set search_path = public as $$
   where p_account is not null on conflict do nothing
 $$;
 
--- A private row holds only what its owner has put there. That must be known before others come in.
+-- All pictures of a private project belong to its owner. Register them before other people get access.
 create function internal.put_own_pictures_on_board(board text) returns void language plpgsql set search_path = public as $$
 begin
   perform internal.settle_board_references(board);
@@ -49,7 +50,8 @@ begin
   from boards where id = board;
 end $$;
 
--- For copies: whoever may copy from a board sees its pictures anyway. They come from the stores of those who share both.
+-- Gives access to the pictures of a copy, because people who can copy a project can see its pictures anyway. They are
+-- read from the storage of people who share both projects.
 create function internal.keep_pictures_of_copy(p_asset_ids text[], p_from_board_id text, p_to_board_id text) returns void
 language sql set search_path = public as $$
   insert into api.board_pictures (board_id, asset_id, user_id)
@@ -61,7 +63,7 @@ language sql set search_path = public as $$
   where board_id = p_from_board_id and asset_id = any(p_asset_ids) on conflict do nothing
 $$;
 
--- The stored objects behind the pictures of a board.
+-- Returns the stored objects of a project's pictures.
 create function internal.objects_on_board(board text) returns setof api.asset_objects language sql stable as $$
   select object.* from api.board_pictures as picture
   join api.asset_objects as object on object.owner_user_id = picture.user_id and object.asset_id = picture.asset_id

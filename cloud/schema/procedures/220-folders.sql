@@ -1,4 +1,4 @@
--- A new name or picture of a folder is written to one of its two rows; the other follows.
+-- Each folder has a row in two tables. This trigger copies a changed name or picture to the other one.
 create function internal.follow_folder() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   update board_folders set name = new.name, thumbnail_asset_id = new.thumbnail_asset_id,
@@ -41,7 +41,7 @@ begin
   end if;
   insert into projects_v2 (id, user_id, scope_type, name, created_by)
   values (v_workspace, v_account, 'personal', 'Personal Workspace', v_account) on conflict (id) do nothing;
-  -- Two computers that start at once must not both make the default folder.
+  -- Lock the workspace, so that two computers can't both create the default folder.
   perform from projects_v2 where id = v_workspace for update;
   select * into v_folder from projects where id = p_folder_id for update;
   v_existed := found;
@@ -107,8 +107,8 @@ begin
     from internal.recount_folder(p_target_project_id) as counts;
 end $$;
 
--- Every account has a topic on which its programs hear that one of their lists is out of date. It carries no data, so one
--- notice is enough for all that a transaction changes.
+-- Notifies the programs of an account that one of their lists is outdated. The message contains no data, so one per
+-- transaction is enough.
 create function internal.tell_account(p_account uuid, p_kind text) returns void language plpgsql as $$
 declare
   v_notice text := format('[%s %s]', p_account, p_kind);
@@ -121,7 +121,7 @@ begin
   perform realtime.send(jsonb_build_object('kind', p_kind), 'changed', 'board-invites:' || p_account, true);
 end $$;
 
--- Other windows and computers of an account learn that its list of folders or rows is another one.
+-- Notifies other windows and computers of an account when its list of folders or projects changes.
 create function internal.announce_catalogue() returns trigger language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := case when tg_op = 'DELETE' then old.user_id else new.user_id end;

@@ -1,4 +1,4 @@
--- Every write names the revision it started from; the row's lock decides between writers of one moment.
+-- Every write contains the revision that it is based on. The row lock decides between simultaneous writes.
 
 create function internal.time_or_null(p_text text) returns timestamptz language plpgsql stable as $$
 begin
@@ -7,7 +7,7 @@ exception when data_exception then
   return null;
 end $$;
 
--- A client of another form would lose what this one does not know, so an unknown key refuses the whole write.
+-- Rejects the whole write if it contains an unknown key, because ignoring the key would lose data of a newer client.
 create function internal.require_known_keys(p_keys text[], p_known text[], p_refusal text) returns void language plpgsql as $$
 begin
   if not p_keys <@ p_known then
@@ -23,13 +23,13 @@ create function internal.first_picture(p_nodes json) returns text language sql i
   order by place limit 1
 $$;
 
--- The picture that lists show of a row without a thumbnail.
+-- Returns the picture that lists show for a project without a thumbnail.
 create function internal.list_picture(p_board_id text) returns text language sql stable set search_path = public as $$
   select internal.first_picture(nodes_json) from board_canvases
   where board_id = p_board_id and deleted_at is null order by position, created_at, id limit 1
 $$;
 
--- What a client sends of a row. Bodies are large: they are taken apart once, and a part that is absent stays as it is.
+-- A project as clients send it. The large content is parsed once, and missing parts stay unchanged.
 create type internal.board_record as (
   id text, name text, starred boolean, unsaved boolean, thumbnail_asset_id text, node_count integer,
   nodes_json json, edges_json json, draw_strokes_map_json json, flow_strokes_json json, global_references_json json,
@@ -82,7 +82,7 @@ begin
     v_new.last_mutation_id, coalesce(v_new.planning_json, '{}'), greatest(coalesce(v_new.schema_version, 1), 1),
     least(coalesce(internal.time_or_null(v_new.created_at), now()), now()), internal.time_or_null(v_new.last_opened_at))
   returning * into v_board;
-  -- A new row's body stands on its first canvas, whatever canvas the work came from.
+  -- The content of a new project always goes to its first board, even if it was created on another one.
   insert into board_canvases (id, board_id, name, position) values ('cv1_' || v_board.id, v_board.id, left(v_board.name, 80), 0);
   perform internal.write_canvas_body('cv1_' || v_board.id, v_new);
   update boards set catalog_thumbnail_asset_id = internal.list_picture(v_board.id) where id = v_board.id;
@@ -96,11 +96,11 @@ end $$;
 create function create_private_board_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
 language sql as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
 
--- A copy that keeps the work of a save that lost a conflict.
+-- Creates a copy with the content of a save that was rejected because of a conflict.
 create function create_private_board_recovery_snapshot(p_user_id uuid, p_project_id text, p_row json) returns jsonb
 language sql as $$ select internal.create_board(p_user_id, p_project_id, p_row) $$;
 
--- What a compare-and-set write answers. A refusal tells a stranger nothing beyond "not_found".
+-- Returns the result of a write. Strangers only get "not_found".
 create function internal.write_receipt(p_status text, p_board boards default null) returns jsonb language sql stable as $$
   select jsonb_build_object(
     'status', p_status, 'server_revision', p_board.revision, 'server_updated_at', p_board.updated_at,
@@ -109,7 +109,7 @@ create function internal.write_receipt(p_status text, p_board boards default nul
     'references_synced_revision', p_board.references_synced_revision)
 $$;
 
--- Why the account's row, read under its lock, cannot be written; null when it can.
+-- Returns why the project can't be written, or null if it can. The row must be locked.
 create function internal.write_refusal(p_board boards, p_project_id text, p_expected_revision integer) returns text
 language sql immutable as $$
   select case
@@ -135,7 +135,7 @@ begin
     'canvas_id'], 'board_save_payload_invalid');
   select * into v_board from boards where id = p_board_id and user_id = v_account for update;
   v_refusal := internal.write_refusal(v_board, p_project_id, p_expected_revision);
-  -- A program that never learned of the trash names no version, and then only a row that was never in it is meant.
+  -- Old programs that don't know the trash send no version. They may only save projects that were never in the trash.
   if v_refusal is null and v_board.lifecycle_version <> coalesce(v_new."expectedLifecycleVersion", 0) then
     v_refusal := 'stale';
   end if;
@@ -161,7 +161,7 @@ begin
     last_opened_at = coalesce(internal.time_or_null(v_new.last_opened_at), last_opened_at),
     last_mutation_id = coalesce(v_new.last_mutation_id, last_mutation_id),
     revision = revision + 1,
-    -- Which assets the new body uses is found out when somebody needs to know.
+    -- The asset references are computed later, when they are needed.
     references_synced_revision = null,
     updated_at = now()
   where id = p_board_id returning * into v_board;
@@ -195,7 +195,7 @@ begin
       else internal.time_or_null(p_patch ->> 'last_opened_at') end,
     revision = revision + 1,
     references_synced_revision = case when references_synced_revision = revision and not v_new_thumbnail then revision + 1 end,
-    -- Who only looks at a project, or marks it, has not edited it.
+    -- Opening or starring a project doesn't count as editing it.
     updated_at = case
       when (select bool_and(field in ('last_opened_at', 'starred')) from json_object_keys(p_patch) field) then updated_at
       else now()

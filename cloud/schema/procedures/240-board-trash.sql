@@ -1,5 +1,5 @@
--- A row in the trash keeps everything until its time runs out. Its lifecycle version rises on the way in and on the way
--- back, so that a save or a second command from before is told apart.
+-- A project in the trash keeps all its data until it expires. Its lifecycle version increases when it is deleted or
+-- restored, so that outdated saves and repeated commands are recognized.
 
 create function internal.trash_board(p_board_id text, p_account uuid, p_mutation_id text) returns boards
 language sql set search_path = public as $$
@@ -26,8 +26,8 @@ begin
     from internal.recount_folder(v_board.project_id) as counts;
 end $$;
 
--- The trash views speak to the API server, which calls these as the signed-in account. `p_organization_id` is null for
--- the account's own rows. A refusal is a record with `error`.
+-- The API server calls these procedures as the signed-in account. `p_organization_id` is null for the account's own
+-- projects. Errors are returned as a record with `error`.
 create function internal.may_manage_trash(p_board boards, p_account uuid) returns boolean language sql stable as $$
   select coalesce(internal.board_role(p_board.id, p_account) in ('owner', 'admin'), false)
 $$;
@@ -49,7 +49,7 @@ language sql stable security definer set search_path = public as $$
   from boards b where id = p_board_id and internal.may_manage_trash(b, auth.uid())
 $$;
 
--- Moves a row into the trash or back. A repeated command finds the version it asked for and is answered as done.
+-- Moves a project to the trash or restores it. A repeated command succeeds without another change.
 create function internal.set_board_trashed(p_board_id text, p_expected_lifecycle_version integer, p_trashed boolean) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
@@ -78,7 +78,7 @@ begin
       else jsonb_build_object('alreadyRestored', v_done) end;
 end $$;
 
--- `p_items`: records of `boardId` and `expectedLifecycleVersion`. What is not purged is named with its reason.
+-- `p_items` are records with `boardId` and `expectedLifecycleVersion`. Returns skipped projects with the reason.
 create function internal.purge_boards(p_items jsonb, p_organization_id text default null) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
@@ -107,7 +107,7 @@ begin
   return jsonb_build_object('purgedBoardIds', v_purged, 'skipped', v_skipped);
 end $$;
 
--- Run now and then by the server.
+-- The server calls this regularly.
 create function internal.purge_expired_boards() returns integer language sql set search_path = public as $$
   with purged as (delete from boards where purge_after <= now() returning 1),
     purged_pages as (delete from pages where deleted_at <= now() - interval '30 days'),

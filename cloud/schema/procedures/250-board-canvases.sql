@@ -1,5 +1,5 @@
--- The canvases of a row. Their list may be changed by everyone who may edit the row; an answer always carries the list
--- as it stands, also with a refusal.
+-- The boards (canvases) of a project. Everybody who may edit the project can change their list. Each response contains
+-- the current list, even after an error.
 
 create function internal.canvas_list(p_board_id text) returns jsonb language sql stable set search_path = public as $$
   select coalesce(jsonb_agg(jsonb_build_object(
@@ -14,7 +14,7 @@ language sql stable as $$
     || case when p_refusal is null then '{}' else jsonb_build_object('error', p_refusal) end || p_more
 $$;
 
--- Locks the row for a change of its list. Whoever may not edit it learns no more than of a row that does not exist.
+-- Locks the project for a change of its list. Users without access get the same error as for a missing project.
 create function internal.board_for_canvases(p_board_id text) returns boards language plpgsql set search_path = public as $$
 declare
   v_board boards;
@@ -84,7 +84,7 @@ language plpgsql security definer set search_path = public as $$
 declare
   v_board boards := internal.board_for_canvases(p_board_id);
 begin
-  -- The new order names every canvas; one that somebody else has just added would otherwise lose its place.
+  -- The new order must contain every board. Otherwise a board that somebody has just added would lose its position.
   if (select array_agg(id order by id) from board_canvases where board_id = p_board_id and deleted_at is null)
     is distinct from (select array_agg(id order by id) from unnest(p_canvas_ids) as id) then
     return internal.canvas_answer(v_board, 'board_canvas_order_stale');
@@ -110,7 +110,8 @@ begin
   if not found then
     return internal.canvas_answer(v_board, 'board_canvas_not_found');
   end if;
-  -- Another computer that still holds this canvas must find its next save refused, so that it keeps the work.
+  -- Increase the revision, so that another computer's next save is rejected. Its program then keeps the unsaved
+  -- content.
   if v_private then
     update boards set revision = revision + 1, updated_at = now(), references_synced_revision = null,
       catalog_thumbnail_asset_id = internal.list_picture(p_board_id)
@@ -127,8 +128,8 @@ language sql stable security definer set search_path = public as $$
   order by position, created_at, id
 $$;
 
--- The nodes of all canvases of a row that name an id anywhere: whether an AI result is on a board must not cost a download
--- of the whole row. Policies decide which rows the caller sees.
+-- Returns the nodes in a project that contain an id. Programs use it to find an AI result without downloading the whole
+-- project. Policies restrict the result to readable projects.
 create function read_board_nodes_naming(p_board_id text, p_id text) returns json language sql stable as $$
   select json_build_object('nodes', coalesce(json_agg(node), '[]'))
   from board_canvases c, json_array_elements(c.nodes_json) as node

@@ -1,4 +1,4 @@
--- The stored pictures that a copy of a row, or of one of its canvases, takes along.
+-- Returns the pictures that a copy of a project, or of one of its boards (canvases), contains.
 create function internal.pictures_of_copy(p_board_id text, p_canvas_id text default null) returns setof text
 language sql stable set search_path = public as $$
   with body as (
@@ -20,8 +20,8 @@ language sql stable set search_path = public as $$
   where asset_id in (select internal.asset_ids_in(content) from body)
 $$;
 
--- Every stored object in a copy must belong to the account. Pictures that only other people have stored are copied to it
--- first, on request of the client that this refusal reaches.
+-- All pictures in a copy must belong to the account. If this returns true, the client must first copy the pictures that
+-- only other people have stored.
 create function internal.takes_foreign_pictures(p_board_id text, p_canvas_id text, p_account uuid) returns boolean
 language sql stable as $$
   select exists (select internal.pictures_of_copy(p_board_id, p_canvas_id)
@@ -47,7 +47,8 @@ create function internal.copy_answer(p_copy boards, p_replay boolean) returns js
     'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))))
 $$;
 
--- The row with all its boards, pages, sheets, slides, library files and prepared office files, for the same owner and in the same folder.
+-- Copies a project within its folder, with all its boards, pages, sheets, slides, library files and prepared office
+-- files.
 create function internal.copy_board(p_source boards, p_new_board_id text, p_name text) returns boards
 language plpgsql set search_path = public as $$
 declare
@@ -106,7 +107,7 @@ begin
   return internal.copy_answer(v_copy, false);
 end $$;
 
--- The suffix tells the copy from a board of the same name.
+-- The suffix is added if the target already has a board of the same name.
 create function internal.add_canvas_copy(p_target boards, p_source_canvas_id text, p_new_canvas_id text, p_name text, p_copy_suffix text)
 returns jsonb language plpgsql set search_path = public as $$
 declare

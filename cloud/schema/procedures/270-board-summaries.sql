@@ -1,5 +1,5 @@
--- Figures of many rows at once, for the home screen and the cards of the list. A row that the account may not read is
--- left out.
+-- Figures of several projects for the home screen and the cards in lists. Projects that the account can't read are
+-- omitted.
 
 create function internal.readable_boards(p_board_ids text[], p_auth_refusal text) returns setof boards
 language plpgsql stable security definer set search_path = public as $$
@@ -23,8 +23,8 @@ create function internal.plan_list(p_planning json, p_name text) returns json la
   select case when json_typeof(p_planning -> p_name) = 'array' then p_planning -> p_name else '[]' end
 $$;
 
--- What a plan holds, with its days. A timed item counts for the day it falls on at the asking computer; an all-day item
--- is stored as plain dates, its end being the day after. Items without a readable start are left out.
+-- Returns the items of a plan with their days. Items with a time use the day in the time zone of the client. All-day
+-- items are stored as dates, and their end is the following day. Items without a valid start are omitted.
 create function internal.planned_items(p_planning json, p_utc_offset interval)
 returns table (kind text, item json, first_day date, last_day date) language sql stable as $$
   select kind, item, first_day, greatest(first_day, last_day - (all_day and last_day is not null)::integer)
@@ -54,7 +54,7 @@ create function internal.planned_item_record(p_kind text, p_item json) returns j
   end
 $$;
 
--- At most 50 items a row and 300 in all; `truncated` says that a row has more.
+-- Returns at most 50 items per project and 300 in total. `truncated` is true if a project has more.
 create function read_board_upcoming_planning(p_board_ids text[], p_from date, p_to date)
 returns table (board_id text, calendar_events jsonb, gantt_tasks jsonb, truncated boolean, read_only boolean)
 language plpgsql stable security definer set search_path = public as $$
@@ -66,7 +66,7 @@ begin
   return query
     with planned as (
       select b.id, p.kind, p.item, row_number() over (partition by b.id order by p.first_day, p.item ->> 'id') as place
-      -- Where the asking computer's day begins is not known here: an item of the neighbouring day may be one of its own.
+      -- Include one more day on each side, because the time zone of the client is unknown.
       from internal.readable_boards(p_board_ids, 'home_upcoming_auth_required') as b, internal.planned_items(b.planning_json, '0') as p
       where p.first_day <= p_to + 1 and p.last_day >= p_from - 1
     ), counted as (
@@ -84,7 +84,7 @@ create function internal.count_documents(p_board_id text) returns jsonb language
     'pages', (select count(*) from pages where board_id = p_board_id and deleted_at is null),
     'sheets', (select count(*) from api.sheets where board_id = p_board_id and deleted_at is null),
     'slides', (select count(*) from api.drawing_documents where board_id = p_board_id and deleted_at is null),
-    -- Word and Hangul files count as documents, beside the pages.
+    -- Word and Hangul files count as documents, like pages.
     'office', (select count(*) from api.office_files where board_id = p_board_id and kind in ('hwp', 'hwpx', 'docx')))
 $$;
 

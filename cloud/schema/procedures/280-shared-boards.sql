@@ -1,4 +1,4 @@
--- What is shared with the account. Clients refuse the whole list for a row that they did not expect.
+-- Returns the projects that others share with the account. Clients reject the whole list if a row is invalid.
 create function list_active_shared_board_catalog()
 returns table (board_id text, owner_user_id uuid, member_user_id uuid, status text, access_origin text, project_id text,
   source_invite_id uuid, role text, state_version integer, accepted_at timestamptz, updated_at timestamptz)

@@ -1,6 +1,6 @@
--- Clients refuse an answer with one column too many or too few, so each answer has its own list of them.
+-- Clients reject results with a missing or additional column, so each procedure lists its columns.
 
--- The collaboration document of one of a row's canvases: the named one, or the first when it is not there.
+-- Returns the shared document of a board (canvas), or of the project's first board if the given one doesn't exist.
 create function internal.team_document(p_board_id text, p_canvas_id text default null) returns setof board_collaboration_documents
 language sql stable security definer set search_path = public as $$
   select d.* from (
@@ -41,8 +41,8 @@ language sql stable security definer set search_path = public as $$
   where e.user_id = auth.uid() order by b.updated_at desc
 $$;
 
--- What every detail answer tells of a row and of one of its canvases: the asked one, or the first when it is not there.
--- Until the collaboration document exists, the row counts as never written and its body as empty.
+-- Returns the common fields of all detail results for a project and one of its boards: the given one, or the first if
+-- it doesn't exist. Until the shared document exists, the content is empty and the revision is 0.
 create function internal.team_board_detail(p_board_id text, p_canvas_id text, p_with_canvases boolean) returns jsonb
 language sql stable security definer set search_path = public as $$
   select jsonb_build_object(

@@ -1,4 +1,4 @@
--- Ends the uploads whose picture a saved board or page shows, with the revision of that save.
+-- Finalizes uploads whose picture is shown by a saved board or page, and stores the revision of that save.
 create function internal.finalize_team_uploads(p_ref_ids text[]) returns void
 language plpgsql security definer set search_path = public as $$
 declare
@@ -27,8 +27,8 @@ end $$;
 create trigger finalize_shown_uploads after insert on api.asset_references
   referencing new table as saved for each statement execute function internal.finalize_shown_uploads();
 
--- The organisation's object behind a file, for somebody who may read it through this board. Members see every board of
--- their organisation.
+-- Returns the team's stored object of a file if the account may read it through this project. Members can see all
+-- projects of their team.
 create function internal.team_object(p_board_id text, p_account uuid, p_asset_id text) returns setof api.asset_objects
 language sql stable security definer set search_path = public as $$
   select object.* from internal.team_rights(p_board_id, p_account) as rights

@@ -1,7 +1,7 @@
--- Boards that are edited together. Their bodies are documents of the collaboration server; the row and its canvases keep
--- the newest copy that it has written out. Only that server calls these functions.
+-- Projects that several people edit together. Their content is in the documents of the collaboration server, which
+-- regularly saves a copy to these rows. Only that server calls these functions.
 
--- What somebody may do with a row's documents; null for a row that does not exist.
+-- Returns the rights of an account on a project's documents, or null if the project doesn't exist.
 create function internal.collaboration_access(p_board_id text, p_account uuid) returns jsonb
 language sql stable security definer set search_path = public as $$
   select jsonb_build_object('role', internal.board_role(id, p_account), 'isDeleted', deleted_at is not null,
@@ -9,8 +9,8 @@ language sql stable security definer set search_path = public as $$
   from boards where id = p_board_id
 $$;
 
--- Keeps the state of a document together with the body that it holds, in one step. A canvas that was deleted meanwhile
--- keeps nothing, and a row that went private has a newer body of its own. The state holds all that was logged.
+-- Stores the state of a document together with its readable content. Does nothing if the board (canvas) was deleted, or
+-- if the project is private again and therefore has newer content. The state includes all logged edits.
 create function internal.store_collaboration_document(p_name text, p_board_id text, p_canvas_id text, p_document_id text,
   p_state bytea, p_body json) returns jsonb
 language plpgsql security definer set search_path = public as $$

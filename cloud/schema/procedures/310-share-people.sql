@@ -1,7 +1,7 @@
--- What sharing a board and sharing a folder have in common: finding people, and telling them.
+-- Common procedures for sharing projects and folders: finding people and notifying them.
 
--- Programs refuse a whole list for one id or text that breaks their rules, so what one person writes must never reach
--- others in another form. Texts are trimmed and counted as programs do it: in 16-bit units.
+-- Programs reject a whole list if one id or text is invalid, so all values must be checked before others receive them.
+-- Texts are trimmed and measured as in the programs, in UTF-16 code units.
 create function internal.is_client_id(p_id uuid) returns boolean language sql immutable as $$
   select coalesce(p_id::text ~ '^.{14}[1-5].{4}[89ab]', false)
 $$;
@@ -10,13 +10,13 @@ create function internal.trimmed(p_text text) returns text language sql immutabl
   select btrim(p_text, E' \t\n\x0b\f\r\u00a0\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a\u2028\u2029\u202f\u205f\u3000\ufeff')
 $$;
 
--- Null for a blank one.
+-- Returns null for blank text.
 create function internal.label(p_text text, p_longest integer) returns text language sql immutable as $$
   select nullif(internal.trimmed(left(head, greatest(p_longest - regexp_count(head, '[\U00010000-\U0010ffff]'), p_longest / 2))), '')
   from left(internal.trimmed(p_text), p_longest) as head
 $$;
 
--- Accounts by the beginning of their name or address, the surest match first.
+-- Finds accounts by the beginning of their name or address. Exact matches come first.
 create function internal.find_people(p_query text, p_account uuid, p_limit integer)
 returns table (user_id uuid, display_name text, email text, avatar_source_url text, match_kind text)
 language sql stable security definer set search_path = public as $$
@@ -56,7 +56,7 @@ end $$;
 create trigger tell_invitee after insert or update on board_invites for each row execute function internal.tell_invitee();
 create trigger tell_invitee after insert or update on project_invites for each row execute function internal.tell_invitee();
 
--- The owner hears of it, too: somebody may have come in or left.
+-- Also notifies the owner, because a member may have joined or left.
 create function internal.tell_board_people() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   perform internal.tell_account(account, 'personal_board_catalog_changed')
@@ -66,7 +66,7 @@ end $$;
 create trigger tell_board_people after insert or update on board_memberships
   for each row execute function internal.tell_board_people();
 
--- Everybody else on a project hears of its new name, and of boards that come and go.
+-- Notifies the other people of a project when its name or its list of boards changes.
 create function internal.tell_members() returns trigger language plpgsql security definer set search_path = public as $$
 declare
   v_board text := case when tg_table_name = 'boards' then new.id else to_jsonb(new) ->> 'board_id' end;

@@ -1,12 +1,13 @@
--- The owner's side of sharing a board. Every change names what its program last saw, and whatever has moved on since is a
--- conflict. The programs hold each answer to its status: a field that it must not carry is null.
+-- Procedures for owners who share a project. Each change contains the version that the program has loaded, and fails
+-- with a conflict if it is outdated. Programs check which fields belong to each status, so all others must be null.
 
--- The caller's own row, locked; nothing of it for anybody else.
+-- Locks and returns the project if the caller owns it. Otherwise all its fields are null.
 create function internal.own_board(p_board_id text) returns boards language sql security definer set search_path = public as $$
   select * from boards where id = p_board_id and user_id = internal.signed_in_account() and deleted_at is null for update
 $$;
 
--- What still waits for an answer. Whoever came in another way meanwhile counts as the member that they are.
+-- Returns the pending invitations. People who have joined in another way are omitted, because they are listed as
+-- members.
 create function internal.open_invites(p_board_id text) returns setof board_invites
 language sql stable security definer set search_path = public as $$
   select i.* from board_invites i
@@ -49,8 +50,8 @@ language sql stable security definer set search_path = public as $$
   from people p join auth.users u on u.id = p.account order by p.created_at, u.email limit 200
 $$;
 
--- Going private, the row counts again: the collaboration server has written everything into it before this runs. From
--- "preparing" on, a row takes no more saves of its own; the body then comes with the preparation.
+-- When a project becomes private, clients save to its row again; the collaboration server has written all edits there
+-- before this runs. From "preparing" on, normal saves are rejected, and the content arrives with the preparation.
 create function set_board_sharing_mode(p_board_id text, p_mode text, p_expected_state_version bigint)
 returns table (status text, board_id text, sharing_mode text, sharing_state_version bigint, document_ready boolean,
   asset_references_ready boolean, revoked_invite_count integer, revoked_member_count integer)
@@ -74,7 +75,7 @@ begin
   end if;
   v_wanted := case when p_mode = 'shared' and v_mode in ('private', 'preparing') then 'preparing' else p_mode end;
   v_status := case
-    -- Also for a program that has not heard the answer to its first request.
+    -- Also accept the previous version: the program may have missed the response to its first request.
     when v_mode = v_wanted and v_version - p_expected_state_version in (0, 1) then
       case when v_wanted = 'preparing' then 'preparing' else 'unchanged' end
     when v_version <> p_expected_state_version then 'conflict'
@@ -120,7 +121,7 @@ begin
   elsif p_expected_state_version is null then
     update board_invites set status = 'revoked', updated_at = now()
     where id = p_expected_source_invite_id and board_id = p_board_id and invitee_user_id = p_target_user_id and status = 'pending';
-    -- Whoever has accepted meanwhile is a member, and must be removed as one.
+    -- People who have accepted meanwhile are members and must be removed as members.
     v_status := case when found then 'invite_revoked'
       when v_member.source_invite_id = p_expected_source_invite_id then 'conflict' else 'invite_not_found' end;
   elsif v_member.board_id is null then
@@ -130,7 +131,7 @@ begin
   else
     update board_memberships set status = 'revoked', state_version = state_version + 1, updated_at = now()
     where board_id = p_board_id and member_user_id = p_target_user_id returning * into v_member;
-    -- Whoever came in through the folder may still hold an invitation that the owner no longer sees.
+    -- A person who joined through the folder may still have an invitation that the owner no longer sees.
     update board_invites set status = 'revoked', updated_at = now()
     where board_id = p_board_id and invitee_user_id = p_target_user_id and status = 'pending';
     v_status := 'revoked';
@@ -139,7 +140,8 @@ begin
     case when v_status in ('revoked', 'conflict') then v_member.state_version end;
 end $$;
 
--- There is one role, so nothing ever changes; the answer tells whether the member is still as the program saw it.
+-- There is only one role, so this changes nothing. The result shows whether the member has changed since the program
+-- loaded the list.
 create function update_board_member_role(p_board_id text, p_target_user_id uuid, p_role text, p_expected_state_version integer,
   p_expected_source_invite_id uuid)
 returns table (status text, board_id text, member_user_id uuid, role text, state_version integer)

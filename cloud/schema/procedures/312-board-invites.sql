@@ -1,4 +1,4 @@
--- From the search for somebody to their membership, and out of it again.
+-- Invitations to a project: finding people, inviting them, joining and leaving.
 
 create function search_board_invite_candidates(p_board_id text, p_query text, p_limit integer)
 returns table (candidate_user_id uuid, display_name text, email text, avatar_source_url text, match_kind text, availability text)
@@ -59,7 +59,7 @@ begin
       return query select 'already_member', null::uuid, p_board_id, v_person, 'reviewer', null::timestamptz;
       return;
     end if;
-    -- Nobody has two open invitations to one board: the newest counts.
+    -- A new invitation replaces the previous one to the same person.
     update board_invites set status = 'revoked', updated_at = now()
     where board_id = p_board_id and invitee_user_id = v_person and status = 'pending';
     insert into board_invites (id, board_id, invitee_user_id, role, expires_at)
@@ -84,7 +84,7 @@ language sql stable security definer set search_path = public as $$
   order by i.created_at desc limit 100
 $$;
 
--- Also ends an invitation that waits beside the one through which the account comes in.
+-- Adds the account to the project, and ends all other invitations that it has for it.
 create function internal.join_board(p_board_id text, p_account uuid, p_role text, p_invite_id uuid) returns void
 language sql security definer set search_path = public as $$
   update board_invites set status = 'accepted', updated_at = now()
@@ -95,7 +95,8 @@ language sql security definer set search_path = public as $$
     source_invite_id = excluded.source_invite_id, state_version = m.state_version + 1, accepted_at = now(), updated_at = now()
 $$;
 
--- An invite link that was sent before somebody left the board, or was removed from it, doesn't bring them back.
+-- Returns whether the person has left or was removed after the given time. An older invitation link must not bring them
+-- back.
 create function internal.has_left_since(p_board_id text, p_email text, p_time timestamptz) returns boolean
 language sql stable security definer set search_path = public as $$
   select exists (select from board_memberships m join auth.users u on u.id = m.member_user_id
@@ -116,7 +117,7 @@ begin
   if p_accept is null then
     raise exception 'board_invite_response_invalid' using errcode = '22023';
   end if;
-  -- First the row, as the owner's changes do, so that the two never wait for each other.
+  -- Lock the project first, in the same order as the owner's changes do, to prevent a deadlock.
   perform from boards where id = (select board_id from board_invites where id = p_invite_id and invitee_user_id = v_account) for update;
   select i.* into v_invite from board_invites i join boards b on b.id = i.board_id and b.deleted_at is null
   where i.id = p_invite_id and i.invitee_user_id = v_account for update of i;
@@ -178,7 +179,7 @@ begin
     case when v_status in ('left', 'already_left', 'conflict') then v_member.state_version end;
 end $$;
 
--- Addresses are shown to those who share the board. Whom the owner has asked, only the owner sees.
+-- Addresses are visible to everybody who shares the project. Pending invitations are visible only to the owner.
 create function list_board_collaboration_identity_projection(p_board_id text)
 returns table (relation text, user_id uuid, display_name text, email text, avatar_source_url text)
 language sql stable security definer set search_path = public as $$
@@ -196,7 +197,7 @@ language sql stable security definer set search_path = public as $$
   order by p.relation = 'owner' desc, u.id = auth.uid() desc, p.relation, u.email limit 64
 $$;
 
--- Names of people whom a program has met on a team's board; addresses stay unseen.
+-- Returns the names of people on a team's board, without their addresses.
 create function list_team_board_presence_profiles(p_board_id text, p_user_ids uuid[])
 returns table (user_id uuid, display_name text)
 language sql stable security definer set search_path = public as $$

@@ -1,6 +1,6 @@
--- The people of organisations. The API server calls these functions for the account whose token it has checked.
+-- Members of teams. The API server calls these functions for the account whose token it has verified.
 
--- Invitations reach whoever has confirmed their address.
+-- Only accounts with a confirmed address receive invitations.
 create function internal.confirmed_email(p_account uuid) returns text
 language sql stable security definer set search_path = public as $$
   select email from auth.users where id = p_account and email_confirmed_at is not null
@@ -27,7 +27,7 @@ language sql stable security definer set search_path = public as $$
   from organization_invites where organization_id = p_organization_id and internal.invite_state(status, expires_at) = 'pending'
 $$;
 
--- 50 entries before the named one, the newest first.
+-- Returns the 50 entries before the given one, newest first.
 create function internal.team_usage(p_organization_id text, p_before uuid default null) returns jsonb
 language sql stable security definer set search_path = public as $$
   with found as (
@@ -42,8 +42,8 @@ language sql stable security definer set search_path = public as $$
   from page e left join profiles p on p.id = e.user_id left join boards b on b.id = e.board_id
 $$;
 
--- Everything that the account may know of the people of its organisations. Only the owner and admins see invitations and
--- usage; only the two people of an ownership transfer see that.
+-- Returns everything that the account may know about the people in its teams. Only the owner and admins see invitations
+-- and usage. Only the two people involved see an ownership transfer.
 create function internal.team_membership(p_account uuid, p_usage_organization_id text default null, p_usage_before uuid default null)
 returns jsonb language sql stable security definer set search_path = public as $$
   select jsonb_build_object('organizations', coalesce((
@@ -69,7 +69,7 @@ $$;
 create function internal.record_team_usage() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   insert into organization_usage (organization_id, user_id, board_id, job_id, job_type)
-  -- The board may have been deleted since the job began.
+  -- The board may have been deleted since the job started.
   values (new.organization_id, new.user_id, (select id from boards where id = new.board_id), new.id, new.type)
   on conflict (job_id) do nothing;
   return null;
@@ -77,8 +77,8 @@ end $$;
 create trigger record_team_usage after insert or update of status on jobs
 for each row when (new.status = 'completed' and new.organization_id is not null) execute function internal.record_team_usage();
 
--- An account that is being deleted leaves no organisation without an owner: one that it has for itself goes with it, and
--- one that somebody joined meanwhile goes to whoever has been an admin, or else a member, the longest.
+-- Prevents teams without an owner when an account is deleted. A team without other members is deleted too. Otherwise
+-- the longest-serving admin becomes the owner, or the longest-serving member if there is no admin.
 create function internal.release_owned_teams(p_account uuid) returns void language sql security definer set search_path = public as $$
   delete from organizations o where exists (
     select from organization_members where organization_id = o.id and user_id = p_account and role = 'owner')

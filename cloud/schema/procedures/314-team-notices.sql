@@ -1,5 +1,5 @@
--- Windows learn at once that a team's people, folders or boards have changed, and read their lists again. Whoever has just
--- lost their access is told as well: their windows must drop what they show.
+-- Notifies windows when the people, folders or projects of a team change, so that they reload their lists. People who
+-- have just lost access are notified too, because their windows must close the team's data.
 
 create function internal.tell_team(p_organization_id text, p_kind text default 'team_folder_catalog_changed') returns void
 language sql security definer set search_path = public as $$

@@ -1,5 +1,5 @@
--- A shared folder lets its people into each of its boards that is open to others. There they are members like any other,
--- whose invitation is that to the folder.
+-- People who share a folder become members of each shared project in it. Their invitation to the folder counts as their
+-- invitation to the project.
 
 create function internal.admit_folder_editors(p_project_id text, p_board_id text default null, p_account uuid default null)
 returns void language sql security definer set search_path = public as $$
@@ -101,7 +101,7 @@ language sql stable security definer set search_path = public as $$
   from people p join auth.users u on u.id = p.account order by p.place, u.email limit 500
 $$;
 
--- A member's own card also carries what leaving names.
+-- Only the caller's own row contains the fields that are needed to leave the folder.
 create function list_project_collaboration_profile_cards(p_project_id text)
 returns table (user_id uuid, display_name text, avatar_source_url text, source_invite_id uuid, state_version integer)
 language sql stable security definer set search_path = public as $$
@@ -270,7 +270,7 @@ begin
     case when v_status in ('left', 'conflict', 'owner_cannot_leave') then v_owner end, v_member.state_version;
 end $$;
 
--- There is one role; see the same of boards.
+-- There is only one role, see `update_board_member_role`.
 create function update_project_member_role(p_project_id text, p_target_user_id uuid, p_role text, p_expected_source_invite_id uuid,
   p_expected_state_version integer)
 returns table (status text, project_id text, member_user_id uuid, role text, state_version integer)

@@ -1,5 +1,5 @@
--- Reviews: everybody on a board reads them, and whoever may edit it writes. The owner, and those who run a team, may also
--- delete what others wrote. Every change of a thread names the version that its program saw.
+-- Reviews: everybody on a project can read them, and its editors can write. The owner, or a team's owner and admins,
+-- can also delete what others wrote. Each change of a thread contains the version that the program has loaded.
 
 create function internal.review_role(p_board_id text, p_account uuid) returns text
 language sql stable security definer set search_path = public as $$
@@ -17,7 +17,7 @@ create function internal.may_moderate_review(p_board_id text, p_account uuid) re
   select coalesce(internal.review_role(p_board_id, p_account) in ('owner', 'admin'), false)
 $$;
 
--- Null for whoever may write.
+-- Returns why the account can't write, or null if it can.
 create function internal.review_refusal(p_board_id text, p_account uuid) returns text language sql stable as $$
   select case when internal.review_role(p_board_id, p_account) is null then 'board_not_found'
     when not internal.may_edit_board(p_board_id, p_account) then 'review_read_only' end
@@ -29,7 +29,7 @@ create policy threads_of_readable_boards on board_review_threads for select to a
 create policy comments_of_readable_boards on board_review_comments for select to authenticated
   using ((select auth.uid()) in (select internal.board_people(board_id)));
 
--- At most 100 threads and 500 comments: what is open comes first, then what changed last.
+-- Returns at most 100 threads and 500 comments: open ones first, then the latest changes.
 create function get_board_review_snapshot(p_board_id text)
 returns table (status text, board_id text, access_role text, can_write boolean, can_moderate boolean, threads jsonb)
 language plpgsql stable security definer set search_path = public as $$
@@ -77,8 +77,8 @@ begin
   end if;
 end $$;
 
--- Writes a comment with its pictures, which everybody on the board may see from then on. The pictures must be the
--- writer's own.
+-- Adds a comment with its pictures, which everybody on the project can then see. The pictures must belong to the
+-- author.
 create function internal.write_review_comment(p_thread board_review_threads, p_comment_id uuid, p_parent_id uuid, p_body text, p_media text[])
 returns void language plpgsql set search_path = public as $$
 declare
@@ -159,7 +159,7 @@ language sql as $$
     p_anchor_node_id, p_body, '{}')
 $$;
 
--- The thread, locked, and why it takes no change from this account with this version.
+-- Locks and returns the thread, and the reason if this account can't change it with this version.
 create function internal.open_review_thread(p_board_id text, p_thread_id uuid, p_version integer, out refusal text, out thread board_review_threads)
 language plpgsql security definer set search_path = public as $$
 begin
@@ -245,7 +245,7 @@ begin
     v_thread.resolved_at, v_thread.updated_at;
 end $$;
 
--- The comment's place stays, so that answers to it keep theirs.
+-- Keeps the empty comment, so that its replies stay in place.
 create function delete_board_review_comment(p_board_id text, p_thread_id uuid, p_comment_id uuid, p_expected_state_version integer)
 returns table (status text, board_id text, thread_id uuid, comment_id uuid, state_version integer, deleted_at timestamptz, updated_at timestamptz)
 language plpgsql security definer set search_path = public as $$
@@ -290,14 +290,14 @@ begin
     v_status := 'deleted';
     select count(*) into v_count from board_review_comments where thread_id = p_thread_id;
     delete from board_review_threads where id = p_thread_id;
-    -- Subscribers hear of rows that come and change, not of rows that go.
+    -- Subscribers receive only inserted and updated rows, so deletions need a message.
     perform realtime.send(jsonb_build_object('kind', 'board_review_thread_deleted', 'boardId', p_board_id), 'changed',
       'board-review:' || p_board_id, true);
   end if;
   return query select v_status, p_board_id, p_thread_id, v_thread.state_version, v_count, case when v_status = 'deleted' then now() end;
 end $$;
 
--- One row for each board on which something is open.
+-- Returns one row for each project with open threads.
 create function read_board_review_open_counts(p_board_ids text[])
 returns table (board_id text, scope text, open_count integer, latest_open_at timestamptz, read_only boolean)
 language plpgsql stable security definer set search_path = public as $$
@@ -314,7 +314,7 @@ begin
     group by b.id, b.user_id;
 end $$;
 
--- Pointers of those who look through a review together. Boards of a team have none.
+-- Access to the live pointers of people who review a project together. Team projects don't have them.
 create function current_board_live_access_role(p_board_id text) returns text language sql stable security definer set search_path = public as $$
   select role from internal.review_role(p_board_id, auth.uid()) as role where role in ('owner', 'reviewer')
 $$;

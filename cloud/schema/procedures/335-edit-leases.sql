@@ -1,5 +1,5 @@
--- Pages, slides and sheets are edited by one window at a time. It holds a lease, which it renews while it writes; an abandoned
--- lease expires.
+-- Only one window at a time can edit a page, slides or a sheet. It holds a lease and renews it while it is open; an
+-- abandoned lease expires.
 
 create function internal.refusal(p_code text) returns jsonb language sql immutable as $$
   select jsonb_build_object('success', false, 'error', p_code)
@@ -9,7 +9,7 @@ create function internal.live_edit_lease(p_item_id text) returns api.edit_leases
   select * from api.edit_leases where item_id = p_item_id and expires_at > clock_timestamp()
 $$;
 
--- What a program learns of a lease. Only its holder ever gets the token.
+-- Returns the state of a lease. Only its holder gets the token.
 create function internal.edit_lease_answer(p_lease api.edit_leases, p_holder uuid) returns jsonb language sql stable as $$
   select jsonb_build_object('success', true, 'granted', mine, 'locked', p_lease.item_id is not null and not mine,
     'heldByCurrentUser', coalesce(p_lease.user_id = auth.uid(), false), 'generation', p_lease.generation,
@@ -17,14 +17,14 @@ create function internal.edit_lease_answer(p_lease api.edit_leases, p_holder uui
   from (select coalesce(p_lease.holder_session_id = p_holder and p_lease.user_id = auth.uid(), false) as mine) as holder
 $$;
 
--- Who holds the lease, for the others who wait for it.
+-- Returns who holds the lease, for people who wait for it.
 create function internal.edit_lease_holder(p_lease api.edit_leases) returns jsonb language sql stable set search_path = public as $$
   select coalesce((
     select jsonb_build_object('holderDisplayName', p.display_name, 'holderEmail', u.email, 'holderAvatarSourceUrl', p.avatar_source_url)
     from auth.users u left join profiles p on p.id = u.id where u.id = p_lease.user_id), '{}')
 $$;
 
--- A window that asks again keeps its token, so that a save which is on its way stays good.
+-- Gives the lease to a window. A window that already holds it keeps its token, so that its pending saves stay valid.
 create function internal.take_edit_lease(p_item_id text, p_holder uuid, p_lifetime interval default '60 seconds') returns jsonb
 language plpgsql as $$
 declare
@@ -48,7 +48,8 @@ create function internal.holds_edit_lease(p_item_id text, p_holder uuid, p_token
   from internal.live_edit_lease(p_item_id)
 $$;
 
--- For the procedures of each kind of item. `p_refusal` says why this account may not edit the item; null if it may.
+-- Used by the procedures of each kind of item. `p_refusal` is the reason why this account may not edit the item, or
+-- null.
 create function internal.acquire_edit_lease(p_refusal text, p_item_id text, p_holder uuid, p_locked_code text) returns jsonb
 language plpgsql as $$
 declare
@@ -72,14 +73,14 @@ begin
   return internal.take_edit_lease(p_item_id, p_holder) - 'leaseToken';
 end $$;
 
--- Also for a holder who has lost the right to edit: the others should not have to wait for the lease to expire.
+-- Also works for a holder who has lost access, so that others don't have to wait until the lease expires.
 create function internal.release_edit_lease(p_item_id text, p_holder uuid, p_token text) returns jsonb language plpgsql as $$
 begin
   delete from api.edit_leases where item_id = p_item_id and internal.holds_edit_lease(p_item_id, p_holder, p_token);
   return jsonb_build_object('success', true, 'released', found);
 end $$;
 
--- For tables of such items: `after delete … execute function internal.forget_edit_lease()`.
+-- Use it in the tables of such items: `after delete … execute function internal.forget_edit_lease()`.
 create function internal.forget_edit_lease() returns trigger language plpgsql security definer as $$
 begin
   delete from api.edit_leases where item_id = old.id;

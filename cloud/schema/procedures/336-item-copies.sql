@@ -1,10 +1,11 @@
--- What copies and the trash of all board items (pages, slides and sheets) have in common.
+-- Common procedures for copying, deleting and restoring board items (pages, slides and sheets).
 
 create function internal.owning_organization(p_board_id text) returns text language sql stable set search_path = public as $$
   select w.org_id from boards b join projects_v2 w on w.id = b.real_project_id where b.id = p_board_id
 $$;
 
--- The given pictures that the row can show: those on it, the account's own, or those of the row's team.
+-- Returns the given pictures that the project can show: those already on it, those of the account, or those of the
+-- project's team.
 create function internal.pictures_within_reach(p_asset_ids text[], p_board_id text) returns setof text
 language sql stable set search_path = public as $$
   select asset_id from api.asset_objects where asset_id = any(p_asset_ids) and case
@@ -15,7 +16,8 @@ language sql stable set search_path = public as $$
   where asset_id = any(p_asset_ids) and internal.owning_organization(p_board_id) is null
 $$;
 
--- A copy shows the same stored pictures, so they must lie with somebody of the other row.
+-- Returns whether a copy would lose pictures. The copy refers to the same stored pictures, so somebody on the target
+-- project must have them.
 create function internal.leaves_pictures_behind(p_asset_ids text[], p_from_board_id text, p_to_board_id text) returns boolean
 language sql stable set search_path = public as $$
   select exists (select internal.pictures_within_reach(p_asset_ids, p_from_board_id)
@@ -24,8 +26,8 @@ language sql stable set search_path = public as $$
       else owner_organization_id = internal.owning_organization(p_to_board_id) end)
 $$;
 
--- Items are copied on their row, or to another one of the same person or team. An empty answer means that this account may
--- not put the copy there.
+-- Returns the target project for a copy, or null fields if this account may not copy there. Items can be copied within
+-- a project, or to another project of the same person or team.
 create function internal.board_for_copy(p_from_board_id text, p_to_board_id text) returns boards
 language plpgsql set search_path = public as $$
 declare
@@ -46,7 +48,7 @@ create function internal.copied_item(p_id text, p_board boards, p_title text) re
   select jsonb_build_object('success', true, 'id', p_id, 'boardId', p_board.id, 'title', p_title, 'teamBoard', p_board.user_id is null)
 $$;
 
--- An item is restorable for 30 days, by those who may edit its row.
+-- Items can be restored for 30 days by people who may edit the project.
 create function internal.is_restorable(p_board_id text, p_deleted_at timestamptz) returns boolean
 language sql stable set search_path = public as $$
   select p_deleted_at > now() - interval '30 days' and internal.may_edit_board(p_board_id, internal.signed_in_account())

@@ -1,5 +1,5 @@
--- Block pages: whoever sees a row of boards reads its pages, and whoever may edit it writes them, one window at a time.
--- That window holds a lease; it renews it while it writes, and an abandoned one runs out.
+-- Block pages: everybody who sees a project can read its pages, and its editors can change them, one window at a time.
+-- That window holds a lease, which expires if it is not renewed.
 
 grant select, update (sort_order) on pages to authenticated;
 create policy pages_of_readable_boards on pages for select to authenticated
@@ -10,7 +10,7 @@ create policy order_of_editable_boards on pages for update to authenticated
 grant select, insert, update on account_business_profiles to authenticated;
 create policy own_business_profile on account_business_profiles to authenticated using (user_id = (select auth.uid()));
 
--- The page, locked, or why this account may not change it.
+-- Locks and returns the page, or the reason why this account can't change it.
 create function internal.page_for_editing(p_page_id text, out refusal text, out page pages)
 language plpgsql set search_path = public as $$
 declare
@@ -52,7 +52,8 @@ language sql security definer set search_path = public as $$
   select internal.release_edit_lease(p_page_id, p_holder_session_id, p_lease_token)
 $$;
 
--- Which pictures a page shows. Who sees the board may then load them. Only new ones are put there by whoever saves the page.
+-- Stores which pictures a page shows, so that everybody who sees the project can load them. New pictures are read from
+-- the storage of the account that saves the page.
 create function internal.note_page_pictures(p_page pages) returns void language sql set search_path = public as $$
   select internal.put_pictures_on_board(p_page.board_id, auth.uid(), array(
     select internal.asset_ids_in(p_page.content)
@@ -76,7 +77,7 @@ create function internal.next_page_place(p_board_id text) returns integer langua
   select coalesce(max(sort_order) + 1, 0) from pages where board_id = p_board_id and deleted_at is null
 $$;
 
--- The pages of a row go along with its copy, whose cards then name the new ones.
+-- Copies the pages of a copied project and updates its cards.
 create function internal.copy_pages(p_source_board_id text, p_copy boards) returns void language plpgsql set search_path = public as $$
 declare
   v_source pages;
@@ -92,7 +93,7 @@ begin
   end loop;
 end $$;
 
--- An answer can be lost: the same request again is answered as the first one.
+-- A repeated request returns the same result, because the first response may have been lost.
 create function rpc_page_create_with_lease(p_page_id text, p_board_id text, p_title text, p_content json, p_holder_session_id uuid)
 returns json language plpgsql security definer set search_path = public as $$
 declare
@@ -150,7 +151,7 @@ begin
   return json_build_object('success', true, 'page', v_page);
 end $$;
 
--- Its pictures are only named once more, so they must lie where the other row can read them.
+-- The copy refers to the same stored pictures, so the target project must be able to read them.
 create function internal.copy_page(p_page_id text, p_target_board_id text, p_title text) returns jsonb
 language plpgsql set search_path = public as $$
 declare
@@ -197,7 +198,8 @@ begin
     update api.waiting_notes w set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'
     from pages p
     where p.id = w.page_id and p.board_id = p_board_id and p.deleted_at is null
-      -- On a row of one person every one of its programs may place the card: all of them save the same body.
+      -- In a personal project, every program of the owner may place the card, because all of them save the same
+      -- content.
       and (p.user_id is not null or w.claimed_by = p_session_id or coalesce(w.claimed_until < now(), true))
     returning p.id, p.title, p.created_at
   )
@@ -240,7 +242,7 @@ language sql security definer set search_path = public as $$
   select jsonb_build_object('success', true, 'placed', count(*)) from placed
 $$;
 
--- For notes that AI programs write for an account.
+-- Stores notes that AI programs write for an account.
 create function internal.leave_note(p_account uuid, p_board_id text, p_title text, p_content json) returns jsonb
 language plpgsql set search_path = public as $$
 declare
@@ -255,7 +257,7 @@ begin
   return jsonb_build_object('success', true, 'id', v_id);
 end $$;
 
--- For photos that a phone has uploaded to the account. Sending one again leaves it once.
+-- Stores photos that a phone has uploaded to the account. Repeated requests store a photo only once.
 create function internal.leave_photo(p_account uuid, p_board_id text, p_canvas_id text, p_photo jsonb) returns jsonb
 language plpgsql set search_path = public as $$
 declare

@@ -1,6 +1,7 @@
--- Spreadsheets: whoever sees a row of boards reads its sheets, and whoever may edit it writes them, one window at a time.
+-- Spreadsheets: everybody who sees a project can read its sheets, and its editors can change them, one window at a
+-- time.
 
--- As the program counts it before it sends a snapshot.
+-- Returns the size in the same way as the program, which checks it before it sends a snapshot.
 create function internal.snapshot_bytes(p_snapshot json) returns integer language sql immutable as $$
   select octet_length(p_snapshot::jsonb::text)
 $$;
@@ -17,7 +18,7 @@ create function internal.sheet_answer(p_sheet api.sheets) returns json language 
     'snapshotBytes', p_sheet.snapshot_bytes, 'updatedAt', p_sheet.updated_at, 'deleted', p_sheet.deleted_at is not null)
 $$;
 
--- The sheet, locked, or why this account may not change it.
+-- Locks and returns the sheet, or the reason why this account can't change it.
 create function internal.sheet_for_editing(p_sheet_id text, out refusal text, out sheet api.sheets)
 language plpgsql set search_path = public as $$
 declare
@@ -72,7 +73,7 @@ begin
   if not found then
     return internal.refusal('sheet_not_found');
   end if;
-  -- Put together as text: jsonb would change the order of its keys.
+  -- Build the result as text, because jsonb would change the order of the keys.
   return json_build_object('success', true, 'sheet',
     (rtrim(internal.sheet_answer(v_sheet)::text, '}') || ', "snapshot": ' || v_sheet.snapshot || '}')::json);
 end $$;
@@ -83,7 +84,7 @@ language sql set search_path = public as $$
   values (p_sheet_id, p_board_id, p_title, p_snapshot, internal.snapshot_bytes(p_snapshot)) returning *
 $$;
 
--- An answer can be lost: the same request again is answered as the first one.
+-- A repeated request returns the same result, because the first response may have been lost.
 create function rpc_sheet_create_with_lease(p_sheet_id text, p_board_id text, p_title text, p_snapshot json, p_holder_session_id uuid)
 returns json language plpgsql security definer set search_path = public as $$
 declare
@@ -173,7 +174,8 @@ begin
     update api.waiting_sheets w set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'
     from api.sheets s, boards b
     where s.id = w.sheet_id and s.board_id = p_board_id and s.deleted_at is null and b.id = p_board_id
-      -- On a row of one person every one of its programs may place the card: all of them save the same body.
+      -- In a personal project, every program of the owner may place the card, because all of them save the same
+      -- content.
       and (b.user_id is not null
         or (w.made_for = v_account and (w.claimed_by = p_session_id or coalesce(w.claimed_until < now(), true))))
     returning s.id, s.title, s.created_at
@@ -197,7 +199,7 @@ create function internal.new_sheet_id() returns text language sql volatile as $$
   select 'sheet_' || gen_random_uuid()
 $$;
 
--- The sheets of a row go along with its copy, whose cards then name the new ones.
+-- Copies the sheets of a copied project and updates its cards.
 create function internal.copy_sheets(p_source_board_id text, p_copy boards) returns void language plpgsql set search_path = public as $$
 declare
   v_source api.sheets;
@@ -232,7 +234,7 @@ begin
   return found;
 end $$;
 
--- For sheets that AI programs make for an account.
+-- Stores sheets that AI programs create for an account.
 create function internal.leave_sheet(p_account uuid, p_board_id text, p_title text, p_snapshot json) returns jsonb
 language plpgsql set search_path = public as $$
 declare

@@ -1,5 +1,5 @@
--- The stored object behind a picture that a guest sees on a board. Nobody's right to read counts here, only whose picture it
--- is and who has put it on the board.
+-- Returns the stored object of a picture that a guest sees on a board. It depends only on who owns the picture and who
+-- has added it to the board, because guests have no rights of their own.
 create function internal.picture_for_guests(board text, asset text) returns setof api.asset_objects
 language sql stable security definer set search_path = public as $$
   select * from internal.objects_on_board(board) where asset_id = asset
@@ -13,7 +13,7 @@ language sql stable security definer set search_path = public as $$
   limit 1
 $$;
 
--- A board that is alone in its project is known under the project's name.
+-- If a project has only one board (canvas), the board is shown under the project's name.
 create function internal.title_of_canvas(canvas text) returns text language sql stable as $$
   select case when exists (select from board_canvases other where other.board_id = c.board_id and other.id <> c.id and other.deleted_at is null)
     then c.name else b.name end

@@ -1,5 +1,5 @@
--- Office files: whoever sees a row of boards reads its files, and whoever may edit it changes them. One program edits a file at
--- a time, under a lease; each save becomes a new version.
+-- Office files: everybody who sees a project can read its files, and its editors can change them. One program at a time
+-- edits a file with a lease, and each save creates a new version.
 
 create function internal.office_file_folder(p_file_id text) returns text language sql immutable as $$
   select 'office-files/' || p_file_id || '/'
@@ -17,12 +17,12 @@ create function internal.office_file_row(p_file api.office_files) returns jsonb 
   from api.office_file_versions where file_id = p_file.id and version = p_file.version
 $$;
 
--- Whoever may not see the file learns no more than of one that does not exist.
+-- Returns nothing if the account can't see the file, as for a missing file.
 create function internal.readable_office_file(p_file_id text, p_account uuid) returns setof api.office_files language sql stable as $$
   select * from api.office_files where id = p_file_id and p_account in (select internal.board_people(board_id))
 $$;
 
--- The file, locked, or why this account may not change it.
+-- Locks and returns the file, or the reason why this account can't change it.
 create function internal.office_file_for_editing(p_file_id text, p_account uuid, out refusal text, out file api.office_files)
 language plpgsql set search_path = public as $$
 begin
@@ -33,7 +33,7 @@ begin
     when not internal.may_edit_board(file.board_id, p_account) then 'office_file_edit_forbidden' end;
 end $$;
 
--- As before, and why a change has to wait: somebody else has the file open.
+-- Like `office_file_for_editing`, but also refuses if somebody else has the file open.
 create function internal.free_office_file(p_file_id text, out refusal text, out file api.office_files) language plpgsql as $$
 declare
   v_found record := internal.office_file_for_editing(p_file_id, internal.signed_in_account());
@@ -153,7 +153,8 @@ begin
     update api.waiting_office_files w set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'
     from api.office_files f, boards b
     where f.id = w.file_id and f.board_id = p_board_id and b.id = p_board_id
-      -- On a row of one person every one of its programs may place the card: all of them save the same body.
+      -- In a personal project, every program of the owner may place the card, because all of them save the same
+      -- content.
       and (b.user_id is not null
         or (w.made_for = v_account and (w.claimed_by = p_session_id or coalesce(w.claimed_until < now(), true))))
     returning f.id, f.title, f.kind, f.created_at
@@ -177,7 +178,7 @@ create function internal.new_office_file_id() returns text language sql volatile
   select 'office_' || left(encode(uuid_send(gen_random_uuid()), 'hex'), 8) || left(encode(uuid_send(gen_random_uuid()), 'hex'), 16)
 $$;
 
--- One version of a file as version 1 of a new one. No byte is sent.
+-- Creates a new file from one version of another file. Both use the same stored bytes.
 create function internal.insert_office_copy(p_id text, p_source api.office_files, p_version integer, p_board_id text, p_title text, p_account uuid)
 returns api.office_files language plpgsql set search_path = public as $$
 declare
@@ -194,7 +195,8 @@ begin
   return v_file;
 end $$;
 
--- Which files the copy of a row, or of one of its canvases, will take along: at most 40. A repeated request changes nothing.
+-- Chooses the files for a copy of a project or of one of its boards (canvases), at most 40. Repeated requests change
+-- nothing.
 create function internal.prepare_office_copies(p_board_id text, p_canvas_id text, p_copy_key text, p_account uuid) returns integer
 language sql set search_path = public as $$
   with old as (delete from api.office_file_copies where created_at < now() - interval '1 hour'),
@@ -209,7 +211,7 @@ language sql set search_path = public as $$
   select count(*)::integer from prepared
 $$;
 
--- Makes the prepared files those of the copy, whose cards then name them. Answers how many there are.
+-- Moves the prepared files to the copy and updates its cards. Returns the number of files.
 create function internal.adopt_office_copies(p_copy_key text, p_board_id text, p_canvas_id text default null) returns integer
 language plpgsql set search_path = public as $$
 declare
@@ -227,7 +229,8 @@ begin
   return v_count;
 end $$;
 
--- For the API server, as the account that asks. Null when it may not see the file, or may not put the copy there.
+-- The API server calls this as the signed-in account. Returns null if the account can't see the file or can't copy it
+-- to the target.
 create function internal.copy_office_file(p_file_id text, p_target_board_id text, p_title text) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare

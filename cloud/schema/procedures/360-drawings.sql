@@ -1,6 +1,6 @@
--- Drawing documents: whoever sees a board reads its documents, and whoever may edit it writes them, one program at a time.
--- The server's copy counts. A program sends what changed since the revision that it last agreed with, and is refused when the
--- document has moved on.
+-- Drawing documents: everybody who sees a project can read them, and its editors can change them, one program at a
+-- time. A program sends its changes since the revision that it has loaded. They are rejected if the server has a newer
+-- revision.
 
 create function internal.readable_drawing(p_document_id text, out refusal text, out document api.drawing_documents)
 language plpgsql stable as $$
@@ -19,7 +19,8 @@ begin
   refusal := case
     when document.id is null then 'markup_document_not_found'
     when not internal.may_edit_board(document.board_id, internal.signed_in_account()) then 'markup_edit_forbidden'
-    -- A row comes back from the trash with its documents, so programs keep them and try again.
+    -- A project can be restored from the trash with its documents. With this error, programs keep their copies and
+    -- retry.
     when not exists (select from boards where id = document.board_id and deleted_at is null) then 'board_not_found' end;
 end $$;
 
@@ -35,7 +36,8 @@ begin
   end if;
 end $$;
 
--- Programs renew the lease every 10 seconds. After a crash its own user should not be locked out for long.
+-- Programs renew the lease every 10 seconds. It expires soon, so that users can continue quickly after a crash of their
+-- own program.
 create function internal.take_drawing_lease(p_document_id text, p_holder uuid) returns jsonb language sql as $$
   select internal.take_edit_lease(p_document_id, p_holder, '30 seconds')
 $$;
@@ -83,7 +85,8 @@ language sql security definer set search_path = public as $$
   select internal.release_edit_lease(p_document_id, p_holder_session_id, p_lease_token)
 $$;
 
--- Which pictures a document shows. Who sees the board may then load them. Only new ones are put there by whoever saves.
+-- Stores which pictures a document shows, so that everybody who sees the project can load them. New pictures are read
+-- from the storage of the account that saves the document.
 create function internal.note_drawing_pictures(p_document api.drawing_documents) returns void language sql set search_path = public as $$
   select internal.put_pictures_on_board(p_document.board_id, auth.uid(), array(
     select unnest(p_document.media_asset_ids)
@@ -107,7 +110,7 @@ create function internal.has_room_for_drawing(p_board_id text) returns boolean l
   select count(*) < 500 from api.drawing_documents where board_id = p_board_id and deleted_at is null
 $$;
 
--- `p_pages`: records of `pageId` and `body`.
+-- `p_pages` are records with `pageId` and `body`.
 create function rpc_markup_document_create(p_document_id text, p_board_id text, p_holder_session_id uuid, p_manifest json, p_pages json)
 returns jsonb language plpgsql security definer set search_path = public as $$
 declare
@@ -122,7 +125,7 @@ begin
   end if;
   select * into v_document from api.drawing_documents where id = p_document_id for update;
   if found then
-    -- Somebody still has a document that was deleted elsewhere, and wants it back on the server.
+    -- A program still has a document that was deleted elsewhere, and uploads it again.
     if v_document.board_id = p_board_id then
       perform internal.restore_drawing(p_document_id);
     end if;
@@ -138,7 +141,7 @@ begin
     'lease', internal.take_drawing_lease(p_document_id, p_holder_session_id));
 end $$;
 
--- `p_pages`: the changed pages, as records of `pageId`, `baseRevision`, and `body` or `deleted`.
+-- `p_pages` are the changed pages: records with `pageId`, `baseRevision`, and `body` or `deleted`.
 create function rpc_markup_document_save(p_document_id text, p_holder_session_id uuid, p_lease_token text, p_expected_revision integer,
   p_manifest json, p_pages json) returns jsonb language plpgsql security definer set search_path = public as $$
 declare
@@ -167,7 +170,7 @@ begin
   return jsonb_build_object('success', true, 'revision', v_document.revision, 'pages', v_saved);
 end $$;
 
--- Makes exactly these pictures the document's own, once all of them are stored.
+-- Sets the pictures of the document. Fails if one of them is not stored yet.
 create function rpc_markup_media_sync(p_document_id text, p_holder_session_id uuid, p_lease_token text, p_asset_ids text[]) returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
@@ -185,7 +188,7 @@ begin
   update api.drawing_documents set media_asset_ids = array(select distinct unnest(p_asset_ids) order by 1)
   where id = p_document_id returning * into v_document;
   perform internal.note_drawing_pictures(v_document);
-  -- What kept a team's pictures between their upload and now.
+  -- Remove the temporary references that protected the team's pictures after their upload.
   delete from api.asset_references where ref_type = 'pre_submit_prepared_reference' and asset_id = any(p_asset_ids)
     and starts_with(ref_id, format('%s:markup_media:markup:%s:', auth.uid(), p_document_id));
   return '{"success": true}';
@@ -264,7 +267,8 @@ begin
     from api.drawing_documents d where board_id = p_board_id and deleted_at is null));
 end $$;
 
--- The documents that this account made on rows of people. Those of teams belong to the team's own lists.
+-- Returns the documents that this account has created in personal projects. Documents of teams are in the team's own
+-- lists.
 create function rpc_markup_owned_documents_list() returns jsonb
 language sql stable security definer set search_path = public as $$
   select jsonb_build_object('success', true, 'documents', coalesce(jsonb_agg(internal.drawing_row(d) order by d.updated_at desc), '[]'))
@@ -273,7 +277,7 @@ language sql stable security definer set search_path = public as $$
     and internal.board_role(b.id, internal.signed_in_account()) is not null
 $$;
 
--- Names the document's new id wherever its head or its pages name the old one.
+-- Replaces the document's id in its manifest or in a page.
 create function internal.readdressed(p_record json, p_old_id text, p_new_id text) returns json language sql immutable as $$
   select replace(p_record::text, to_json(p_old_id)::text, to_json(p_new_id)::text)::json
 $$;
@@ -286,7 +290,7 @@ declare
 begin
   insert into api.drawing_documents (id, board_id, created_by, manifest, media_asset_ids)
   values (v_id, p_board.id, internal.signed_in_account(), internal.readdressed(p_source.manifest, p_source.id, v_id)::jsonb
-    -- Documents of teams name no row.
+    -- Documents of teams don't contain a `boardId`.
     || jsonb_build_object('title', p_title, 'boardId', case when p_board.user_id is not null then p_board.id end),
     p_source.media_asset_ids)
   returning * into v_copy;
@@ -316,7 +320,7 @@ begin
   return internal.copied_item(v_copy.id, v_target, v_copy.title);
 end $$;
 
--- The documents of a row go along with its copy, whose cards then name the new ones.
+-- Copies the documents of a copied project and updates its cards.
 create function internal.copy_drawings(p_source_board_id text, p_copy boards) returns void language plpgsql set search_path = public as $$
 declare
   v_source api.drawing_documents;

@@ -1,5 +1,5 @@
--- Drafts of slides that AI programs leave for a row. A program claims a draft, makes a document of it and reports that
--- document. A claim keeps other programs away for 10 minutes.
+-- Drafts of slides from AI programs. A program claims a draft, creates a document from it and reports the document's
+-- id. Other programs can't claim the draft for 10 minutes.
 
 create function internal.is_claimed_elsewhere(p_draft api.slide_drafts, p_session uuid) returns boolean language sql stable as $$
   select coalesce(p_draft.claimed_by <> p_session and p_draft.claimed_at > now() - interval '10 minutes', false)
@@ -16,7 +16,7 @@ language sql stable security definer set search_path = public as $$
     and internal.may_edit_board(p_board_id, internal.signed_in_account())
 $$;
 
--- The waiting draft, locked, or why this program may not have it.
+-- Locks and returns the waiting draft, or the reason why this program can't have it.
 create function internal.slide_draft_for(p_draft_id uuid, p_session uuid, out refusal text, out draft api.slide_drafts)
 language plpgsql as $$
 begin
@@ -48,7 +48,8 @@ begin
   return '{"success": true}';
 end $$;
 
--- Only the name of the AI program stays of a finished draft. A report that is sent again is answered as the first one.
+-- Deletes the content of a finished draft and keeps only the name of the AI program. A repeated report returns the same
+-- result.
 create function rpc_markup_ai_draft_finish(p_draft_id uuid, p_session_id uuid, p_document_id text) returns jsonb
 language plpgsql security definer set search_path = public as $$
 begin

@@ -1,4 +1,4 @@
--- A stored file of published tours goes with the last generation that shows it.
+-- Deletes a stored file of published tours together with the last generation that uses it.
 create function internal.remove_unused_vr_objects() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   delete from api.objects o using removed r

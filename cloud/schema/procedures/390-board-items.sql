@@ -1,4 +1,4 @@
--- Copies and the trash of board items, for every kind of them.
+-- Copying, deleting and restoring board items of all kinds.
 
 create function rpc_board_item_copy(p_kind text, p_item_id text, p_target_board_id text, p_title text) returns jsonb
 language sql security definer set search_path = public as $$
@@ -33,14 +33,15 @@ language sql stable security definer set search_path = public as $$
   where b.id = any(p_board_ids) and internal.is_restorable(b.id, i.deleted_at)
 $$;
 
--- Cards whose item was deleted. An item that is there, of another row or not on the server yet is left out.
+-- Returns the items of cards whose item was deleted. Existing items, items of other projects and items that were not
+-- uploaded yet are omitted.
 create function rpc_board_card_targets_deleted(p_board_id text, p_sheet_ids text[], p_office_file_ids text[], p_page_ids text[],
   p_slide_ids text[]) returns jsonb
 language sql stable security definer set search_path = public as $$
   select case when internal.signed_in_account() not in (select internal.board_people(p_board_id)) then internal.refusal('board_not_found')
   else jsonb_build_object('success', true,
     'sheets', array(select id from api.sheets where id = any(p_sheet_ids) and board_id = p_board_id and deleted_at is not null),
-    -- Deleted office files leave nothing behind.
+    -- Deleted office files have no row.
     'officeFiles', array(select id from unnest(p_office_file_ids) as id where id not in (select id from api.office_files)),
     'pages', array(select id from pages where id = any(p_page_ids) and board_id = p_board_id and deleted_at is not null),
     'slides', array(select id from api.drawing_documents where id = any(p_slide_ids) and board_id = p_board_id and deleted_at is not null))

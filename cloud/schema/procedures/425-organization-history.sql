@@ -1,4 +1,4 @@
--- The history of an organisation. All of its members read it; people from outside who edit one of its boards don't.
+-- The history of a team. All members can read it, but external editors can't.
 
 create function internal.require_organization_member(p_organization_id text) returns void
 language plpgsql stable security definer set search_path = public as $$
@@ -16,7 +16,7 @@ create function internal.organization_history_item(p_entry organization_history)
     'status', p_entry.status, 'createdAt', p_entry.created_at)
 $$;
 
--- The newest first. The cursor names the last entry of a page, and only if older ones exist.
+-- Returns the newest entries first. The cursor is the last entry of the page, or null if there are no older ones.
 create function team_plan_phase4_m2_list_organization_history(
   organization_id text, "limit" integer, cursor_created_at timestamptz default null, cursor_history_id text default null
 ) returns jsonb language plpgsql stable security definer set search_path = public as $$
@@ -48,7 +48,7 @@ declare
 begin
   perform internal.require_organization_member($1);
   select jsonb_agg(internal.organization_history_item(e) || jsonb_build_object(
-    -- Without its file, an entry can't be restored either.
+    -- An entry can't be restored without its file, so the recipe is omitted too.
     'recipe', case when o.id is not null then e.recipe end,
     'result', case when o.id is not null then jsonb_build_object('assetId', o.asset_id, 'mimeType', o.mime_type,
       'fileExt', o.file_ext, 'sizeBytes', o.size_bytes) end) order by asked.place)
@@ -62,7 +62,7 @@ begin
   return jsonb_build_object('schemaVersion', 1, 'organizationId', $1, 'items', v_items);
 end $$;
 
--- The window that shows a new 3D model takes a picture of it. The first one counts.
+-- The window that shows a new 3D model sends a picture of it. Only the first one is stored.
 create function team_ai_attach_threed_history_thumbnail(p_organization_id text, p_history_id text, p_thumbnail_asset_id text)
 returns jsonb language plpgsql security definer set search_path = public as $$
 declare
@@ -86,7 +86,7 @@ begin
     'thumbnailAssetId', p_thumbnail_asset_id, 'idempotent', v_present is not null);
 end $$;
 
--- A tile picture that a member's computer drew. It can be sent again with the same operation id.
+-- Stores a tile picture that a member's computer has drawn. The same operation id can be sent again.
 create function team_tile_manager_commit_result(
   p_board_id text, p_operation_id uuid, p_source_asset_id text, p_result_asset_object_id uuid, p_recipe jsonb
 ) returns jsonb language plpgsql security definer set search_path = public as $$

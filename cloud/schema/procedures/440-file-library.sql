@@ -1,6 +1,7 @@
--- Which projects share the categories of their files and documents, and who sees them.
+-- Defines which projects share the categories of their files and documents, and who can see them.
 
--- "personal" for the account's own row, the organization's id for a team's row, and "shared" for rows of others.
+-- Returns "personal" for the account's own projects, the team's id for team projects, and "shared" for projects of
+-- others.
 create function internal.file_space(p_board_id text, p_account uuid) returns text
 language sql stable set search_path = public as $$
   select case when b.user_id = p_account then 'personal'
@@ -28,7 +29,8 @@ language sql stable set search_path = public as $$
     (select organization_id from organization_members where organization_id = p_space and user_id = p_account), p_purpose)
 $$;
 
--- The hidden project for documents that belong to no other one. A new account gets its default folder along with it.
+-- Returns the hidden project for documents that belong to no other project. Also creates the default folder of a new
+-- account.
 create function internal.home_project(p_account uuid) returns text language plpgsql set search_path = public as $$
 declare
   v_id text;
@@ -36,7 +38,7 @@ declare
 begin
   insert into projects_v2 (id, user_id, scope_type, name, created_by)
   values ('personal_' || p_account, p_account, 'personal', 'Personal Workspace', p_account) on conflict (id) do nothing;
-  -- Two computers that ask at once must not both create it.
+  -- Lock the workspace, so that two computers can't both create the project.
   perform from projects_v2 where id = 'personal_' || p_account for update;
   select id into v_id from boards where user_id = p_account and home_library and deleted_at is null limit 1;
   if v_id is null then
@@ -56,7 +58,8 @@ begin
   return v_id;
 end $$;
 
--- The files of a project go along with its copy, or those that the cards of a copied board show. The cards then name the new ones.
+-- Copies the library files of a copied project, or those on the cards of a copied board (canvas), and updates the
+-- cards.
 create function internal.copy_library_files(p_source_board_id text, p_target boards, p_canvas_id text default null) returns void
 language plpgsql set search_path = public as $$
 declare

@@ -1,4 +1,4 @@
--- The pictures of a stack stay stored as long as the stack.
+-- Keeps the pictures of a stack stored until the stack is deleted.
 create function internal.settle_layer_references() returns trigger language plpgsql security definer set search_path = public as $$
 begin
   delete from api.asset_references where ref_type = 'layer_stack' and ref_id = old.owner || ':' || old.id;

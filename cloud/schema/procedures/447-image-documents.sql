@@ -1,4 +1,4 @@
--- The pictures of a document stay stored as long as the document.
+-- Keeps the pictures of a document stored until the document is deleted.
 create function internal.settle_image_document_references() returns trigger
 language plpgsql security definer set search_path = public as $$
 begin
@@ -20,7 +20,7 @@ create function internal.image_documents_on(p_nodes json) returns setof text lan
   where node ->> 'type' = 'imageDocNode' and node #>> '{data,imageDocRef,docId}' is not null
 $$;
 
--- A copied board, or one copied canvas, gets documents of its own, so that a change of one does not show in the other.
+-- Copies the documents of a copied project or board (canvas), so that changes of one don't affect the other.
 create function internal.copy_image_documents(p_source_board_id text, p_copy boards, p_canvas_id text default null) returns void
 language plpgsql set search_path = public as $$
 declare
@@ -46,7 +46,8 @@ begin
   end loop;
 end $$;
 
--- The documents of an account go with the last board that shows them. Those of a team go with their board.
+-- Deletes a document of an account together with the last project that shows it. Documents of a team are deleted with
+-- their project.
 create function internal.forget_image_documents() returns trigger
 language plpgsql security definer set search_path = public as $$
 begin
@@ -59,7 +60,7 @@ end $$;
 create trigger forget_image_documents before delete on boards
   for each row execute function internal.forget_image_documents();
 
--- A document of somebody else that a board shows which both may edit.
+-- Returns another account's document if it is on a project that both accounts may edit.
 create function internal.shared_image_document(p_doc_id text, p_account uuid) returns table (owner text, owner_user_id uuid, board_id text)
 language sql stable security definer set search_path = public as $$
   select d.owner, d.user_id, b.id
@@ -72,7 +73,8 @@ language sql stable security definer set search_path = public as $$
   limit 1
 $$;
 
--- Whoever may open the document through the board may also read its pictures, from the stores of those who have drawn them.
+-- Gives everybody who can open the document through the project access to its pictures, which are read from the storage
+-- of their authors.
 create function internal.show_document_pictures(p_board_id text, p_doc_id text, p_asset_ids text[]) returns void
 language sql security definer set search_path = public as $$
   insert into api.board_pictures (board_id, asset_id, user_id)
@@ -82,7 +84,7 @@ language sql security definer set search_path = public as $$
   insert into api.asset_references (ref_type, ref_id, asset_id, board_id)
     select 'image_document_on_board', p_board_id || ':' || p_doc_id, asset_id, p_board_id from unnest(p_asset_ids) as asset_id
     on conflict do nothing;
-  -- External editors of a team's board read only what is on it.
+  -- External editors of a team project can only read files that are registered for it.
   insert into api.team_board_assets (board_id, asset_id)
     select id, asset_id from boards, unnest(p_asset_ids) as asset_id where id = p_board_id and user_id is null
     on conflict do nothing;

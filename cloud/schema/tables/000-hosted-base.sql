@@ -1,7 +1,7 @@
--- What every hosted project has before the first file of ours runs: roles, the sign-in tables, realtime.
--- Only the local cloud applies this file; a hosted project begins with the next one.
+-- Everything that a hosted project already contains: roles, sign-in tables and realtime. Only the local cloud applies
+-- this file.
 
--- Roles belong to the whole server, which may have other databases of ours.
+-- Roles belong to the whole server, which may contain other databases of the cloud.
 do $$
 declare
   v_role record;
@@ -59,8 +59,8 @@ create table auth.identities (
 );
 create index on auth.identities (user_id);
 
--- A refresh token names its session and the number of its turn; only the last turn may be taken again. `turns` holds
--- when the newest turns were given out, newest first: a token just replaced is still answered for a moment.
+-- A refresh token contains the session and a turn number, which increases with each refresh. `turns` contains the times
+-- of the latest refreshes, newest first. A token that was just replaced is accepted for a short time.
 create table auth.sessions (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,
@@ -90,7 +90,7 @@ create table auth.mfa_challenges (
   created_at timestamptz not null default now()
 );
 
--- What a mailed link proves. One of each purpose stands at a time: the newest mail counts.
+-- Tokens of links in mails. A new mail replaces the previous token for the same purpose.
 create table auth.one_time_tokens (
   user_id uuid not null references auth.users on delete cascade,
   purpose text not null,
@@ -99,7 +99,7 @@ create table auth.one_time_tokens (
   primary key (user_id, purpose)
 );
 
--- A browser trip: from the sign-in page to the account's choice.
+-- A social sign-in that is in progress in the browser.
 create table auth.flow_state (
   id uuid primary key default gen_random_uuid(),
   provider text,
@@ -110,8 +110,8 @@ create table auth.flow_state (
 create schema realtime;
 grant usage on schema realtime to anon, authenticated, service_role;
 
--- Rights on private channels are policies on this table: who may select a topic's row may listen, who may insert one
--- may send. `extension` is "broadcast" or "presence".
+-- Policies on this table define the rights on private channels: accounts that can select a row of a topic may listen,
+-- and those that can insert one may send. `extension` is "broadcast" or "presence".
 create table realtime.messages (
   id uuid primary key default gen_random_uuid(),
   topic text not null,
@@ -128,7 +128,7 @@ create function realtime.topic() returns text language sql stable as $$
   select nullif(current_setting('realtime.topic', true), '')
 $$;
 
--- What subscribers are still to be told. The server empties it after every transaction that wrote to it.
+-- Queue of events for subscribers. The server sends and deletes them after each transaction.
 create table realtime.outgoing (
   id bigint generated always as identity primary key,
   kind text not null,
@@ -143,7 +143,7 @@ begin
   perform pg_notify('realtime_outgoing', '');
 end $$;
 
--- The trigger's arguments are the names of the table's key columns.
+-- The trigger's arguments are the key columns of the table.
 create function realtime.capture_change() returns trigger language plpgsql security definer set search_path = '' as $$
 declare
   before jsonb := case when tg_op <> 'INSERT' then to_jsonb(old) end;
@@ -163,7 +163,7 @@ end $$;
 
 create publication supabase_realtime;
 
--- Subscribers hear of the tables that a schema file has added to the publication.
+-- Adds the trigger to all tables that the schema files have added to the publication.
 create function realtime.watch_published_tables() returns void language plpgsql as $$
 declare
   published record;

@@ -6,7 +6,7 @@ create table profiles (
   updated_at timestamptz not null default now()
 );
 
--- One answer sheet an account. The option ids are the clients' own; only their form is checked here.
+-- One survey response per account. Clients define the ids of the options, so only their format is checked.
 create domain option_id as text check (value ~ '^[a-z0-9_]{1,40}$');
 create table account_signup_surveys (
   user_id uuid primary key references auth.users on delete cascade,

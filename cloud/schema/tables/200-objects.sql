@@ -1,7 +1,7 @@
--- The API server's own tables stand in a schema that table queries and procedures of clients never reach.
+-- Tables of the API server. Clients can't access this schema with table queries or procedures.
 create schema if not exists api;
 
--- What each key of the object store names. The bytes lie in files named by their SHA-256.
+-- Keys of the object store. The content is in files that are named by their SHA-256.
 create table api.objects (
   bucket text not null,
   key text not null,

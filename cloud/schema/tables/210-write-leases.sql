@@ -1,4 +1,4 @@
--- Leases that fence an account's server writes. The release capability is derived from the row, never stored.
+-- Leases for an account's writes to the server. The release capability is derived from the row and never stored.
 create table api.write_leases (
   user_id uuid not null references auth.users on delete cascade,
   write_id uuid not null,

@@ -1,5 +1,4 @@
--- Errors that programs report. A repeat may arrive before the report that it belongs to; its row then waits without
--- one.
+-- Errors that programs report. A repeat can arrive before its report. The row then has no report yet.
 create table api.error_logs (
   user_id uuid not null references auth.users on delete cascade,
   id uuid not null,
@@ -37,7 +36,7 @@ create table api.support_messages (
   unique (inquiry_id, request_key)
 );
 
--- Accounts on their way out. A row outlives its account only for as long as the deletion takes.
+-- Accounts that will be deleted. The row is deleted together with the account.
 create table api.account_deletions (
   request_key uuid primary key,
   user_id uuid not null references auth.users on delete cascade,

@@ -1,4 +1,4 @@
--- AI programs that are signed in to an account, by the name that they give themselves. A connection ends with its session.
+-- AI programs that are signed in to an account, with the name that they send. A connection ends with its session.
 create table api.ai_connections (
   session_id uuid primary key references auth.sessions on delete cascade,
   user_id uuid not null references auth.users on delete cascade,

@@ -1,4 +1,4 @@
--- The stored objects of each owner, a person or an organisation: one for every content that the owner keeps.
+-- Stored objects of people and teams. Each owner has one row per content.
 create table api.asset_objects (
   id uuid primary key default gen_random_uuid(),
   asset_id text not null check (asset_id ~ '^[0-9a-f]{64}$'),
@@ -14,7 +14,7 @@ create table api.asset_objects (
   unique (owner_organization_id, asset_id)
 );
 
--- Uploads by the request that began them. The answer to a repeated request comes from its row.
+-- Uploads by request id. Repeated requests get their response from this row.
 create table api.asset_uploads (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,

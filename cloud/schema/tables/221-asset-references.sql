@@ -1,5 +1,5 @@
--- What uses which asset. Boards are entered from their saved bodies; whatever else keeps an asset (history, library)
--- enters itself under a type and an id of its own.
+-- Defines which assets are in use. References of projects are read from their saved content. Other users of assets,
+-- such as the history and the library, add their own rows with a type and an id.
 create table api.asset_references (
   ref_type text not null,
   ref_id text not null,
@@ -13,7 +13,7 @@ create table api.asset_references (
 create index on api.asset_references (asset_id);
 create index on api.asset_references (board_id);
 
--- Requests that settled the references of a board revision, so that a repeated one is recognised.
+-- Requests that have updated the references of a project. Used to recognize repeated requests.
 create table api.board_reference_writes (
   idempotency_key text primary key,
   board_id text not null,

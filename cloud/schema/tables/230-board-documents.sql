@@ -1,4 +1,4 @@
--- Uploads of documents for boards, by the key that names each on its board. The document goes to the board's owner.
+-- Uploads of documents for boards, by operation key. The documents belong to the owner of the project.
 create table api.board_document_uploads (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,
@@ -10,7 +10,7 @@ create table api.board_document_uploads (
   size_bytes bigint not null,
   state text not null default 'prepared' check (state in ('prepared', 'finalized', 'cancelled')),
   asset_object_id uuid references api.asset_objects on delete set null,
-  -- Whether the document came to its owner with this upload; then it may go with it.
+  -- Whether this upload has created the owner's file. If so, cancelling the upload may delete it.
   created_asset boolean not null default false,
   begun_at timestamptz not null default now(),
   unique (user_id, operation_key)

@@ -1,6 +1,7 @@
--- Workspaces hold folders, folders hold board rows, board rows hold canvases. (Users call a folder "folder", a row
--- "project" and a canvas "board".) Clients read these tables and change them through procedures; only folders, which
--- carry nothing but a name and counts, are also written directly.
+-- Workspaces contain folders, folders contain projects, and projects contain boards. The tables have older names: a
+-- folder is a row of `projects`, a project is a row of `boards`, and a board is a row of `board_canvases`. Clients read
+-- these tables and change them through procedures. Folders contain only a name and counts, so clients can also write
+-- them directly.
 
 create table projects_v2 (
   id text primary key,
@@ -14,7 +15,7 @@ create table projects_v2 (
   updated_at timestamptz not null default now()
 );
 
--- The same folders twice: `projects` is what older programs know, `board_folders` also names the workspace.
+-- Each folder has a row in both tables: older programs use `projects`, and `board_folders` also contains the workspace.
 create table projects (
   id text primary key,
   user_id uuid not null references auth.users on delete cascade,
@@ -45,7 +46,7 @@ create index on board_folders (project_id);
 
 create table boards (
   id text primary key check (char_length(id) between 1 and 200),
-  -- Null for the rows of a team.
+  -- Null for projects of a team.
   user_id uuid references auth.users on delete cascade,
   project_id text not null,
   board_folder_id text not null references board_folders deferrable initially deferred,
@@ -54,15 +55,15 @@ create table boards (
   starred boolean not null default false,
   unsaved boolean not null default false,
   thumbnail_asset_id text,
-  -- The first picture of the row, shown in lists while the row has no thumbnail of its own.
+  -- The first picture of the project. Lists show it if the project has no thumbnail.
   catalog_thumbnail_asset_id text,
   node_count integer not null default 0,
-  -- Rises with every accepted write; writers name the one they started from.
+  -- Increases with every accepted write. Writers send the revision that their change is based on.
   revision integer not null default 0,
-  -- Rises whenever the row goes to the trash or comes back.
+  -- Increases when the project is moved to the trash or restored.
   lifecycle_version integer not null default 0,
   last_mutation_id text,
-  -- The revision whose asset references are known, or null while they are not.
+  -- The revision for which the asset references are current, or null if they are outdated.
   references_synced_revision integer,
   planning_json json not null default '{}' check (json_typeof(planning_json) = 'object'),
   schema_version integer not null default 1,
@@ -78,7 +79,7 @@ create table boards (
 create index on boards (user_id, project_id);
 create index on boards (board_folder_id);
 
--- Bodies keep the exact text that a client saved, so that a comparison with what it holds stays true.
+-- Content is stored as the exact text that the client has sent, because clients compare it with their own.
 create table board_canvases (
   id text primary key,
   board_id text not null references boards on delete cascade,
@@ -96,8 +97,8 @@ create table board_canvases (
 );
 create index on board_canvases (board_id, position);
 
--- Whose copy of a row's body counts: "private" is the row itself, the other modes its collaboration document. A row
--- without an entry is private.
+-- Defines where the current content of a project is: in its row if the mode is "private", otherwise in its shared
+-- documents. Projects without a row here are private.
 create table board_share_settings (
   board_id text primary key references boards on delete cascade,
   sharing_mode text not null check (sharing_mode in ('private', 'preparing', 'solo', 'shared')),

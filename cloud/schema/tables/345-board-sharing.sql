@@ -1,4 +1,4 @@
--- People with whom the owner of a row shares it. They see the row as their own program lists it, and edit its canvases.
+-- People with whom a project is shared. They see it in their own list and can edit its boards.
 
 create table board_memberships (
   board_id text not null references boards on delete cascade,
@@ -6,7 +6,7 @@ create table board_memberships (
   role text not null default 'reviewer' check (role = 'reviewer'),
   status text not null default 'active' check (status in ('active', 'revoked')),
   source_invite_id uuid not null,
-  -- Rises with every change, so that a second command from before is told apart.
+  -- Increases with every change, so that outdated commands are recognized.
   state_version integer not null default 1 check (state_version >= 1),
   accepted_at timestamptz not null default now(),
   updated_at timestamptz not null default now(),

@@ -1,5 +1,5 @@
--- Invitations to a board row or to a folder. The program that invites chooses the id, so that a request which is sent
--- again never invites twice. What has run out is still "pending" here; readers compare the time.
+-- Invitations to a project or a folder. The inviting program chooses the id, so that a repeated request never creates a
+-- second invitation. Expired invitations keep the status "pending", so queries must check the time.
 
 create table board_invites (
   id uuid primary key,
@@ -27,7 +27,7 @@ create table project_invites (
 create unique index on project_invites (project_id, invitee_user_id) where status = 'pending';
 create index on project_invites (invitee_user_id);
 
--- People who share a whole folder: members of each of its boards that is open to others.
+-- People who share a whole folder. They are members of each shared project in it.
 create table project_memberships (
   project_id text not null references projects on delete cascade,
   member_user_id uuid not null references auth.users on delete cascade,

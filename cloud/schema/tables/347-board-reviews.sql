@@ -1,5 +1,5 @@
--- What people say about a board: threads of comments, pinned to a place or to a node. Programs choose the ids, so that a
--- request which is sent again never says a thing twice.
+-- Reviews of boards: threads of comments that belong to a position or a node. Programs choose the ids, so that a
+-- repeated request never creates a second comment.
 
 create table board_review_threads (
   id uuid primary key,
@@ -9,7 +9,7 @@ create table board_review_threads (
   anchor_y double precision check (abs(anchor_y) <= 10000000),
   anchor_node_id text check (char_length(anchor_node_id) between 1 and 200),
   status text not null default 'open' check (status in ('open', 'resolved')),
-  -- Rises with every change; writers name the one they saw.
+  -- Increases with every change. Writers send the version that they have loaded.
   state_version integer not null default 1 check (state_version >= 1),
   created_by uuid references auth.users on delete set null,
   resolved_by uuid references auth.users on delete set null,
@@ -28,7 +28,7 @@ create table board_review_comments (
   board_id text not null references boards on delete cascade,
   parent_comment_id uuid references board_review_comments on delete cascade,
   author_user_id uuid references auth.users on delete set null,
-  -- Null once the comment is deleted.
+  -- Null if the comment was deleted.
   body text check (char_length(body) between 1 and 4000),
   media_asset_ids text[] not null default '{}' check (cardinality(media_asset_ids) <= 4),
   created_at timestamptz not null default clock_timestamp(),

@@ -1,6 +1,6 @@
--- An organisation ("org_…") holds team projects ("teamproj_…", in `projects_v2`), these hold folders ("teamfolder_…", in
--- `board_folders`) and these hold board rows ("teamboard_…"). The body of a team's row is its collaboration document; the
--- row's canvases keep the newest copy of it that the collaboration server has written out.
+-- A team ("org_…") contains a workspace ("teamproj_…", in `projects_v2`) with folders ("teamfolder_…", in
+-- `board_folders`), which contain projects ("teamboard_…", in `boards`). The content of a team project is in its shared
+-- documents. Its rows in `board_canvases` contain the latest copy that the collaboration server has saved.
 
 create table organizations (
   id text primary key check (id ~ '^org_[A-Za-z0-9_-]{1,120}$'),
@@ -19,7 +19,7 @@ create table organization_members (
 );
 create index on organization_members (user_id);
 
--- People of elsewhere who were invited to single rows.
+-- People outside of the team who were invited to single projects.
 create table board_external_editors (
   id uuid primary key default gen_random_uuid(),
   board_id text not null references boards on delete cascade,
@@ -30,8 +30,8 @@ create table board_external_editors (
   unique (board_id, user_id)
 );
 
--- Written by the collaboration server alone. `name` is "board:<row>", "board:<row>:canvas:<canvas>" or
--- "board:<row>:project"; the document's own id stands inside the document.
+-- Only the collaboration server writes this table. `name` is "board:<row>", "board:<row>:canvas:<canvas>" or
+-- "board:<row>:project". The document also contains its own id.
 create table board_collaboration_documents (
   name text primary key,
   board_id text not null references boards on delete cascade,

@@ -1,5 +1,5 @@
--- Who may come into a team, and who may soon own it. Invitations go to an address, so that they also reach people who
--- have no account yet. What has expired is still "pending" here; readers compare the time.
+-- Invitations to a team and transfers of its ownership. Invitations are sent to an address, so that they also reach
+-- people without an account. Expired ones keep the status "pending", so queries must check the time.
 
 create table organization_invites (
   id uuid primary key default gen_random_uuid(),
@@ -15,7 +15,7 @@ create table organization_invites (
 create unique index on organization_invites (organization_id, email) where status = 'pending';
 create index on organization_invites (email);
 
--- The program that asks for the transfer chooses its id.
+-- The program that requests the transfer chooses the id.
 create table organization_owner_transfers (
   id uuid primary key,
   organization_id text not null references organizations on delete cascade,
@@ -27,7 +27,7 @@ create table organization_owner_transfers (
 );
 create unique index on organization_owner_transfers (organization_id) where status = 'pending';
 
--- An accepted invitation becomes a row of `board_external_editors` with the same id.
+-- When an invitation is accepted, a row with the same id is added to `board_external_editors`.
 create table board_external_invites (
   id uuid primary key default gen_random_uuid(),
   board_id text not null references boards on delete cascade,
@@ -41,7 +41,8 @@ create table board_external_invites (
 create unique index on board_external_invites (board_id, email) where status = 'pending';
 create index on board_external_invites (email);
 
--- Answers to commands that programs name by an id. A command that is sent again gets the same answer and changes nothing.
+-- Responses to commands, by the id that the program chose. A repeated command gets the same response and changes
+-- nothing.
 create table api.team_requests (
   user_id uuid not null references auth.users on delete cascade,
   request_id uuid not null,

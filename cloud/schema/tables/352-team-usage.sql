@@ -1,8 +1,9 @@
--- The revision that a row had after its last new name or folder. People who edit a team's board raise its revision all the
--- time, so a rename or a move conflicts only with another rename or move.
+-- The revision at which the project was last renamed or moved. Edits of the content raise the revision constantly, so a
+-- rename or move only conflicts with another rename or move.
 alter table boards add column listed_revision integer not null default 0;
 
--- What the people of an organisation made with the AI on its boards. An entry outlives its job, its board and its author.
+-- AI results that people have created on the boards of a team. An entry is kept after its job, board or author was
+-- deleted.
 create table organization_usage (
   id uuid primary key default gen_random_uuid(),
   organization_id text not null references organizations on delete cascade,

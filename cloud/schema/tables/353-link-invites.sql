@@ -1,5 +1,5 @@
--- Invitations that a link opens. Only the fingerprint of a link's token is stored. What has expired is still "pending"
--- here; readers compare the time.
+-- Invitations by link. Only a fingerprint of the link's token is stored. Expired ones keep the status "pending", so
+-- queries must check the time.
 
 create table api.link_invites (
   id uuid primary key default gen_random_uuid(),
@@ -7,7 +7,7 @@ create table api.link_invites (
   board_id text references boards on delete cascade,
   organization_id text references organizations on delete cascade,
   email text not null check (email = lower(email)),
-  -- Null for a board.
+  -- Null for invitations to a project.
   role text check (role in ('admin', 'editor')),
   status text not null default 'pending' check (status in ('pending', 'accepted', 'revoked')),
   invited_by uuid not null references auth.users on delete cascade,

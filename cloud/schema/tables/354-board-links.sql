@@ -1,12 +1,12 @@
--- Links that show one board to people without an account. Only fingerprints of their tokens are stored. What has expired or
--- was revoked stays, so that its page can say so.
+-- Links that show a board to people without an account. Only fingerprints of their tokens are stored. Expired and
+-- revoked links are kept, so that their page can explain why it is closed.
 create table api.board_links (
   id uuid primary key,
   token_sha256 text not null unique,
   board_id text not null references boards on delete cascade,
   canvas_id text not null references board_canvases on delete cascade,
   kind text not null check (kind in ('view', 'edit')),
-  -- The view link of a board that is switched on and off. It has no settings and never expires.
+  -- The board's simple view link, which can only be switched on and off. It has no settings and never expires.
   is_switch boolean not null default false,
   label text not null default '',
   password_hash text,
@@ -19,14 +19,14 @@ create table api.board_links (
 create index on api.board_links (board_id);
 create unique index on api.board_links (canvas_id) where is_switch and revoked_at is null;
 
--- Whoever has opened a link: a ticket is all that a guest's page needs from then on.
+-- People who have opened a link. Their page needs only this ticket for all further requests.
 create table api.board_link_guests (
   ticket_sha256 text primary key,
   link_id uuid not null references api.board_links on delete cascade,
   guest_id text not null,
-  -- Null for those who only look.
+  -- Null for guests with a view link.
   name text,
-  -- The password that was checked. When the link gets another one, the ticket is void.
+  -- The password that the guest has entered. The ticket becomes invalid when the link's password changes.
   password_hash text,
   created_at timestamptz not null default now()
 );

@@ -1,4 +1,4 @@
--- Lost connections as programs report them, to see how long boards take to come back.
+-- Reports from programs about lost connections. They show how long it takes until a board is connected again.
 create table api.collaboration_recovery_reports (
   id uuid primary key,
   user_id uuid not null references auth.users on delete cascade,

@@ -1,16 +1,16 @@
--- Block pages of a row of boards, and the company that an account names in its estimates.
+-- Block pages of projects, and the company details that an account uses in its estimates.
 
 create table pages (
   id text primary key check (id ~ '^page_[A-Za-z0-9-]{8,64}$'),
   board_id text not null references boards on delete cascade,
-  -- The owner of the row; null for pages of a team.
+  -- The owner of the project. Null for pages of a team.
   user_id uuid references auth.users on delete cascade,
   title text not null,
   icon text,
-  -- Text, not jsonb: a program recognises its own save by it.
+  -- Stored as text instead of jsonb, because programs recognize their own save by its exact text.
   content json not null check (json_typeof(content) = 'array'),
   sort_order integer not null,
-  -- Rises by one with every save of the content.
+  -- Increases by one with every save of the content.
   revision integer not null default 0,
   last_mutation_id text,
   created_at timestamptz not null default now(),
@@ -19,19 +19,19 @@ create table pages (
 );
 create index on pages (board_id, sort_order);
 
--- Who may change a page at the moment: one program's window. Clients cannot read this table.
+-- The window that may currently change a page. Clients can't read this table.
 create table api.page_edit_leases (
   page_id text primary key references pages on delete cascade,
   user_id uuid not null references auth.users on delete cascade,
   holder_session_id uuid not null,
   lease_token text not null,
-  -- Rises whenever somebody else takes over.
+  -- Increases when another window takes over.
   generation bigint not null,
   expires_at timestamptz not null
 );
 
--- Notes that were written outside of the program and have no card on a board yet, and photos that a phone has sent. A
--- program that lists them claims them for a while, so that another one does not place them, too.
+-- Notes from outside of the program and photos from phones that have no card on a board yet. A program that lists them
+-- claims them for a while, so that no other program places them too.
 create table api.waiting_notes (
   page_id text primary key references pages on delete cascade,
   claimed_by uuid,

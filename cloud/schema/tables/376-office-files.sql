@@ -1,12 +1,12 @@
--- Word, Hangul, Excel and PowerPoint files of a row of boards. Their bytes are in the object store, below the file's own folder,
--- under their SHA-256. Clients reach these tables through procedures and routes alone.
+-- Word, Hangul, Excel and PowerPoint files of projects. Their bytes are in the object store, in a folder per file,
+-- named by their SHA-256. Clients can access these tables only through procedures and routes.
 
 create table api.office_files (
   id text primary key check (id ~ '^office_[0-9a-f]{24}$'),
   board_id text not null references boards on delete cascade,
   kind text not null check (kind in ('hwp', 'hwpx', 'docx', 'xlsx', 'pptx')),
   title text not null check (char_length(title) between 1 and 200),
-  -- Rises by one with every save.
+  -- Increases by one with every save.
   version integer not null default 1,
   created_at timestamptz not null default now(),
   updated_at timestamptz not null default now()
@@ -25,7 +25,7 @@ create table api.office_file_versions (
 );
 create index on api.office_file_versions (saved_by);
 
--- Copies that were prepared for the copy of a row or of one of its canvases, which is named by the key.
+-- Files that are prepared for a copy of a project or of one of its boards. The key identifies the copy.
 create table api.office_file_copies (
   id text primary key,
   copy_key text not null,
@@ -38,7 +38,7 @@ create table api.office_file_copies (
 create index on api.office_file_copies (file_id);
 create index on api.office_file_copies (user_id);
 
--- Files that were made outside of the program and have no card on a board yet, as for sheets.
+-- Files from outside of the program that have no card on a board yet, see `waiting_sheets`.
 create table api.waiting_office_files (
   file_id text primary key references api.office_files on delete cascade,
   made_for uuid not null references auth.users on delete cascade,

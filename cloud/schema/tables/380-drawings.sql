@@ -1,15 +1,15 @@
--- Drawing documents of boards, which users call slides. Clients reach them through procedures alone.
+-- Drawing documents of projects, which users call slides. Clients can access them only through procedures.
 
 create table api.drawing_documents (
   id text primary key check (id ~ '^drawing_[A-Za-z0-9_-]{1,120}$'),
   board_id text not null references boards on delete cascade,
   created_by uuid references auth.users on delete set null,
-  -- Rises by one with every save.
+  -- Increases by one with every save.
   revision integer not null default 1,
   manifest json not null,
   title text generated always as (manifest ->> 'title') stored,
   page_count integer generated always as (json_array_length(manifest -> 'pages')) stored,
-  -- The pictures that the document keeps, also while it is in the trash.
+  -- The pictures of the document. The list is kept while the document is in the trash.
   media_asset_ids text[] not null default '{}',
   created_at timestamptz not null default now(),
   updated_at timestamptz not null default now(),
@@ -23,21 +23,22 @@ create table api.drawing_pages (
   -- "master" for the master page.
   id text not null,
   revision integer not null,
-  -- Null once the page is deleted. The row stays, so that other computers learn of the deletion.
+  -- Null if the page was deleted. The row is kept, so that other computers learn about the deletion.
   body json,
   primary key (document_id, id)
 );
 
--- Slides that an AI program has left for a board. A program claims a draft before it makes a document of it.
+-- Slides that an AI program has created for a board. A program claims a draft before it creates a document from it.
 create table api.slide_drafts (
   id uuid primary key default gen_random_uuid(),
   board_id text not null references boards on delete cascade,
   client_name text not null,
   title text not null,
   page_count integer not null,
-  -- Null once the draft has become a document.
+  -- Null after the draft has become a document.
   draft json,
-  -- Set when the draft revises or extends a document: the page that it revises, or that its pages follow.
+  -- Set if the draft revises or extends a document. `after_page_id` is the page that it revises, or after which its
+  -- pages are inserted.
   document_id text references api.drawing_documents on delete cascade,
   after_page_id text,
   claimed_by uuid,

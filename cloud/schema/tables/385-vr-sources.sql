@@ -1,4 +1,5 @@
--- Cloud copies of tours, each of a team or of one account. The project is JSON text: the order of its members counts.
+-- Cloud copies of tours, which belong to a team or an account. The project is JSON text, because the order of its keys
+-- matters.
 
 create table api.vr_sources (
   id uuid primary key default gen_random_uuid(),
@@ -9,7 +10,7 @@ create table api.vr_sources (
   revision integer not null default 0,
   title text not null default '',
   scene_count integer not null default 0,
-  -- The edit lease: one session of one program writes.
+  -- The edit lease: only this session of a program may write.
   session_id uuid,
   editor_id uuid references auth.users on delete set null,
   lease_expires_at timestamptz,

@@ -1,5 +1,6 @@
--- Who has put which picture on a board. The board shows it from that person's store, also after they have left. Nobody else
--- can make a board show it: otherwise its id would be enough to read a private picture.
+-- Defines who has added which picture to a project. The picture is read from that person's storage, even after the
+-- person has left. Nobody else can make a project show it; otherwise knowing the id of a private picture would be
+-- enough to read it.
 create table api.board_pictures (
   board_id text not null references boards on delete cascade,
   asset_id text not null,
@@ -7,7 +8,7 @@ create table api.board_pictures (
   primary key (board_id, asset_id, user_id)
 );
 
--- What older boards show counts as put there by those who share them.
+-- For existing projects, assume that the people who share them have added the pictures.
 insert into api.board_pictures
 select distinct people.board_id, object.asset_id, object.owner_user_id
 from (

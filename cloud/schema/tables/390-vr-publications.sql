@@ -1,6 +1,6 @@
--- Tours that visitors see under a public address.
+-- Published tours, which visitors open with a public URL.
 
--- A slug stays with its page, also when the page has expired: links to it must not lead to somebody else's tour.
+-- A slug belongs to its page even after the page has expired, so that old links never lead to another person's tour.
 create table api.vr_publications (
   id uuid primary key default gen_random_uuid(),
   organization_id text references organizations on delete cascade,
@@ -10,26 +10,26 @@ create table api.vr_publications (
   title text not null default '',
   published_at timestamptz not null default now(),
   expires_at timestamptz not null,
-  -- When the content of the expired page was removed.
+  -- When the content of the expired page was deleted.
   gc_at timestamptz,
   paused boolean not null default false,
-  -- The access code of the report, encrypted. Without one there is no report.
+  -- The encrypted access code of the report. Null if there is no report.
   report_code text,
-  -- By day.
+  -- Number of visits by day.
   visits jsonb not null default '{}',
   check (num_nonnulls(organization_id, user_id) = 1)
 );
 create index on api.vr_publications (user_id);
 create index on api.vr_publications (organization_id);
 
--- Everything that a page shows, from one publication. A page changes by switching to another generation as a whole.
+-- The files of one publication. A page always switches to another generation as a whole.
 create table api.vr_generations (
   id uuid primary key,
   slug text not null,
-  -- Null while its files are uploaded.
+  -- Null while its files are being uploaded.
   publication_id uuid references api.vr_publications on delete cascade,
   created_at timestamptz not null default now(),
-  -- Kept for a while longer: visitors may have the page open.
+  -- Replaced generations are kept for a while, because visitors may have the page open.
   replaced_at timestamptz
 );
 create index on api.vr_generations (publication_id);
@@ -44,13 +44,13 @@ create table api.vr_generation_files (
 );
 create index on api.vr_generation_files (object_key);
 
--- Publications under way, and finished ones for programs that ask again because they lost the answer.
+-- Running publications, and finished ones for programs that repeat a request after a lost response.
 create table api.vr_publish_operations (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,
   organization_id text references organizations on delete cascade,
   project_id text not null,
-  -- Chosen by the program: the same id is the same publication.
+  -- The program chooses this id. The same id always refers to the same publication.
   request_id uuid not null,
   incremental boolean not null,
   slug text not null,
@@ -58,7 +58,8 @@ create table api.vr_publish_operations (
   months integer not null,
   fingerprint text not null,
   generation_id uuid not null,
-  -- What the program was told about its uploads, and is told again. As "json", since the order of the members counts.
+  -- The list of uploads that the program has received. Repeated requests get it again. Uses json, because the order of
+  -- the keys matters.
   uploads json not null,
   state text not null default 'prepared' check (state in ('prepared', 'completed', 'abandoned')),
   state_version integer not null default 1,
@@ -69,7 +70,7 @@ create table api.vr_publish_operations (
   unique (user_id, request_id)
 );
 
--- Requests of visitors. Their details are deleted after the time that the form promised.
+-- Contact requests of visitors. Their details are deleted after the time that the form promises.
 create table api.vr_page_leads (
   id uuid primary key default gen_random_uuid(),
   publication_id uuid not null references api.vr_publications on delete cascade,

@@ -1,10 +1,10 @@
--- AI jobs, as their owners read them back after a restart.
+-- AI jobs. Their owners can read them again after a restart of the program.
 create table jobs (
   id text primary key check (char_length(id) between 1 and 200),
   user_id uuid not null references auth.users on delete cascade,
   type text not null,
   status text not null,
-  -- Paths and ids of the client's own; the server leaves them empty.
+  -- Paths and ids for clients. The server leaves them empty.
   temp_path text,
   final_path text,
   asset_id text,
@@ -19,7 +19,7 @@ create table jobs (
   provider text,
   model text,
   request_payload_version integer not null default 1,
-  -- What windows need to know again of the request: "client" holds the id of the waiting node.
+  -- The parts of the request that windows need later. "client" contains the id of the waiting node.
   request_summary json not null,
   source_asset_id text,
   source_node_id text,
@@ -40,7 +40,7 @@ create table jobs (
 );
 create index on jobs (user_id, created_at);
 
--- What a job needs to run, also after the server was away: its request, and the objects that it reads.
+-- Everything that the server needs to run a job, even after a restart: the request and the keys of its pictures.
 create table api.job_requests (
   job_id text primary key references jobs on delete cascade,
   feature text not null,
@@ -48,5 +48,5 @@ create table api.job_requests (
   inputs json not null
 );
 
--- A reference that nobody may come back to give up ends by itself.
+-- References with this time expire automatically, because the client may never release them.
 alter table api.asset_references add column expires_at timestamptz;

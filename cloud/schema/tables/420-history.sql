@@ -1,8 +1,9 @@
--- Every generation of an account: what was made, from what and how. Clients read it and write it through the API server.
+-- All generations of an account: the result, its sources and its settings. Clients read and write them through the API
+-- server.
 create table history (
   id text primary key check (id ~ '^hist_[0-9a-f-]{32,36}$'),
   node_id text,
-  -- As text, since clients search it like the other columns.
+  -- Stored as text, because clients search it like the other columns.
   user_id text not null,
   account uuid generated always as (user_id::uuid) stored references auth.users on delete cascade,
   board_id text,

@@ -1,4 +1,4 @@
--- The entries of the history that an account has starred.
+-- History entries that an account has starred.
 create table api.history_favorites (
   user_id uuid not null references auth.users on delete cascade,
   history_id text not null references public.history on delete cascade,

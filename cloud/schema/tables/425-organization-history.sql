@@ -1,8 +1,8 @@
--- Jobs of team boards belong to the organisation. Their results go to its store and into its history.
+-- Jobs of team boards belong to the team. Their results are stored in the team's storage and history.
 alter table jobs add column organization_id text references organizations on delete cascade;
 alter table jobs add column project_id text;
 
--- What people made on the boards of an organisation. An entry outlives its board and its author.
+-- AI results that people have created on the boards of a team. An entry is kept after its board or author was deleted.
 create table organization_history (
   id text primary key,
   organization_id text not null references organizations on delete cascade,
@@ -15,7 +15,7 @@ create table organization_history (
   display_label text not null,
   type text not null,
   status text not null,
-  -- The settings in the form that clients accept, see src/shared/history/teamHistoryRecords.ts.
+  -- The settings in the format that clients accept, see src/shared/history/teamHistoryRecords.ts.
   recipe jsonb not null,
   result_asset_id text not null,
   created_at timestamptz(3) not null

@@ -1,4 +1,4 @@
--- Each member of a team has stars of their own on its boards.
+-- Each member of a team can star its projects separately.
 create table team_board_stars (
   user_id uuid not null references auth.users on delete cascade,
   board_id text not null references boards on delete cascade,

@@ -1,4 +1,4 @@
--- Generations that their makers publish. The pictures are copies, so that they stand for as long as the submission does.
+-- Generations that users have published. Their pictures are copies, so that they exist as long as the submission.
 create table api.gallery_submissions (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,
@@ -20,7 +20,7 @@ create table api.gallery_submissions (
   public_options jsonb,
   rejection jsonb,
   ended_by text,
-  -- The withdrawal that ended it, so that a repeated one is recognised.
+  -- The operation that has withdrawn the submission. Used to recognize repeated requests.
   ended_by_operation uuid,
   created_at timestamptz(3) not null,
   approved_at timestamptz(3),

@@ -1,7 +1,7 @@
--- The file library: large files beside the boards. Their bytes are in the object store under "file-library/files/<id>",
--- their card pictures under "file-library/previews/<id>". Clients reach these tables through routes alone.
+-- The file library: large files of projects. The object store contains their bytes in "file-library/files/<id>" and
+-- their previews in "file-library/previews/<id>". Clients can access these tables only through routes.
 
--- Each belongs to the projects of one person or of one organization.
+-- Each category belongs to the projects of one person or one team.
 create table api.file_library_categories (
   id uuid primary key,
   owner_user_id uuid references auth.users on delete cascade,
@@ -22,7 +22,7 @@ create table api.file_library_files (
   size_bytes bigint not null check (size_bytes > 0),
   checksum_sha256 text not null,
   has_preview boolean not null default false,
-  -- Rises with every change of the row; writers name the one that they have seen.
+  -- Increases with every change of the row. Writers send the revision that they have loaded.
   revision integer not null default 1,
   created_by uuid references auth.users on delete set null,
   created_at timestamptz not null default now(),
@@ -33,7 +33,7 @@ create index on api.file_library_files (board_id, created_at desc);
 create index on api.file_library_files (category_id);
 create index on api.file_library_files (created_by);
 
--- Uploads in parts. The client chooses the id, which becomes the id of the file.
+-- Multipart uploads. The client chooses the id, which becomes the id of the file.
 create table api.file_library_transfers (
   id uuid primary key,
   user_id uuid not null references auth.users on delete cascade,

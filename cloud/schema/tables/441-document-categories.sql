@@ -1,4 +1,4 @@
--- Documents are sorted into categories of their own. Only notes can be in one.
+-- Documents have separate categories. Only notes can be in one.
 alter table api.file_library_categories
   add column purpose text not null default 'files' check (purpose in ('files', 'documents'));
 

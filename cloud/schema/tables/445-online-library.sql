@@ -1,4 +1,5 @@
--- The online material library: a catalog that everybody reads through the API server, and the favorites of each account.
+-- The online material library: a catalog that everybody can read through the API server, and the favorites of each
+-- account.
 create table api.online_library_folders (
   id uuid primary key,
   parent_id uuid references api.online_library_folders on delete cascade,
@@ -14,7 +15,7 @@ create table api.online_library_items (
   folder_id uuid references api.online_library_folders on delete set null,
   name text not null,
   description text,
-  -- Keys below the public media origin.
+  -- Keys in the public object store.
   thumbnail_url text not null,
   file_url text,
   file_type text not null check (file_type in ('image', '3d')),
@@ -34,7 +35,7 @@ create table api.online_library_items (
   source_provider text,
   source_license text,
   design_reference jsonb,
-  -- What the pictures are drawn from when somebody first wants to see them.
+  -- Parameters for drawing the pictures when they are first requested.
   drawing jsonb,
   sort_order integer not null default 0,
   status text not null default 'published',

@@ -1,12 +1,12 @@
--- The layered documents of the image editor. They belong to an account, or to a board row of a team. The ids come from the
--- clients, so they are unique for each owner only.
+-- The layered documents of the image editor. They belong to an account or to a team project. Clients choose the ids, so
+-- they are only unique per owner.
 create table api.image_documents (
   owner text generated always as (coalesce(board_id, user_id::text)) stored,
   id text not null check (id ~ '^[A-Za-z0-9_-]{1,64}$'),
   user_id uuid references auth.users on delete cascade,
   board_id text references boards on delete cascade,
   revision integer not null default 1,
-  -- Names the last save. Whoever saves next must know it.
+  -- Id of the latest save. The next save must contain it.
   save_id text not null,
   doc json not null,
   preview json not null,

@@ -1,6 +1,6 @@
-/** Chance that is the same every time: a job that runs again draws the same picture. */
+/** Random numbers from a seed, so that a repeated job draws the same picture. */
 
-/** From 0 to 1, a row that the seed decides. */
+/** Returns a function that gives numbers from 0 to 1. The same seed gives the same sequence. */
 export function createChance(seed: number): () => number {
   let state = seed >>> 0 || 1;
   return () => {

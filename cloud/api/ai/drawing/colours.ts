@@ -1,4 +1,4 @@
-/** Colors as "#rrggbb", and what painters do with them. */
+/** Functions for colors in the form "#rrggbb". */
 
 export type Rgb = readonly [red: number, green: number, blue: number];
 
@@ -12,14 +12,14 @@ export function colourOf(rgb: readonly number[]): string {
   return `#${hex.map((part) => part.toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** `share` of the second color. */
+/** `share` is the part of the second color, from 0 to 1. */
 export function mix(first: string, second: string, share: number): string {
   const other = rgbOf(second);
   return colourOf(rgbOf(first).map((part, index) => part + ((other[index] ?? 0) - part) * share));
 }
 
 export const lighter = (colour: string, share: number) => mix(colour, '#ffffff', share);
-/** Towards a warm black, as shadows in rooms are. */
+/** Mixes in a warm black, like the shadows in real rooms. */
 export const darker = (colour: string, share: number) => mix(colour, '#1d1713', share);
 
 export function luminance([red, green, blue]: readonly [number, number, number]): number {

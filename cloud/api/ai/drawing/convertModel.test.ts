@@ -7,7 +7,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { convertModel } from './convertModel.ts';
 import { makeModel } from './model.ts';
 
-/** A dark disc on white. */
+/** A dark disc on a white background. */
 const side = 64;
 const pixels = new Uint8Array(side * side * 4).fill(255);
 for (let at = 0; at < side * side; at += 1) {
@@ -15,7 +15,7 @@ for (let at = 0; at < side * side; at += 1) {
   if (isInside) pixels.set([90, 40, 30], at * 4);
 }
 
-it('writes models that other programs read, with their texture', async () => {
+it('writes models that other programs can read, with their texture', async () => {
   const { model } = await makeModel({ pixels, width: side, height: side });
   const files = unzipSync(convertModel(model.bytes, 'obj'));
   expect(Object.keys(files)).toEqual(['model.obj', 'model.mtl', 'texture.jpg']);
@@ -31,7 +31,7 @@ it('writes models that other programs read, with their texture', async () => {
   const counts = [obj, fbx].map((each) => meshOf(each).geometry.getAttribute('position').count);
   expect(counts[0]).toBeGreaterThan(300);
   expect(counts[1]).toBe(counts[0]);
-  // Meters and centimeters.
+  // OBJ files are in meters, FBX files in centimeters.
   const widths = [obj, fbx].map((each) => new Box3().setFromObject(each)).map(({ min, max }) => max.x - min.x);
   expect(widths[1]).toBeCloseTo((widths[0] ?? 0) * 100, 3);
 });

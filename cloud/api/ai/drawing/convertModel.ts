@@ -4,7 +4,7 @@ import { readGlb, type TexturedMesh } from './glb.ts';
 
 export type ConvertedFormat = 'glb' | 'fbx' | 'obj';
 
-/** A model that was made here, in another format. An OBJ comes with its material and texture, in an archive. */
+/** Converts a model that the cloud generated. An OBJ file comes in an archive with its material and texture. */
 export function convertModel(glb: Uint8Array, format: ConvertedFormat): Uint8Array {
   if (format === 'glb') return glb;
   return format === 'fbx' ? writeFbx(readGlb(glb)) : writeObjArchive(readGlb(glb));

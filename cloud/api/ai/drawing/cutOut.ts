@@ -1,11 +1,11 @@
-/** Frees what a picture shows from its background, which is what its edges show. */
+/** Removes the background of a picture. The colors along the edges of the picture define the background. */
 import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
 import { readScene } from './scene.ts';
 
 const LOOKED_AT = 420;
-/** From generous to careful, until something worth showing is left. */
+/** Color tolerances to try, from high to low, until a large enough part of the picture remains. */
 const TOLERANCES = [96, 70, 48, 30, 150];
-/** Neighbors within the background hardly differ; its end is a step. */
+/** Maximum color difference between neighboring background pixels. */
 const STEP = 26;
 
 export async function cutOut(picture: Picture): Promise<Picture> {
@@ -13,7 +13,7 @@ export async function cutOut(picture: Picture): Promise<Picture> {
   const soft = (await resizeLayer(await findForeground(picture), picture, Math.max(width, height) / 1100)).values;
   const pixels = new Uint8Array(picture.pixels);
   for (let index = 0; index < soft.length; index += 1) {
-    // The middle of the soft edge becomes the edge; a little softness stays.
+    // Make the soft edge narrower, but keep a little softness.
     const opacity = Math.min(255, Math.max(0, ((soft[index] ?? 0) - 96) * 2.4));
     pixels[index * 4 + 3] = Math.round((opacity * (pixels[index * 4 + 3] ?? 0)) / 255);
   }
@@ -39,7 +39,7 @@ export async function findForeground(picture: Picture): Promise<Layer> {
   return found;
 }
 
-/** A thing photographed for itself stands before one color. */
+/** Returns true if most of the picture's edge has one color, as in product photos. */
 function isPlain(data: Uint8Array, width: number, height: number, [commonest = 0]: number[]): boolean {
   let [alike, all] = [0, 0];
   for (let index = 0; index < width * height; index += 1) {
@@ -51,12 +51,12 @@ function isPlain(data: Uint8Array, width: number, height: number, [commonest = 0
   return alike > all * 0.7;
 }
 
-/** In a room the furniture is what people want to have; outside, the building. */
+/** Surfaces that are removed. People want the furniture of a room, or the building in an outdoor picture. */
 const SURROUNDINGS = ['wall', 'floor', 'ceiling', 'window', 'sky', 'road', 'landscape', 'tree'];
 
 async function findThings(picture: Picture): Promise<Layer | null> {
   const { elements, isExterior } = await readScene(picture);
-  /** A curtain or the end of a wall at the side of the picture. */
+  /** Ignore curtains and ends of walls at the side of the picture. */
   const isStrip = ([, left, , right]: readonly number[]) =>
     (left ?? 0) < 8 !== (right ?? 0) > 992 && (right ?? 0) - (left ?? 0) < 110;
   const things = elements.filter(
@@ -70,7 +70,10 @@ async function findThings(picture: Picture): Promise<Layer | null> {
   };
 }
 
-/** The commonest colors along the edges, as positions in the data. The lower edge often cuts through the thing itself. */
+/**
+ * Returns the data positions of the most common edge colors. The lower edge counts less, because it often cuts through
+ * the object.
+ */
 function edgeColours(data: Uint8Array, width: number, height: number): number[] {
   const bins = new Map<number, { count: number; at: number }>();
   const add = (x: number, y: number, weight: number) => {
@@ -92,7 +95,7 @@ function edgeColours(data: Uint8Array, width: number, height: number): number[] 
   return common.filter(({ count }, index) => index === 0 || count > total * 0.035).map(({ at }) => at);
 }
 
-/** Spreads from the edges over everything that looks like them; answers what it did not reach. */
+/** Flood-fills the background from the edges. Returns 255 for each pixel that was not reached. */
 function flood(data: Uint8Array, width: number, height: number, colours: number[], tolerance: number): Uint8Array {
   const left = new Uint8Array(width * height).fill(255);
   const isBackground = (index: number) => colours.some((at) => distance(data, data, index * 3, at) < tolerance);
@@ -117,7 +120,7 @@ function flood(data: Uint8Array, width: number, height: number, colours: number[
   return left;
 }
 
-/** Only what is large beside the largest piece stays, without the holes that a few pixels make. */
+/** Removes small separate pieces, and fills small holes. */
 function dropCrumbs(values: Uint8Array, width: number, height: number): Uint8Array {
   const pieces: number[][] = [];
   const seen = new Uint8Array(values.length);

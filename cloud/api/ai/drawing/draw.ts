@@ -1,4 +1,4 @@
-/** Carries out what a job asks for. Runs in a thread of its own, since it keeps a processor busy for seconds. */
+/** Draws the result of an AI job. Runs in a worker thread, because drawing takes seconds of processor time. */
 import { calculateUpscaleOptions } from '../../../../src/shared/ai/upscalePolicy.ts';
 import { colourOf } from './colours.ts';
 import { cutOut } from './cutOut.ts';
@@ -26,17 +26,17 @@ export interface Rectangle extends Size {
   y: number;
 }
 
-/** The picture lies on a larger canvas, which the result must not show. */
+/** The source was sent on a larger canvas. The result must be cropped to the rectangle. */
 export interface Padding {
   canvasSize: Size;
   cropRect: Rectangle;
 }
 
-/** Thin strips were cut off the picture, which the result must show again. */
+/** Thin strips were cut off the source before it was sent. The result must contain them again. */
 export interface Cut {
   originalSize: Size;
   sourceCropRect: Rectangle;
-  /** The picture with its strips. */
+  /** The picture before the strips were cut off. */
   original: Uint8Array;
 }
 
@@ -48,7 +48,7 @@ export type Assignment =
       padding: Padding | null;
       cut?: Cut | null;
       size: Size | { longEdge: number };
-      /** Of the picture as a whole; empty when only places change. */
+      /** Style for the whole picture; empty if only parts of it change. */
       style: string;
       styleReference: Uint8Array | null;
       changes: EditRequest[];
@@ -57,9 +57,9 @@ export type Assignment =
       kind: 'cover';
       source: Uint8Array;
       size: Size | null;
-      /** Where in the result the covered region lies. */
+      /** Position of the covered region in the result. */
       region: Rectangle;
-      /** As the region should look, or a material to lay there. */
+      /** The new content of the region, or else a material to fill it with. */
       preview: Uint8Array | null;
       material: Uint8Array | null;
       mask: Uint8Array;
@@ -74,11 +74,11 @@ export type Assignment =
 
 export interface Drawing {
   result: DrawnFile;
-  /** Of a result that is no picture itself. */
+  /** Preview image for results that are not images, such as 3D models. */
   preview?: DrawnFile;
 }
 
-/** Larger ones are worked on at this size and enlarged afterwards. */
+/** Larger pictures are edited at this size and enlarged afterwards. */
 const WORKING_EDGE = 2048;
 
 export async function draw(assignment: Assignment): Promise<Drawing> {

@@ -1,4 +1,4 @@
-/** The picture of a piece of furniture in the catalog, taken of its 3D model. */
+/** Renders the catalog picture of a piece of furniture from its 3D model. */
 import sharp from 'sharp';
 import { lighter, rgbOf } from './colours.ts';
 import { type FurnitureLook, shapeFurniture, skinsOf } from './furniture3d/furnitureModel.ts';

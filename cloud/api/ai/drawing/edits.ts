@@ -1,4 +1,4 @@
-/** Changes pictures the way a prompt, a style, a mask or a material asks for. */
+/** Edits pictures according to a prompt, a style, a mask or a material. */
 import sharp from 'sharp';
 import { hashOf } from './chance.ts';
 import { colourOf, luminance, mix, type Rgb, rgbOf } from './colours.ts';
@@ -19,18 +19,21 @@ import { elementIn, readScene } from './scene.ts';
 import { materialSwatch } from './surfaces.ts';
 import { type Look, lookIn, type Part, partIn } from './words.ts';
 
-/** How a style colors shadows, middle tones and lights, and what it does to contrast and colorfulness. */
+/** Color grading of a style: colors for shadows, midtones and highlights, plus contrast and saturation. */
 interface Grade {
   tones: readonly [shadow: string, middle: string, light: string];
   contrast: number;
   colourfulness: number;
-  /** How much of the tones goes over the picture. */
+  /** How strongly the tones color the picture, from 0 to 1. */
   strength: number;
-  /** 1 leaves the light as it is. */
+  /** Brightness factor; 1 keeps the brightness. */
   light: number;
 }
 
-/** The first that fits. Hands come before moods, which their descriptions also name. */
+/**
+ * Drawing techniques by keyword. The first match wins, and they are checked before moods, because their descriptions
+ * also contain mood words.
+ */
 const HANDS: readonly (readonly [RegExp, Hand])[] = [
   [/\b(?:pencil|sketch|line drawing)\b|연필|스케치|드로잉/i, pencil],
   [/\bwatercolou?r\b|수채/i, watercolour],
@@ -64,7 +67,7 @@ function grade(tones: Grade['tones'], contrast: number, colourfulness: number, s
   return { tones, contrast, colourfulness, strength, light };
 }
 
-/** The style that the words describe, whether a mood or a way of drawing. */
+/** Applies the style in the text: either a drawing technique or a mood. */
 export async function applyStyle(picture: Picture, words: string, reference: Rgb | null): Promise<Picture> {
   const hand = HANDS.find(([word]) => word.test(words))?.[1];
   if (hand) return hand(picture);
@@ -74,7 +77,7 @@ export async function applyStyle(picture: Picture, words: string, reference: Rgb
   return restyle(covered, words, reference);
 }
 
-/** Turns the whole picture towards the style; a style without a known word gets a mood of its own. */
+/** Applies the colors of the style. A style without a known keyword gets a look that depends on its text. */
 function restyle(picture: Picture, words: string, reference: Rgb | null): Picture {
   const known = STYLES.find(([word]) => word.test(words))?.[1];
   const {
@@ -100,7 +103,7 @@ function restyle(picture: Picture, words: string, reference: Rgb | null): Pictur
     ) as unknown as Rgb;
     const toneBright = luminance([...tone]);
     for (let part = 0; part < 3; part += 1) {
-      // The tone colors the picture; how bright it is stays with the picture.
+      // Change only the tint, and keep the brightness of the picture.
       const own = ((pixels[at + part] ?? 0) - plain) * colourfulness * (1 - strength * 0.5);
       pixels[at + part] = Math.min(255, Math.max(0, bright + own + ((tone[part] ?? 0) - toneBright) * strength * 1.9));
     }
@@ -111,14 +114,14 @@ function restyle(picture: Picture, words: string, reference: Rgb | null): Pictur
 export interface EditRequest {
   words: string;
   mask: Uint8Array | null;
-  /** Around what was pointed at, if nobody has drawn a mask: top, left, bottom and right, in thousandths. */
+  /** Box around the selected object if there is no mask: top, left, bottom and right, in thousandths. */
   box?: readonly number[] | null;
-  /** Somebody or something new for the marked place: "standing", "car" and so on. */
+  /** A person or thing to add at the marked place: "standing", "car" and so on. */
   figure?: string;
   reference: Uint8Array | null;
 }
 
-/** Gives the marked place, or the surface that the words name, another material or color. */
+/** Changes the material or color of the marked place, or of the surface that the text names. */
 export async function repaint(picture: Picture, request: EditRequest): Promise<Picture> {
   const { words, mask, box, reference, figure } = request;
   const isMarked = Boolean(mask ?? box);
@@ -126,16 +129,16 @@ export async function repaint(picture: Picture, request: EditRequest): Promise<P
   const selection = isMarked ? marked : await findNamed(picture, partIn(words));
   if (figure && marked && !isEmpty(marked)) return addFigure(picture, marked, figure, lookIn(words)?.colour);
   const look = lookIn(words);
-  // A marked place is all that may change, even if there is nothing in it.
+  // Nothing outside the marked place may change, even if no object was found there.
   if (isMarked && (!selection || isEmpty(selection))) return picture;
   if (!selection || isEmpty(selection)) return restyle(picture, words, reference && (await averageColour(reference)));
-  // A place that was marked without a color has to look changed as well.
+  // Without a color in the text, use one that visibly changes the marked place.
   const fallback: Look = { colour: STYLES[hashOf(words) % STYLES.length]?.[1].tones[1] ?? '#a67c46', finish: 'paint' };
   const cover = reference ? await tiled(reference, picture) : await materialCover(look ?? fallback, picture);
   return lay(picture, cover, selection);
 }
 
-/** Puts a cover over the selected place and keeps the light that falls there. */
+/** Covers the selected place with another picture, but keeps its light and shadows. */
 export async function lay(picture: Picture, cover: Picture, selection: Layer): Promise<Picture> {
   const edge = Math.max(picture.width, picture.height) / 900;
   const soft = (await resizeLayer(selection, picture, edge)).values;
@@ -161,7 +164,7 @@ export async function lay(picture: Picture, cover: Picture, selection: Layer): P
   return { ...picture, pixels };
 }
 
-/** The places of a scene that a part of a room usually is. */
+/** Scene surfaces that match each part of a room. */
 const SURFACES: Record<Part, readonly string[]> = {
   wall: ['wall', 'facade'],
   floor: ['floor', 'road'],
@@ -195,7 +198,7 @@ async function materialCover(look: Look, { width, height }: Size): Promise<Pictu
   return readPicture(Buffer.from(materialSwatch(look, width, height)), { width, height });
 }
 
-/** The picture of a material, laid out again and again. */
+/** Repeats the picture of a material over the whole area. */
 export async function tiled(
   material: Uint8Array,
   { width, height }: Size,
@@ -221,7 +224,7 @@ export async function tiled(
   );
 }
 
-/** Cuts a rectangle out of the picture. */
+/** Returns the rectangle as a new picture. */
 export async function crop(picture: Picture, area: Size & { left: number; top: number }): Promise<Picture> {
   const { data, info } = await fromPicture(picture).extract(area).raw().toBuffer({ resolveWithObject: true });
   return { pixels: data, width: info.width, height: info.height };

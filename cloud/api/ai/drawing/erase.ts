@@ -1,6 +1,7 @@
 /**
- * Fills a place from its surroundings: every pixel of the hole takes over another place of the picture whose neighbors
- * look like its own. The places are found on a small copy, coarse first, and then copied at full size.
+ * Fills a hole in a picture with content from its surroundings (patch matching): every pixel is copied from a place
+ * whose neighborhood looks similar. The places are searched on small copies, coarse to fine, and then copied at full
+ * size.
  */
 import { createChance } from './chance.ts';
 import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
@@ -9,13 +10,13 @@ const FINEST = 360;
 const LEVELS = 3;
 const REACH = 2;
 const ROUNDS = 5;
-/** As far as the colors of one material differ. What goes beyond that costs as much as so many pixels of the neighborhood. */
+/** Color differences up to `EXPECTED` are normal within one material. Larger ones are weighted with `SURPRISE`. */
 const EXPECTED = 130;
 const SURPRISE = 4;
 
 export interface Ground {
   pixels: Uint8Array;
-  /** 1 where something has to be made up. */
+  /** 1 for pixels that must be filled. */
   hole: Uint8Array;
   width: number;
   height: number;
@@ -55,7 +56,7 @@ async function grow(selection: Layer, by: number): Promise<Layer> {
   return { ...selection, values: values.map((value) => (value > 24 ? 255 : 0)) };
 }
 
-/** The hole with enough of what surrounds it. */
+/** Returns the rectangle around the hole, with enough surroundings to copy from. */
 function around({ values, width, height }: Layer) {
   let [left, right, top, bottom] = [width, -1, height, -1];
   for (let index = 0; index < values.length; index += 1) {
@@ -117,7 +118,7 @@ async function fill(full: Ground): Promise<Uint8Array> {
     const fromX = Math.min(full.width - 1, Math.max(0, x + Math.round((shiftX * full.width) / width)));
     const fromY = Math.min(full.height - 1, Math.max(0, y + Math.round((shiftY * full.height) / height)));
     const from = (fromY * full.width + fromX) * 4;
-    // A place found on the small copy can touch the hole at full size.
+    // A place that was outside the hole on the small copy can be inside it at full size.
     const source = full.hole[fromY * full.width + fromX] ? null : full.pixels.subarray(from, from + 3);
     result.set(
       source ?? last.pixels.subarray((smallY * width + smallX) * 4, (smallY * width + smallX) * 4 + 3),
@@ -127,7 +128,7 @@ async function fill(full: Ground): Promise<Uint8Array> {
   return result;
 }
 
-/** What was copied brings the light of its own place along; here it gets that of the rim. */
+/** Copied pixels keep the brightness of their old place. This adjusts them to the brightness around the hole. */
 async function matchLight(full: Ground, filled: Uint8Array): Promise<Uint8Array> {
   const wanted = await shrink(full, Math.min(1, FINEST / 2 / Math.max(full.width, full.height)));
   spread(wanted);
@@ -165,7 +166,7 @@ async function shrink(full: Ground, scale: number): Promise<Ground> {
     width: Math.max(12, Math.round(full.width * scale)),
     height: Math.max(12, Math.round(full.height * scale)),
   };
-  // The hole must not color what lies around it.
+  // Make the hole transparent, so that its colors don't bleed into the surroundings when the picture is scaled.
   const open = full.pixels.slice();
   for (let index = 0; index < full.hole.length; index += 1) open[index * 4 + 3] = full.hole[index] ? 0 : 255;
   const { data } = await fromPicture({ ...full, pixels: open })
@@ -177,7 +178,7 @@ async function shrink(full: Ground, scale: number): Promise<Ground> {
   return { ...size, pixels: new Uint8Array(data), hole };
 }
 
-/** A first guess: colors run into the hole from its rim, ring by ring. */
+/** Makes a first guess: spreads the colors around the hole into it, one ring of pixels after the other. */
 export function spread({ pixels, hole, width, height }: Ground): void {
   const empty = new Uint8Array(hole);
   const neighboursOf = (index: number) => {
@@ -195,12 +196,12 @@ export function spread({ pixels, hole, width, height }: Ground): void {
       pixels.set(colours[at] ?? [], index * 4);
       empty[index] = 0;
     });
-    // Only what lies behind this ring: large holes have hundreds of them.
+    // Continue only with neighbors of this ring, because large holes have hundreds of rings.
     ring = [...new Set(ring.flatMap((index) => neighboursOf(index).filter((neighbour) => empty[neighbour])))];
   }
 }
 
-/** Places whose whole neighborhood is known. */
+/** Returns all pixels whose whole neighborhood is outside the hole. */
 function sourcePlaces({ hole, width, height }: Ground): Int32Array {
   const places: number[] = [];
   for (let y = REACH; y < height - REACH; y += 1) {
@@ -215,7 +216,10 @@ function sourcePlaces({ hole, width, height }: Ground): Int32Array {
   return Int32Array.from(places);
 }
 
-/** Ring by ring: every pixel takes the place that goes best with what is there already, so that lines run on. */
+/**
+ * Fills the hole ring by ring. Each pixel gets the place that best matches the pixels filled so far, so that lines
+ * continue into the hole.
+ */
 function closeFromRim(ground: Ground, known: Int32Array): Int32Array {
   const { pixels, hole, width, height } = ground;
   const places = Int32Array.from(hole.keys());
@@ -232,7 +236,8 @@ function closeFromRim(ground: Ground, known: Int32Array): Int32Array {
       const around = neighbourhood(index, width, height).filter((shift) => !empty[index + shift]);
       let [best, least] = [known[0] ?? 0, Number.POSITIVE_INFINITY];
       for (const place of known) {
-        // An edge in the rim must not lead to what lies beyond another such edge.
+        // Penalize colors that are unlike the first guess. Otherwise an edge at the rim would continue with unrelated
+        // content.
         let cost = Math.max(0, distance(expected, pixels, index * 4, place * 4) - EXPECTED) * SURPRISE;
         for (const shift of around) {
           cost += distance(pixels, pixels, (index + shift) * 4, (place + shift) * 4);
@@ -294,7 +299,7 @@ function carryOver(
   });
 }
 
-/** Good places are handed on to neighbors, and others are tried at random around them. */
+/** Improves the places: tries those of neighboring pixels, then random ones nearby. */
 function search(ground: Ground, places: Int32Array, known: Int32Array, chance: () => number): Int32Array {
   const { pixels, width, height } = ground;
   const isKnown = new Uint8Array(width * height);
@@ -320,7 +325,7 @@ function search(ground: Ground, places: Int32Array, known: Int32Array, chance: (
       }
       places[index] = best;
     }
-    // The next round compares with what has been found.
+    // Update the pixels, because the next round compares against them.
     for (const index of holes) copyPixel(pixels, places[index] ?? 0, index);
   }
   return places;

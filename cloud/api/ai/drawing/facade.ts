@@ -1,4 +1,4 @@
-/** Draws a house from outside, with the material that the prompt asks for. */
+/** Draws the outside of a house, with the material that the prompt asks for. */
 import { darker, lighter } from './colours.ts';
 import { backWall } from './surfaces.ts';
 import { box, line, oval, path, polygon, type Shades, shadow } from './svg.ts';

@@ -1,4 +1,4 @@
-/** Writes binary FBX files, with the texture inside. */
+/** Writes binary FBX files with an embedded texture. */
 import type { TexturedMesh } from './glb.ts';
 
 type Property = {
@@ -16,7 +16,7 @@ const VERSION = 7400;
 const NULL_RECORD = Buffer.alloc(13);
 const FOOTER_ID = Buffer.from('fabcab09d0c8d466b176fb831cf7267e', 'hex');
 const FOOTER_END = Buffer.from('f85a8c6adef5d97eece90ce3758f290b', 'hex');
-/** The format measures in centimeters. */
+/** FBX files use centimeters. */
 const UNITS = 100;
 const IDS = { geometry: 1001, model: 1002, material: 1003, texture: 1004, video: 1005 };
 
@@ -40,7 +40,7 @@ export function writeFbx(mesh: TexturedMesh): Uint8Array {
 }
 
 function documentOf({ positions, normals, places, triangles, texture }: TexturedMesh): FbxNode[] {
-  // The last corner of a face is written as its complement.
+  // FBX marks the last corner of a face by writing its bitwise complement.
   const corners = triangles.map((corner, index) => (index % 3 === 2 ? -corner - 1 : corner));
   const layer = (type: string) => node('LayerElement', [], [node('Type', [text(type)]), node('TypedIndex', [int(0)])]);
   const element = (name: string, mapping: string, reference: string, children: FbxNode[]) =>
@@ -178,7 +178,7 @@ const settings = (children: readonly FbxNode[]) => node('Properties70', [], chil
 const setting = (name: string, type: string, kind: string, values: readonly Property[]) =>
   node('P', [text(name), text(type), text(kind), text('A'), ...values]);
 
-/** Records say where they end in the file, so they must know where they begin. */
+/** Each record contains its end position in the file, so it must know its start position. */
 function encoded({ name, properties, children }: FbxNode, start: number): Buffer {
   const values = Buffer.concat(properties.map(encodedProperty));
   const head = Buffer.alloc(13 + name.length);

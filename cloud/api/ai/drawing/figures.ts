@@ -1,4 +1,4 @@
-/** Simple figures for places where somebody new is wanted. */
+/** Draws simple people and things at a marked place. */
 import { fromPicture, type Layer, type Picture, readPicture } from './pictures.ts';
 
 const PERSON =
@@ -7,7 +7,7 @@ const SEATED = '<circle cx="42" cy="30" r="13"/><path d="M24 50q18-10 34 0l4 56 
 const CAR =
   '<path d="M4 130q4-34 26-36l14-24h30q10 0 14 24 10 4 10 36z"/><circle cx="24" cy="132" r="10"/><circle cx="78" cy="132" r="10"/>';
 
-/** As high and as wide as the marked place. */
+/** Scales the figure to the size of the marked place. */
 export async function addFigure(picture: Picture, place: Layer, figure: string, color = '#4b5563'): Promise<Picture> {
   let [left, right, top, bottom] = [place.width, 0, place.height, 0];
   for (const [index, value] of place.values.entries()) {

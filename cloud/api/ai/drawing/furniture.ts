@@ -1,10 +1,10 @@
-/** Pieces of furniture, seen from the front. Each stands on the point it is given; `u` is the length of half a meter. */
+/** Draws pieces of furniture from the front. Each stands on the given point; `u` is the length of half a meter. */
 import { darker, lighter, mix } from './colours.ts';
 import { box, line, oval, path, type Shades, shadow } from './svg.ts';
 
 export interface Place {
   x: number;
-  /** Of the floor below the piece. */
+  /** Height of the floor below the piece. */
   y: number;
   u: number;
 }
@@ -113,7 +113,7 @@ export const floorLamp: Piece = ({ x, y, u }, { metal }) =>
     ),
   ].join('');
 
-/** Hangs: `y` is the lower edge of the shade, and the cord goes up to the ceiling. */
+/** Hangs from the ceiling: `y` is the lower edge of the shade. */
 export const pendant: Piece = ({ x, y, u }, { metal, shades: { lit } }) =>
   [
     line([x, 0], [x, y - 0.55 * u], darker(metal, 0.3), 0.025 * u),
@@ -210,7 +210,7 @@ export const diningSet: Piece = ({ x, y, u }, paints) => {
   ].join('');
 };
 
-/** `wide` kitchens have tall units at their side. */
+/** Wide kitchens also get tall cabinets at the side. */
 export const kitchen: Piece = ({ x, y, u }, paints) => {
   const { main, wood, metal } = paints;
   const { lit } = paints.shades;

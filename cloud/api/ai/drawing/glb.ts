@@ -1,8 +1,8 @@
-/** Reads back the models that are made here, to write them in other formats. */
+/** Reads the GLB models that the cloud generated, to convert them to other formats. */
 import type { Mesh } from './model.ts';
 
 export interface TexturedMesh extends Mesh {
-  /** A JPEG file. */
+  /** JPEG file. */
   texture: Uint8Array;
 }
 

@@ -1,11 +1,11 @@
-/** Ways to show a picture again as if it had been made by another hand: drawn, painted, built of card or taken on film. */
+/** Filters that imitate drawing techniques: pencil, watercolor, cardboard model, film and others. */
 import sharp from 'sharp';
 import { createChance } from './chance.ts';
 import { fromPicture, type Picture } from './pictures.ts';
 
 export type Hand = (picture: Picture) => Promise<Picture>;
 
-/** Graphite on cream paper: lines where the light changes, and a breath of tone. */
+/** Graphite on cream paper: lines at edges, with light shading. */
 export const pencil: Hand = async (picture) => {
   const { grey, lines } = await trace(picture);
   return paint(picture, (index) => {
@@ -15,7 +15,7 @@ export const pencil: Hand = async (picture) => {
   });
 };
 
-/** Washes that run together over fine lines, with the paper left open at the edges. */
+/** Soft areas of color under fine lines. The edges of the paper stay white. */
 export const watercolour: Hand = async (picture) => {
   const { lines } = await trace(picture);
   const washes = await plain(picture, 9);
@@ -34,7 +34,7 @@ export const watercolour: Hand = async (picture) => {
   });
 };
 
-/** Everything of one white card: light and edges alone tell the shapes. */
+/** A model of white cardboard: only light and edges show the shapes. */
 export const whiteModel: Hand = async (picture) => {
   const { lines } = await trace(picture);
   const shapes = await plain(picture, 7);
@@ -54,12 +54,12 @@ export const film: Hand = async (picture) => {
   });
 };
 
-/** The picture in gray, and its lines: dark on white. */
+/** Returns the picture in gray, and its outlines as dark lines on white. */
 async function trace(picture: Picture): Promise<{ grey: Uint8Array; lines: Uint8Array }> {
   const raw = { width: picture.width, height: picture.height, channels: 1 as const };
   const grey = await fromPicture(picture).removeAlpha().greyscale().extractChannel(0).raw().toBuffer();
   const soft = await blurred(grey, raw, Math.max(picture.width, picture.height) / 260);
-  // What is as bright as its surroundings turns white.
+  // Pixels as bright as their surroundings become white.
   const lines = grey.map((value, index) => Math.min(255, (value * 255) / Math.max(1, soft[index] ?? 1)));
   return { grey, lines: lines.map((value) => Math.max(0, 255 - (255 - value) * 2.6)) };
 }
@@ -72,7 +72,7 @@ async function blurred(
   return sharp(values, { raw }).blur(Math.max(0.5, by)).extractChannel(0).raw().toBuffer();
 }
 
-/** Without its textures. */
+/** Smooths the picture, so that textures disappear. */
 function plain(picture: Picture, by: number): Promise<Uint8Array> {
   const { width, height } = picture;
   const small = fromPicture(picture)
@@ -85,7 +85,7 @@ function plain(picture: Picture, by: number): Promise<Uint8Array> {
     .then((bytes) => sharp(bytes).resize(width, height, { fit: 'fill' }).raw().toBuffer());
 }
 
-/** Soft noise, for paper. */
+/** Returns soft noise that looks like paper. */
 async function cloud(width: number, height: number, grain: number): Promise<Uint8Array> {
   const chance = createChance(11);
   const size = { width: Math.max(2, Math.round(width / grain)), height: Math.max(2, Math.round(height / grain)) };

@@ -2,7 +2,7 @@ import type { Picture } from './pictures.ts';
 
 const SOLID = 128;
 
-/** Continues a picture into the transparent space around it, as its mirror image. */
+/** Fills the transparent space around a picture with its mirror image. */
 export function fillMargins(picture: Picture): Picture {
   const { pixels, width, height } = picture;
   const box = solidBox(picture);
@@ -37,7 +37,7 @@ function solidBox({ pixels, width, height }: Picture) {
   return right < 0 ? null : { left, top, right, bottom };
 }
 
-/** Goes back and forth between both ends. */
+/** Maps a value into the range by reflecting it at both ends. */
 function mirrored(value: number, first: number, last: number): number {
   const length = last - first + 1;
   const step = (((value - first) % (2 * length)) + 2 * length) % (2 * length);

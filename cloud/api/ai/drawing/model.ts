@@ -1,10 +1,10 @@
-/** Makes a solid of what a picture shows: its outline, rounded towards the edges, with the picture on it. */
+/** Creates a 3D model from a picture: the outline of the object, with rounded edges and the picture as texture. */
 import { cutOut } from './cutOut.ts';
 import { type Ground, spread } from './erase.ts';
 import { type DrawnFile, fromPicture, type Picture, resizeLayer } from './pictures.ts';
 
 const CELLS = 150;
-/** Of the longer side. */
+/** Thickness as a share of the longer side. */
 const THICKNESS = 0.16;
 const TEXTURE = 1024;
 
@@ -30,7 +30,7 @@ export async function makeModel(picture: Picture): Promise<{ model: DrawnFile; p
   };
 }
 
-/** Around its edges the thing's own colors go on, or the background would shine through there. */
+/** Extends the colors of the object beyond its outline. Otherwise the background would show at the edges. */
 async function makeTexture(preview: Picture): Promise<Uint8Array> {
   const fit = { fit: 'inside', withoutEnlargement: true } as const;
   const drawing = fromPicture(preview).resize(TEXTURE, TEXTURE, fit);
@@ -91,7 +91,7 @@ function inflate(opacity: Uint8Array, width: number, height: number): Mesh {
   return withoutLoosePoints(mesh);
 }
 
-/** How many steps each point is away from the outline. */
+/** Returns the distance of each point from the outline, in pixels. */
 function edgeDistances(width: number, height: number, isInside: (x: number, y: number) => boolean): Float32Array {
   const far = new Float32Array(width * height);
   for (let index = 0; index < far.length; index += 1)
@@ -137,7 +137,7 @@ function withoutLoosePoints({ positions, normals, places, triangles }: Mesh): Me
   return kept;
 }
 
-/** A binary glTF file: a description, then the numbers and the texture. */
+/** Writes a binary glTF file: a JSON description, followed by the numbers and the texture. */
 export function writeGlb({ positions, normals, places, triangles }: Mesh, texture: Uint8Array): Uint8Array {
   const parts = [
     Buffer.from(Float32Array.from(positions).buffer),

@@ -1,4 +1,4 @@
-/** What the drawing thread can be asked for. */
+/** The functions that the drawing thread provides. */
 import { type ConvertedFormat, convertModel } from './convertModel.ts';
 import { draw } from './draw.ts';
 import { drawFurniture } from './drawFurniture.ts';

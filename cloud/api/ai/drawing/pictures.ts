@@ -1,4 +1,4 @@
-/** Pictures as rows of red, green, blue and opacity, and single layers of them. */
+/** Reads and writes pictures as RGBA pixels, and single-channel layers. */
 import sharp, { type Sharp } from 'sharp';
 
 export interface Picture {
@@ -7,7 +7,7 @@ export interface Picture {
   height: number;
 }
 
-/** One value for each pixel, from 0 to 255. */
+/** One value from 0 to 255 for each pixel. */
 export interface Layer {
   values: Uint8Array;
   width: number;
@@ -25,14 +25,14 @@ export interface DrawnFile extends Size {
   extension: 'png' | 'glb' | 'mp4';
 }
 
-/** Far above real photographs, and far below what exhausts the memory. */
+/** Much larger than real photos, but small enough not to exhaust the memory. */
 const MAX_PIXELS = 120_000_000;
 
 export function open(bytes: Uint8Array): Sharp {
   return sharp(bytes, { limitInputPixels: MAX_PIXELS }).autoOrient();
 }
 
-/** Upright. With a size, stretched to it; with a long edge, made smaller until it fits. */
+/** Rotates the picture upright. With a size, it is stretched to that size; with a long edge, it is only scaled down. */
 export async function readPicture(bytes: Uint8Array, fit: Size | { longEdge: number } | null = null): Promise<Picture> {
   const opened = open(bytes);
   if (fit && 'longEdge' in fit) {
@@ -62,8 +62,8 @@ export async function resizeLayer({ values, width, height }: Layer, size: Size, 
 }
 
 /**
- * What a mask selects. It may be painted white on black, on clear ground, or drawn over the picture itself. A mask that is
- * white on black can have a clear border, which selects nothing.
+ * Reads the selected area from a mask. The mask can be white on black, painted on a transparent background, or painted
+ * over the picture itself. A white-on-black mask may have a transparent border, which is not selected.
  */
 export async function readSelection(mask: Uint8Array, picture: Picture): Promise<Layer> {
   const { width, height } = picture;
@@ -94,7 +94,7 @@ export function isEmpty({ values }: Layer): boolean {
   return !values.some((value) => value > 127);
 }
 
-/** How far two pictures lie apart in one place. */
+/** Returns the color difference of two pixels. */
 export function distance(one: Uint8Array, other: Uint8Array, at: number, otherAt = at): number {
   let sum = 0;
   for (let part = 0; part < 3; part += 1) sum += Math.abs((one[at + part] ?? 0) - (other[otherAt + part] ?? 0));

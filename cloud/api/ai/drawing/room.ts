@@ -1,4 +1,4 @@
-/** Draws the interior that a prompt asks for. The same prompt and chance always give the same picture. */
+/** Draws the interior that a prompt describes. The same prompt and seed give the same picture. */
 import { createChance } from './chance.ts';
 import { darker, lighter, luminance, mix, rgbOf } from './colours.ts';
 import { drawFacade } from './facade.ts';
@@ -11,16 +11,16 @@ export interface RoomRequest {
   prompt: string;
   width: number;
   height: number;
-  /** Changes what the prompt leaves open. */
+  /** Varies everything that the prompt doesn't specify. */
   seed: number;
-  /** Taken from reference pictures, for what the prompt gives no color. */
+  /** Colors of the reference pictures, used where the prompt names none. */
   palette?: readonly string[];
 }
 
-/** A material named for nothing in particular covers the wall; a color goes onto the furniture. */
+/** A material without a named part covers the wall; a color without one is used for the furniture. */
 const WALL_FINISHES: readonly Finish[] = ['marble', 'tile', 'brick', 'concrete', 'stone'];
 
-/** What people choose when they choose nothing: walls, woods and fabrics that go together. */
+/** Matching colors of walls, woods and fabrics, used where the prompt names none. */
 const SCHEMES = [
   { wall: '#e9e2d6', wood: '#c29a6b', main: '#8a9a83', rug: '#e6dccb' },
   { wall: '#dfe0da', wood: '#b48a5e', main: '#c9b9a2', rug: '#d9d2c5' },
@@ -39,7 +39,7 @@ export function drawRoom(request: RoomRequest): string {
   const { width, height, prompt, seed } = request;
   const wishes = readWishes(prompt);
   const chance = createChance(seed);
-  // Low rooms show more of their width, high ones let the furniture come closer.
+  // Wide rooms show more of their width; in high rooms the furniture is closer.
   const unit = Math.min(Math.max(height / 8.4, width / 13), width / 7.8, height / 7.4);
   const shades = createShades();
   const scene =
@@ -97,7 +97,7 @@ function drawInterior(
   ].join('');
 }
 
-/** A color that is named alone belongs on the furniture; the wall takes a breath of it. */
+/** A color without a named part is used for the furniture, so the wall gets only a hint of it. */
 function wallFor(accent: Look | null, usual: string): string {
   return accent && accent.finish !== 'wood' ? mix(usual, lighter(accent.colour, 0.6), 0.4) : usual;
 }
@@ -110,7 +110,7 @@ function shapeRoom(width: number, height: number, unit: number): RoomShape {
 }
 
 function sideWall({ corner, eye, unit }: RoomShape, colour: string, light: Light, curtain: string): string {
-  /** A point of the side wall: how near it is to the viewer, and how high above the floor. */
+  /** Returns a point on the side wall from its nearness to the viewer and its height above the floor. */
   const at = (near: number, high: number): Point => {
     const y = corner.bottom + (corner.top - corner.bottom) * high;
     return [eye[0] + (corner.x - eye[0]) * near, eye[1] + (y - eye[1]) * near];
@@ -279,7 +279,7 @@ function carpet(x: number, y: number, radius: number, colour: string, u: number)
   ].join('');
 }
 
-/** Two framed abstracts: quiet shapes in the colors of the room. */
+/** Draws two framed abstract pictures in the colors of the room. */
 function wallPictures(x: number, y: number, u: number, colour: string, chance: () => number): string {
   const framed = (left: number, top: number, width: number, height: number, shapes: string) =>
     box(left + 0.05 * u, top + 0.07 * u, width, height, '#1a1310', 0, 'opacity="0.22" filter="url(#soft)"') +
@@ -351,7 +351,7 @@ function fireplace(x: number, floorY: number, u: number, { wood }: furniture.Pai
   ].join('');
 }
 
-/** Filters and gradients that the furniture relies on. */
+/** Returns the SVG filters and gradients that the furniture uses. */
 export function definitions(unit: number, light: Light): string {
   const { sky, glow } = LIGHT_TINTS[light];
   const blur = (id: string, radius: number) =>
@@ -376,13 +376,13 @@ export function definitions(unit: number, light: Light): string {
 
 function atmosphere(width: number, height: number, light: Light): string {
   const { veil, strength } = LIGHT_TINTS[light];
-  // At night only what is near the lamps keeps its colors.
+  // At night, only areas near the lamps keep their colors.
   const dark =
     light === 'night' ? box(0, 0, width, height, 'url(#lamplight)', 0, 'style="mix-blend-mode:multiply"') : '';
   return dark + box(0, 0, width, height, veil, 0, `opacity="${strength}"`) + box(0, 0, width, height, 'url(#vignette)');
 }
 
-/** Says what the picture was made from. */
+/** Writes the prompt into the picture. */
 function caption(prompt: string, width: number, height: number): string {
   const size = Math.max(10, Math.min(width, height) * 0.016);
   const words = prompt.replace(/\s+/g, ' ').trim();

@@ -1,4 +1,4 @@
-/** Finds the surfaces and things of a photograph by color and place. */
+/** Detects surfaces and objects in a photo by their color and position. */
 import sharp from 'sharp';
 import { colourOf, type Rgb } from './colours.ts';
 import { distance, fromPicture, type Layer, type Picture, resizeLayer } from './pictures.ts';
@@ -9,12 +9,12 @@ export interface SceneElement {
   colour: string;
   /** Top, left, bottom and right, in thousandths of the picture. */
   box: readonly [number, number, number, number];
-  /** A point that surely lies on it, in thousandths. */
+  /** A point inside the element, in thousandths. */
   pin: { x: number; y: number };
-  /** Coarse: as large as the picture was looked at. */
+  /** Low resolution: the size at which the picture was analyzed. */
   mask: Layer;
   share: number;
-  /** Colors and places leave little doubt. Everything else has the name that fits best, but may be something else. */
+  /** True if color and position identify the element reliably. Otherwise `surface` is only the best guess. */
   isCertain: boolean;
 }
 
@@ -24,9 +24,9 @@ export interface Scene {
 }
 
 const LOOKED_AT = 176;
-/** The larger, the more must lie between two areas to keep them apart. */
+/** Higher values join more areas. */
 const TOLERANCE = 500;
-/** Steps that falling light makes on one surface. */
+/** Color differences that uneven light causes on one surface. */
 const SHADING = 11;
 const MAX_DIFFERENCE = 26;
 const MIN_SHARE = 0.008;
@@ -50,7 +50,10 @@ export async function readScene(picture: Picture): Promise<Scene> {
   return { isExterior, elements: describeAll(largest) };
 }
 
-/** Sunlight and shadows cut a floor into areas of very different colors. All of them reach the lower edge of the picture. */
+/**
+ * Joins the parts of a floor. Sunlight and shadows split it into areas of very different colors, which all reach the
+ * lower edge of the picture.
+ */
 function joinFloor(
   areas: readonly number[][],
   describeAll: (areas: readonly number[][]) => SceneElement[],
@@ -65,7 +68,7 @@ function joinFloor(
   return [areas.filter((_, index) => isPart[index]).flat(), ...areas.filter((_, index) => !isPart[index])];
 }
 
-/** The outline of what lies in each box, as a white place on a black picture. Null for boxes that show nothing clear. */
+/** Returns a white-on-black mask of the object in each box, or null if there is no clear object. */
 export async function segmentScene(
   picture: Picture,
   boxes: readonly (readonly number[] | null)[],
@@ -90,7 +93,7 @@ export async function segmentScene(
   );
 }
 
-/** The one that fills most of the middle of the box. */
+/** Returns the element that covers most of the box's center. */
 export function elementIn(elements: readonly SceneElement[], box: readonly number[]): SceneElement | null {
   const [top = 0, left = 0, bottom = 0, right = 0] = box;
   const covered = elements.map(({ mask }) => {
@@ -108,8 +111,9 @@ export function elementIn(elements: readonly SceneElement[], box: readonly numbe
 }
 
 /**
- * Joins neighbors, the most alike first. Two areas become one as long as the step between them is no larger than the
- * steps within them, so that a wall stays whole in falling light, while a chair before it stays apart.
+ * Joins neighboring pixels into areas, the most similar first. Two areas are joined if the color step between them is
+ * no larger than the steps within them. This keeps a wall together in uneven light, but separates it from a chair in
+ * front of it.
  */
 function findAreas(data: Uint8Array, width: number, height: number): number[][] {
   const count = width * height;
@@ -130,7 +134,7 @@ function findAreas(data: Uint8Array, width: number, height: number): number[][] 
     for (let part = 0; part < 3; part += 1)
       sums[one * 3 + part] = (sums[one * 3 + part] ?? 0) + (sums[other * 3 + part] ?? 0);
   };
-  /** Soft edges lead from one thing to another in small steps, but as wholes the two differ. */
+  /** Compares average colors, because a soft edge connects two different objects in small steps. */
   const areAlike = (one: number, other: number) => {
     const sizeOf = (root: number) => sizes[root] ?? 1;
     if (Math.min(sizeOf(one), sizeOf(other)) < count * MIN_SHARE * 0.25) return true;
@@ -161,7 +165,7 @@ function findAreas(data: Uint8Array, width: number, height: number): number[][] 
       join(one, other, step);
     }
   }
-  // What is too small to be named goes to the neighbor that it is most alike.
+  // Join areas that are too small to be named with their most similar neighbor.
   for (const [from, to, step] of borders) {
     const [one, other] = [find(from), find(to)];
     const smaller = Math.min(sizes[one] ?? 0, sizes[other] ?? 0);
@@ -177,7 +181,10 @@ function findAreas(data: Uint8Array, width: number, height: number): number[][] 
   return [...areas.values()];
 }
 
-/** A wall and a floor of like colors come as one area; the clearest level line in its lower half is where they meet. */
+/**
+ * Splits an area that contains both wall and floor because of their similar colors. They meet at the strongest
+ * horizontal line in the lower half of the picture.
+ */
 function splitAtFloor(area: number[], data: Uint8Array, width: number, height: number): number[][] {
   const rows = new Float32Array(height);
   let [top, bottom] = [height, 0];
@@ -243,7 +250,7 @@ function describe(area: number[], data: Uint8Array, width: number, height: numbe
   };
 }
 
-/** How much an area differs from what lies around it. */
+/** Returns the average color difference between an area and its surroundings. */
 function contrastOf(area: number[], values: Uint8Array, data: Uint8Array, width: number): number {
   let [sum, count] = [0, 0];
   for (const index of area) {
@@ -267,7 +274,7 @@ function isSurelySurface(
     case 'ceiling':
       return bottom < 0.4 && wide > 0.45;
     case 'wall':
-      // A large window shows as a bright area.
+      // A very bright area may be a large window.
       return share > 0.1 && top < 0.3 && bottom < 0.95 && Math.min(...colour) < 215;
     default:
       return false;
@@ -283,7 +290,7 @@ interface AreaFacts {
   wide: number;
   high: number;
   share: number;
-  /** Of its height in the picture, from 0 at the top. */
+  /** Vertical center in the picture, from 0 at the top to 1. */
   centre: number;
   touchesTop: boolean;
   touchesBottom: boolean;
@@ -314,7 +321,7 @@ function looksOutdoors(data: Uint8Array, width: number, height: number): boolean
   const looked = Math.floor(height / 5) * width;
   for (let at = 0; at < looked * 3; at += 3) {
     const [red, blue] = [data[at] ?? 0, data[at + 2] ?? 0];
-    // White walls in daylight are blue as well, but only a little.
+    // White walls look slightly blue in daylight, but less than the sky.
     if (blue > 130 && blue - red > 16) sky += 1;
   }
   return sky > looked * 0.45;

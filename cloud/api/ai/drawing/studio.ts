@@ -1,4 +1,4 @@
-/** Draws beside the cloud, one picture after the other, so that every request is answered meanwhile. */
+/** Draws pictures in a worker thread, one after the other, so that the cloud can answer other requests meanwhile. */
 import { Worker } from 'node:worker_threads';
 import type { Operation, Operations, Result } from './operations.ts';
 
@@ -15,7 +15,7 @@ export interface Order {
 
 export type Answer = { id: number; result: unknown } | { id: number; error: string };
 
-/** The thread ends when there was nothing to draw for a while. */
+/** The thread is stopped after this time without work. */
 const IDLE_MS = 60_000;
 
 export function createStudio() {
@@ -39,7 +39,7 @@ export function createStudio() {
     return opened;
   }
 
-  /** A thread that ends takes its drawing with it; the next one gets a new thread. */
+  /** Rejects all waiting requests. The next request starts a new thread. */
   function fail(ended: Worker, error: unknown) {
     if (worker !== ended) return;
     worker = null;
@@ -69,7 +69,7 @@ export function createStudio() {
   return {
     ask<Name extends Operation>(operation: Name, ...given: Parameters<Operations[Name]>): Promise<Result<Name>> {
       const answer = turn.then(() => send(operation, given));
-      turn = answer.catch(() => undefined); // Whoever asked hears of it.
+      turn = answer.catch(() => undefined); // The caller gets the error.
       return answer as Promise<Result<Name>>;
     },
     close,

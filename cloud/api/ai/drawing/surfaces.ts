@@ -1,4 +1,4 @@
-/** Floors and walls of the chosen material, drawn in the perspective of the room. */
+/** Draws floors and walls of the chosen material in perspective. */
 import { darker, lighter } from './colours.ts';
 import { box, line, type Point, path, polygon } from './svg.ts';
 import type { Look } from './words.ts';
@@ -6,15 +6,15 @@ import type { Look } from './words.ts';
 export interface RoomShape {
   width: number;
   height: number;
-  /** Where all lines into the depth meet. */
+  /** The vanishing point. */
   eye: Point;
-  /** The corner between the side wall and the back wall, from its upper to its lower end. */
+  /** The edge between the side wall and the back wall. */
   corner: { x: number; top: number; bottom: number };
-  /** Half a meter at the back wall. */
+  /** Length of half a meter at the back wall. */
   unit: number;
 }
 
-/** How near a floor line lies: 1 at the back wall, growing towards the viewer. */
+/** Returns the y position of a line on the floor. `nearness` is 1 at the back wall and grows towards the viewer. */
 function floorLine(shape: RoomShape, nearness: number): number {
   return shape.eye[1] + (shape.corner.bottom - shape.eye[1]) * nearness;
 }
@@ -67,7 +67,7 @@ export function floor(shape: RoomShape, { colour, finish }: Look, chance: () => 
     for (let x = from; x < to; x += side)
       parts.push(line(floorPoint(shape, x, 1), floorPoint(shape, x, 4), seam, unit * 0.03));
     for (let depth = 0; depth < 9; depth += 1) {
-      // Equal steps on the floor come closer to each other with the distance.
+      // Perspective: equal distances on the floor get shorter towards the back.
       const y = floorLine(shape, 1 / (1 - depth * (finish === 'tile' ? 0.07 : 0.115)));
       if (y > corner.bottom && y < height) parts.push(line([0, y], [width, y], seam, unit * 0.03));
     }
@@ -143,11 +143,11 @@ function grain(area: string, filter: string, strength: number): string {
   return path(area, '#808080', `filter="url(#${filter})" opacity="${strength}"`);
 }
 
-/** The filters that give surfaces their structure, for the definitions of the picture. */
+/** Returns SVG filters that give surfaces their texture. */
 export function structures(seed: number, unit: number): string {
   const noise = (id: string, frequency: string, octaves: number, colours: string, more = '') =>
     `<filter id="${id}" x="0" y="0" width="1" height="1"><feTurbulence type="fractalNoise" baseFrequency="${frequency}" numOctaves="${octaves}" seed="${seed % 97}"/><feColorMatrix values="${colours}"/>${more}<feComposite in2="SourceAlpha" operator="in"/></filter>`;
-  // Where the noise crosses one height, it leaves thin lines.
+  // Draws thin lines where the noise crosses certain values.
   const crossings =
     '<feComponentTransfer><feFuncA type="table" tableValues="0 0 0 0 0 0 0 0.12 0.9 0.12 0 0 0.25 0 0 0 0 0 0"/></feComponentTransfer>';
   const dark = '0 0 0 0 0.12  0 0 0 0 0.08  0 0 0 0 0.06';
@@ -160,7 +160,7 @@ export function structures(seed: number, unit: number): string {
   ].join('');
 }
 
-/** The material alone, seen from the front. */
+/** Draws only the material, seen from the front. */
 export function materialSwatch(look: Look, width: number, height: number): string {
   const unit = Math.max(width, height) / 12;
   const shape: RoomShape = { width, height, unit, eye: [0, 0], corner: { x: 0, top: 0, bottom: height } };

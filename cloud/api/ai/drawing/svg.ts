@@ -1,4 +1,4 @@
-/** Small helpers for pictures that are written as SVG. */
+/** Helpers for writing pictures as SVG. */
 import { darker, lighter } from './colours.ts';
 
 export type Point = readonly [x: number, y: number];
@@ -25,16 +25,16 @@ export function line(from: Point, to: Point, colour: string, width: number, more
   return `<line x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" stroke="${colour}" stroke-width="${round(width)}" ${more}/>`;
 }
 
-/** Where something stands on the floor. */
+/** Draws the shadow of an object on the floor. */
 export function shadow(x: number, y: number, radiusX: number, radiusY: number, strength = 0.32): string {
   return oval(x, y - radiusY * 0.35, radiusX, radiusY * 0.8, '#1a1310', `opacity="${strength}" filter="url(#soft)"`);
 }
 
-/** Gradients by color, so that a piece can be filled with light falling on it from above. */
+/** Creates one gradient per color, which makes furniture look lit from above. */
 export function createShades() {
   const made = new Map<string, string>();
 
-  /** A fill of the color, lit from above. */
+  /** Returns a fill with the color's gradient. */
   function lit(colour: string, depth = 0.22): string {
     const id = `lit${colour.slice(1)}-${Math.round(depth * 100)}`;
     made.set(

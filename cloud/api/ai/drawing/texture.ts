@@ -1,4 +1,4 @@
-/** Makes a material that can be laid side by side without seams. */
+/** Turns a picture of a material into a seamlessly repeating texture. */
 import sharp from 'sharp';
 import { fromPicture, type Picture } from './pictures.ts';
 
@@ -14,7 +14,7 @@ export async function makeTexture(picture: Picture): Promise<Picture> {
   return { pixels: joinEdges(joinEdges(even, 'across'), 'down'), width: SIDE, height: SIDE };
 }
 
-/** Takes away the light that falls across the material, or every tile would show it again. */
+/** Removes uneven light. Otherwise it would be visible in every repetition. */
 async function evenOut(data: Uint8Array): Promise<Uint8Array> {
   const raw = { width: SIDE, height: SIDE, channels: 3 as const };
   const light = await sharp(data, { raw })
@@ -33,7 +33,7 @@ async function evenOut(data: Uint8Array): Promise<Uint8Array> {
   return pixels;
 }
 
-/** Towards its edges the picture turns into itself moved by half, whose edges were neighbors before. */
+/** Blends the edges with a copy that is shifted by half, so that opposite edges match. */
 function joinEdges(pixels: Uint8Array, way: 'across' | 'down'): Uint8Array {
   const result = new Uint8Array(pixels);
   const half = SIDE / 2;

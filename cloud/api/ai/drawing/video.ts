@@ -1,13 +1,13 @@
-/** Makes a video out of still pictures: a slow camera move over the start frame, which fades into the end frame. */
+/** Creates a video from still pictures: a slow camera move over the start frame, which fades into the end frame. */
 import { type DrawnFile, fromPicture, type Picture, readPicture, type Size } from './pictures.ts';
 
 export interface VideoTask {
   start: Uint8Array;
   end: Uint8Array | null;
   seconds: number;
-  /** Of the shorter side. */
+  /** Length of the shorter side in pixels. */
   resolution: number;
-  /** Width to height. Null takes it from the start frame. */
+  /** Width divided by height; null for the ratio of the start frame. */
   aspect: number | null;
   prompt: string;
 }
@@ -15,12 +15,12 @@ export interface VideoTask {
 type Camera = (progress: number) => { zoom: number; across: number; down: number };
 
 const FRAMES_A_SECOND = 15;
-/** Pictures are cut from a larger copy, so that the camera moves in steps below one pixel. */
+/** Frames are cut from an enlarged copy, so that the camera can move by less than a pixel. */
 const DETAIL = 2;
 const LONGEST_RATIO = 21 / 9;
 const FADE_FROM = 0.45;
 
-/** The camera follows the words of the prompt. All moves start with the whole picture, or end with it. */
+/** Camera moves by keywords in the prompt. Each starts or ends with the whole picture. */
 const CAMERAS: readonly (readonly [words: RegExp, camera: Camera])[] = [
   [/pull|zoom out|dolly out|back away/i, (progress) => ({ zoom: 1.35 - 0.35 * progress, across: 0, down: 0 })],
   [/(pan|truck|track|slide)\w* (to the )?left/i, (progress) => ({ zoom: 1.25, across: 1 - 2 * progress, down: 0 })],
@@ -37,7 +37,7 @@ export async function makeVideo(task: VideoTask): Promise<DrawnFile> {
   const encoder = await h264.createH264MP4Encoder();
   try {
     Object.assign(encoder, size, { frameRate: FRAMES_A_SECOND, speed: 8, quantizationParameter: 28 });
-    // A key frame each second keeps seeking quick.
+    // One key frame per second keeps seeking fast.
     encoder.groupOfPictures = FRAMES_A_SECOND;
     encoder.initialize();
     const count = Math.max(2, Math.round(task.seconds * FRAMES_A_SECOND));
@@ -58,7 +58,7 @@ export async function makeVideo(task: VideoTask): Promise<DrawnFile> {
   }
 }
 
-/** The encoder wants even sides. */
+/** The encoder requires even side lengths. */
 async function sizeOf({ start, resolution, aspect }: VideoTask): Promise<Size> {
   const { width, height } = await readPicture(start, { longEdge: 512 });
   const ratio = Math.min(LONGEST_RATIO, Math.max(1 / LONGEST_RATIO, aspect ?? width / height));

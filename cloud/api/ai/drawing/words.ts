@@ -1,4 +1,4 @@
-/** What a prompt asks for, in Korean or English: the room, its light, its furniture, and colors and materials of each. */
+/** Reads Korean and English prompts: the room, its light and furniture, and the colors and materials of its parts. */
 
 export type Finish = 'paint' | 'wood' | 'stone' | 'marble' | 'tile' | 'brick' | 'concrete' | 'fabric';
 
@@ -9,7 +9,7 @@ export interface Look {
 
 export type RoomKind = 'living' | 'bedroom' | 'kitchen' | 'dining' | 'bathroom' | 'office' | 'facade';
 export type Light = 'day' | 'evening' | 'night';
-/** What a look can be asked for; "main" is the piece that the room is about. */
+/** Parts of a room that can have a color or material; "main" is the main piece of furniture. */
 export type Part = 'wall' | 'floor' | 'main' | 'rug' | 'table' | 'curtain';
 export type Extra = 'lamp' | 'pendant' | 'plant' | 'art' | 'rug' | 'shelf' | 'fireplace' | 'curtain' | 'mirror';
 
@@ -18,7 +18,7 @@ export interface Wishes {
   light: Light;
   extras: ReadonlySet<Extra>;
   looks: Readonly<Partial<Record<Part, Look>>>;
-  /** Named for nothing in particular. */
+  /** Color or material that belongs to no named part. */
   accent: Look | null;
 }
 
@@ -62,7 +62,7 @@ const PARTS: readonly Entry<Part>[] = [
   ],
 ];
 
-/** The more particular word comes first. */
+/** The first match wins, so specific words come before general ones. */
 const COLOURS: readonly Entry<string>[] = [
   [/\bsage\b|세이지/i, '#9caa8b'],
   [/\bolive\b|올리브/i, '#7b7a45'],
@@ -110,7 +110,7 @@ const MATERIALS: readonly Entry<Look>[] = [
   [/\b(velvet|boucl[eé]|wool)\b|벨벳|부클레/i, { colour: '#e6ddcf', finish: 'fabric' }],
 ];
 
-/** Wishes end where the next one begins. */
+/** Separators between the parts of a prompt. */
 const CLAUSE_ENDS = /[,.;:·/\n]|\b(?:with|and|beside|under|on|in front of)\b|(?<=[가-힣])(?:와|과|하고|이랑) |그리고/i;
 
 export function readWishes(prompt: string): Wishes {
@@ -132,7 +132,7 @@ export function readWishes(prompt: string): Wishes {
   };
 }
 
-/** A color that is named decides; the material decides what it is made of. */
+/** Returns the color and material in a text. A named color replaces the usual color of the material. */
 export function lookIn(text: string): Look | null {
   const colour = firstOf(COLOURS, text);
   const material = firstOf(MATERIALS, text);
@@ -140,7 +140,7 @@ export function lookIn(text: string): Look | null {
   return { colour, finish: material?.finish ?? 'paint' };
 }
 
-/** What a request for a change is about. */
+/** Returns the part of the room that a text is about. */
 export function partIn(text: string): Part | null {
   return firstOf(PARTS, text);
 }

@@ -3,7 +3,7 @@ import sharp from 'sharp';
 import { operations } from './operations.ts';
 import type { Answer, Order } from './studio.ts';
 
-// The library would take every processor of the computer, while programs are waiting for it.
+// By default the library uses all processors, which would slow down the programs that wait for the cloud.
 sharp.concurrency(2);
 
 parentPort?.on('message', async ({ id, operation, given }: Order) => {

@@ -1,4 +1,6 @@
-/** The first upload protocol of team boards, which also takes documents and files for AI requests and drawings. */
+/**
+ * Version 1 of the upload protocol for team boards. It also accepts documents, and files for AI requests and drawings.
+ */
 import { z } from 'zod';
 import { plainText, sha256Hex, uuid } from '../../../../src/shared/records/shapes.ts';
 import { boardNodeRefId } from '../../../../src/shared/teamAssets/uploadV2Terminals.ts';

@@ -1,4 +1,4 @@
-/** Files that belong to an organization: how they come into its store, and who reads them. */
+/** Files that belong to a team: uploads and read access. */
 import type { RouteFamily } from '../../../contract.ts';
 import { firstProtocolRoutes } from './firstProtocol.ts';
 import { readRoutes } from './reads.ts';

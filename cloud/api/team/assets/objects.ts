@@ -1,4 +1,4 @@
-/** The stored files of organizations, and what somebody may do with them. */
+/** Stored files of teams, and the rights of accounts on them. */
 import type { TeamAssetAuthorityKind } from '../../../../src/shared/teamAssets/uploadV2Messages.ts';
 import type { Cloud, CloudUser, StoredObject } from '../../../contract.ts';
 import type { AssetObject } from '../../assets/objects.ts';
@@ -10,7 +10,7 @@ export interface TeamRights {
   may_edit: boolean;
 }
 
-/** Null for a board that belongs to no organization, or that the account can't see. */
+/** Returns null if the board belongs to no team or if the account can't see it. */
 export async function readRights(cloud: Cloud, boardId: string, user: CloudUser): Promise<TeamRights | null> {
   const [rights] = await cloud.database.sql<TeamRights>('select * from internal.team_rights($1, $2)', [
     boardId,
@@ -23,7 +23,7 @@ export function teamKey(organization: string, file: Pick<AssetObject, 'asset_id'
   return `organizations/${organization}/${file.asset_id}.${file.file_ext}`;
 }
 
-/** Enters a stored object as the organization's, and lets everybody on the board read it. */
+/** Registers a stored object as a file of the team, and gives everybody on the board read access. */
 export async function keepTeamAsset(
   { database }: { database: Pick<Cloud['database'], 'sql'> },
   asset: { organization: string; boardId: string; assetId: string; fileExt: string; stored: StoredObject },
@@ -42,7 +42,7 @@ export async function keepTeamAsset(
   return object;
 }
 
-/** Makes a file of somebody's board the organization's own. No byte is sent. Null when its bytes are gone. */
+/** Copies a file from another board to the team within the object store. Returns null if its bytes are missing. */
 export async function copyIntoTeam(
   cloud: Cloud,
   source: AssetObject,

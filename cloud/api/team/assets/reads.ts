@@ -1,4 +1,4 @@
-/** Addresses to read the files of a team board from, for everybody who sees the board. */
+/** Signed URLs to read the files of a team board, for everybody who sees the board. */
 import { z } from 'zod';
 import { plainText, sha256Hex } from '../../../../src/shared/records/shapes.ts';
 import { validateHttpRequest } from '../../../../src/shared/teamAssets/uploadV2HttpContract.ts';
@@ -10,7 +10,7 @@ import { Refusal, requireBody } from '../../refusal.ts';
 import { readRights } from './objects.ts';
 import { answering } from './secondProtocol.ts';
 
-/** The only life of a read address that clients accept. */
+/** Clients reject URLs with any other lifetime. */
 const READ_SECONDS = 60;
 const MAX_BATCH = 32;
 

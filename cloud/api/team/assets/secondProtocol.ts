@@ -1,6 +1,7 @@
 /**
- * The second upload protocol. Every operation ends: "finalized" once a saved board or page shows the image, otherwise
- * "abandoned" with its reason. What is refused for good is an answer, too; other statuses than 200 mean "ask again".
+ * Version 2 of the upload protocol for team boards. Every upload ends as "finalized" when a saved board or page shows
+ * the image, or as "abandoned" with a reason. Permanent refusals have status 200; with any other status, the client
+ * retries.
  */
 import { randomUUID } from 'node:crypto';
 import { validateHttpRequest } from '../../../../src/shared/teamAssets/uploadV2HttpContract.ts';
@@ -64,7 +65,7 @@ export const secondProtocolRoutes: RouteFamily['routes'] = {
   }),
 };
 
-/** Refusals that stay what they are go out in the form of the protocol. */
+/** Wraps a route. Permanent refusals are returned in the response format of the protocol. */
 export function answering(handle: (...input: Parameters<RouteHandler>) => Promise<{ success: boolean }>): RouteHandler {
   return async (request, cloud) => {
     try {

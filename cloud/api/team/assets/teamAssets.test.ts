@@ -45,7 +45,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.stop());
 
-/** As the collaboration server writes an open board out. */
+/** Saves an open board in the same way as the collaboration server. */
 async function saveBoard(pictures: Record<string, Buffer>): Promise<void> {
   const nodes = Object.entries(pictures).map(([id, bytes]) => ({ id, data: { assetId: idOf(bytes) } }));
   await sql('select internal.store_collaboration_document($1, $2, $3, $4, $5, $6)', [
@@ -101,7 +101,7 @@ async function askV2(
   return { status: answer.status, terminal: undefined, ...answer.body };
 }
 
-/** What the object store does with the signed upload. */
+/** Does what the object store does after a signed upload. */
 async function put({ bytes }: Upload, answer: Awaited<ReturnType<typeof beginV2>>): Promise<string> {
   if (!answer.success || answer.state !== 'prepared') throw new Error(`Not prepared: ${JSON.stringify(answer)}`);
   if (answer.action.kind !== 'skip_put') {
@@ -112,7 +112,7 @@ async function put({ bytes }: Upload, answer: Awaited<ReturnType<typeof beginV2>
 }
 
 describe('the second protocol', () => {
-  test('finalizes a picture when a saved board shows it, whenever that is', async () => {
+  test('finalizes a picture when a saved board shows it, before or after the verification', async () => {
     const upload = newUpload(member, 'sofa');
     const begun = await beginV2(upload);
     expect(begun).toMatchObject({ state: 'prepared', organizationId: 'org_1', action: { kind: 'put_canonical' } });
@@ -136,7 +136,7 @@ describe('the second protocol', () => {
     expect(await askV2('verify', early, earlyId)).toMatchObject({ state: 'finalized' });
   });
 
-  test('sends nothing twice, but takes no outsider’s word for having a file', async () => {
+  test('skips uploads of known files, but requires external editors to prove that they have the file', async () => {
     const upload = newUpload(member, 'plan');
     await askV2('verify', upload, await put(upload, await beginV2(upload)));
     expect(await beginV2(newUpload(member, 'plan'))).toMatchObject({ action: { kind: 'skip_put' } });
@@ -209,7 +209,7 @@ describe('the first protocol', () => {
       finalizeRequestId: operationId,
     });
 
-  test('goes on with the same operation until a saved board shows the file', async () => {
+  test('continues the same operation until a saved board shows the file', async () => {
     const [bytes, operationId] = [Buffer.from('a document'), randomUUID()];
     const { body } = await begin(member, operationId, bytes, onNode);
     expect(body).toMatchObject({ success: true, uploadRequired: true, expiresInSeconds: 300 });
@@ -253,7 +253,7 @@ describe('the first protocol', () => {
   });
 });
 
-test('files are read by those who may see them through the board', async () => {
+test("gives read access to people who see the file's board", async () => {
   const upload = newUpload(member, 'read me');
   await askV2('verify', upload, await put(upload, await beginV2(upload)));
   const hidden = newUpload(member, 'elsewhere', 'teamboard_2');
@@ -271,7 +271,7 @@ test('files are read by those who may see them through the board', async () => {
   await saveBoard({ taken: hidden.bytes });
   expect(await read(guest, hidden), 'its id alone opens no file').toMatchObject({ error: 'team_asset_not_found' });
 
-  // Whatever shows pictures of boards shows those of teams as well.
+  // The general route for pictures on boards also returns those of teams.
   const shown = await guest.post('/api/assets/read-presign', { assetId: idOf(upload.bytes), boardId: BOARD });
   expect(shown.body).toMatchObject({ ...granted, assetOwnerUserId: null, assetOwnerOrganizationId: 'org_1' });
 
@@ -284,7 +284,7 @@ test('files are read by those who may see them through the board', async () => {
   expect(validateHttpResponse('read', body)).toMatchObject({ success: true, sizeBytes: upload.bytes.length });
 });
 
-test('a picture of a personal board that is pasted into a team becomes the team’s', async () => {
+test('copies a picture from a personal board to the team when it is pasted there', async () => {
   const bytes = Buffer.from('mine');
   const key = `users/${member.id}/assets/${idOf(bytes)}.png`;
   await server.cloud.objects.write('tarvexboard-assets', key, bytes, 'image/png');

@@ -1,4 +1,4 @@
-/** Uploads of an organization's files. Both protocols share the rows; they differ in how they are spoken to. */
+/** Uploads of team files. Both versions of the protocol use the same rows and differ only in their messages. */
 import type {
   TeamAssetAbandonReason,
   TeamAssetAuthorityKind,
@@ -44,17 +44,22 @@ export type NewUpload = Pick<
   | 'file_ext'
 >;
 
-/** What the bytes still have to do to reach the store. */
+/** How the client must send the bytes, if at all. */
 export type Transfer = { kind: 'skip_put' } | { kind: 'put_canonical' | 'put_proof'; put: SignedPut };
 
-/** The only life of an upload address that clients accept. */
+/** Clients reject URLs with any other lifetime. */
 export const UPLOAD_SECONDS = 300;
-/** An upload expires if no saved board shows its image by then: the user removed the image before it was saved. */
+/**
+ * An upload expires if no saved board shows its image by then. That happens when the user removes the image before
+ * saving.
+ */
 const DEFAULT_LIFE_SECONDS = 24 * 60 * 60;
 const DRAFT_LIFE_MS = 24 * 60 * 60 * 1000;
 const MEMBERS = ['board_id', 'ref_type', 'ref_id', 'asset_id', 'size_bytes', 'mime_type', 'file_ext'] as const;
 
-/** Goes on with the upload of the same operation, or begins one. Without the right to upload it has ended at once. */
+/**
+ * Starts an upload, or continues the one with the same operation id. It ends immediately if the user may not upload.
+ */
 export async function beginUpload(cloud: Cloud, user: CloudUser, wanted: NewUpload): Promise<TeamUpload> {
   const rights = await readRights(cloud, wanted.board_id, user);
   const mayUpload = rights?.may_edit && rights.authority_kind === wanted.authority_kind;
@@ -81,7 +86,7 @@ export async function beginUpload(cloud: Cloud, user: CloudUser, wanted: NewUplo
   return currentState(cloud, user, upload);
 }
 
-/** Null when the account has no such upload. */
+/** Returns null if the account has no such upload. */
 export async function findUpload(
   cloud: Cloud,
   user: CloudUser,
@@ -94,7 +99,7 @@ export async function findUpload(
   return upload ? currentState(cloud, user, upload) : null;
 }
 
-/** Ends an upload that can't be finished any more, so that no program waits for it for ever. */
+/** Ends an upload that can no longer be finalized, so that no program waits for it forever. */
 async function currentState(cloud: Cloud, user: CloudUser, upload: TeamUpload): Promise<TeamUpload> {
   if (upload.state === 'finalized' || upload.state === 'abandoned') return upload;
   const lifeSeconds = Number(cloud.settings.TARVEXBRD_TEAM_UPLOAD_SECONDS ?? DEFAULT_LIFE_SECONDS);
@@ -116,7 +121,7 @@ export async function transferOf(cloud: Cloud, upload: TeamUpload): Promise<Tran
   return { kind: upload.needs_proof ? 'put_proof' : 'put_canonical', put };
 }
 
-/** Takes the stored bytes over into the organization; null while they are not there. */
+/** Registers the uploaded bytes as a file of the team. Returns null if they haven't arrived yet. */
 export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<TeamUpload | null> {
   if (upload.state !== 'prepared') return upload;
   const { organization_id: organization, board_id, asset_id, file_ext } = upload;
@@ -134,7 +139,7 @@ export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<Te
   });
   const isPrepared = upload.ref_type === 'pre_submit_prepared_reference';
   if (isPrepared) {
-    // Released by the program when its draft is sent or given up.
+    // The program releases this reference when the draft is sent or discarded.
     await cloud.database.sql(
       `insert into api.asset_references (ref_type, ref_id, asset_id, board_id, expires_at) values ($1, $2, $3, $4, $5)
          on conflict (ref_type, ref_id, asset_id) do update set expires_at = excluded.expires_at`,
@@ -153,7 +158,7 @@ export async function verifyUpload(cloud: Cloud, upload: TeamUpload): Promise<Te
   return current ?? verified;
 }
 
-/** Only from the state that was read: another request may have ended the upload meanwhile. */
+/** Updates the upload only if its state is unchanged, because another request may have ended it meanwhile. */
 async function change(
   cloud: Cloud,
   upload: TeamUpload,
@@ -173,7 +178,7 @@ async function change(
   return current ?? upload;
 }
 
-/** Where the upload sends its bytes to: the organization's own place, or a proof that is compared and removed. */
+/** Returns the object key for the upload. Proofs are stored separately, and are deleted after the comparison. */
 function uploadKey(upload: TeamUpload): string {
   const organization = upload.organization_id ?? '';
   return teamKey(upload.needs_proof ? `${organization}/proofs/${upload.id}` : organization, upload);

@@ -1,26 +1,29 @@
-/** What every command of a team goes through: the rights of the account, and the memory of commands that were sent before. */
+/** Shared code for all team commands: checks the account's role, and recognizes repeated commands. */
 import type { TeamRefusalCode, TeamRole } from '../../../../src/shared/channels/teamOrganization.ts';
 import type { Cloud, Database } from '../../../contract.ts';
 import { Refusal } from '../../refusal.ts';
 
 export type Queries = Pick<Database, 'sql'>;
 
-/** Copies are refused with the codes that copies of personal boards have. */
+/** Copying team boards uses the same error codes as copying personal boards. */
 type CopyRefusalCode = 'board_not_found' | 'board_canvas_not_found' | 'board_canvas_id_taken' | 'board_canvas_limit';
 
-/** Programs show refusals of a team, so they are answers with a code and no failed requests. */
+/**
+ * Creates a refusal with status 200, because programs show these errors to the user instead of treating them as failed
+ * requests.
+ */
 export function refusal(code: TeamRefusalCode | CopyRefusalCode, details: Record<string, unknown> = {}): Refusal {
   return new Refusal(200, code, { success: false, ...details });
 }
 
 const RANKS = { editor: 0, admin: 1, owner: 2 } as const satisfies Record<TeamRole, number>;
 
-/** Returns the account's role, which is `lowest` or higher. */
+/** Returns the account's role. Throws a refusal if it is lower than `lowest`. */
 export async function requireRole(
   { sql }: Queries,
   { organizationId, userId, lowest }: { organizationId: string; userId: string; lowest: TeamRole },
 ): Promise<TeamRole> {
-  // The lock keeps two commands of one moment apart, for example a removal and a transfer of the ownership.
+  // Lock the team, so that simultaneous commands can't conflict, such as removing a member and making them the owner.
   await sql('select from organizations where id = $1 for update', [organizationId]);
   const [member] = await sql<{ role: TeamRole }>(
     'select role from organization_members where organization_id = $1 and user_id = $2',
@@ -36,8 +39,8 @@ interface Command {
 }
 
 /**
- * Carries out a command once. A program that never got the answer sends the command again and gets the first answer.
- * `allow` runs every time: an account that has lost its access learns nothing from old answers.
+ * Runs a command once. A program that lost the response sends the command again and gets the first response. `allow`
+ * runs every time, so that an account without access can't read old responses.
  */
 export function runOnce<Receipt extends object>(
   { database }: Cloud,

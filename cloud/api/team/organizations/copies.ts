@@ -1,4 +1,4 @@
-/** Copies inside one team, made in one step: a whole board row, or one of its boards. */
+/** Copies a whole project or one of its boards within a team. */
 import type { Cloud, CloudUser } from '../../../contract.ts';
 import { settleBoard } from '../../collaboration/index.ts';
 import { seedDocuments } from '../../collaboration/storedDocuments.ts';
@@ -21,7 +21,7 @@ interface BoardCopy {
 
 export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, command: ProjectCopy) {
   const { requestId, sourceBoardId, name } = command;
-  // The row is written only in pauses while people work on it, and the copy is made of the row.
+  // Copies are made from the database row, which may lack the latest edits while people work on the board.
   await settleBoard(cloud, sourceBoardId);
   return runOnce(cloud, {
     userId,
@@ -38,7 +38,7 @@ export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, comma
         name,
       ]);
       await seedDocuments(database, copyId);
-      // A statement sees the boards of the copy only once the one before has made them.
+      // Must be a separate statement, because the previous one doesn't see the rows that it creates.
       const [copy] = await database.sql<{ receipt: object }>(
         'select internal.copy_answer(copy, false) as receipt from boards copy where id = $1',
         [copyId],
@@ -48,7 +48,7 @@ export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, comma
   });
 }
 
-/** The id of the new board makes a repeated request known. */
+/** Copies a board. The id of the new board identifies repeated requests. */
 export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command: BoardCopy) {
   const { sourceBoardId, canvasId, targetBoardId, newCanvasId, name, copySuffix = null } = command;
   await settleBoard(cloud, sourceBoardId);
@@ -85,12 +85,16 @@ export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command
   });
 }
 
-/** The procedures that copy documents store the account of this transaction as the author, and refuse to run without it. */
+/**
+ * Sets the account for this transaction. The procedures that copy documents store it as the author and fail without it.
+ */
 async function actAs({ sql }: Queries, userId: string): Promise<void> {
   await sql(`select set_config('request.jwt.claims', $1, true)`, [JSON.stringify({ sub: userId })]);
 }
 
-/** Returns the organization of the board. External editors copy nothing: the copy would be a new project of the team. */
+/**
+ * Returns the board's team. Throws a refusal for external editors, because the copy would be a new project of the team.
+ */
 async function requireMember({ sql }: Queries, boardId: string, userId: string): Promise<string> {
   const [rights] = await sql<{ organization_id: string; authority_kind: string }>(
     'select * from internal.team_rights($1, $2)',

@@ -1,4 +1,4 @@
-/** People from outside a team who edit one of its board rows. The owner and admins decide about them. */
+/** People outside of a team who may edit one of its projects. The team's owner and admins manage them. */
 import type {
   TeamExternalAccess,
   TeamExternalInvitation,
@@ -59,7 +59,7 @@ export async function inviteEditor(
         [boardId, email],
       );
       if (known) throw refusal('team_member_exists');
-      // A second invitation renews the first one.
+      // A second invitation to the same address renews the first one.
       const [sent] = await sql<{ id: string; name: string }>(
         `insert into board_external_invites (board_id, email, invited_by) values ($1, $2, $3)
          on conflict (board_id, email) where status = 'pending' do update set invited_by = excluded.invited_by,
@@ -104,7 +104,7 @@ export function respond(cloud: Cloud, { id: userId }: CloudUser, command: OfAcce
   });
 }
 
-/** Ends an access or an invitation. Editors may end their own access. */
+/** Ends an editor's access or an invitation. Editors may also end their own access. */
 export async function revokeEditor(cloud: Cloud, { id: userId }: CloudUser, command: OfAccess) {
   const { accessId } = command;
   const receipt = await runOnce(cloud, {
@@ -133,7 +133,10 @@ async function requireManager(database: Queries, boardId: string, userId: string
   if (!canManage) throw refusal('team_permission_denied');
 }
 
-/** Only members learn who else edits a board. */
+/**
+ * Returns whether the user may manage editors. Throws a refusal for people outside of the team, who must not see the
+ * other editors.
+ */
 async function readRights({ sql }: Queries, boardId: string, userId: string): Promise<{ canManage: boolean }> {
   const [rights] = await sql<{ role: string; authority_kind: string }>('select * from internal.team_rights($1, $2)', [
     boardId,

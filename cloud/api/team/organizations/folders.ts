@@ -1,4 +1,7 @@
-/** Folders of a team, and the board rows in them. Every member may change them; only the owner and admins delete folders. */
+/**
+ * Folders of a team and the projects in them. All members can change them; only the owner and admins can delete
+ * folders.
+ */
 import type {
   TeamBoardReceipt,
   TeamFolderDeletion,
@@ -22,11 +25,11 @@ interface InFolder extends InProject {
 
 interface OfBoard extends InProject {
   boardId: string;
-  /** The board's revision as the program knew it. */
+  /** The revision that the program has loaded. */
   expectedRevision: number;
 }
 
-/** The mark by which programs know the folder that they show under a name of their own language. */
+/** Stored name of the general folder. Programs show a translated name instead. */
 export const GENERAL_FOLDER_NAME = '__default__';
 
 export function createFolder(cloud: Cloud, user: CloudUser, command: InProject & { name: string }) {
@@ -47,7 +50,7 @@ export function renameFolder(cloud: Cloud, user: CloudUser, command: InFolder & 
   });
 }
 
-/** Its boards, those in the trash as well, move to the general folder. */
+/** Deletes a folder. Its projects, including those in the trash, move to the general folder. */
 export function deleteFolder(cloud: Cloud, user: CloudUser, command: InFolder) {
   return inProject(
     cloud,
@@ -170,7 +173,10 @@ async function requireFolder({ sql }: Queries, { folderId, projectId }: Pick<InF
   return folder;
 }
 
-/** Edits raise the revision as well, but only another rename or move since then is a conflict. */
+/**
+ * Only a rename or move since `expectedRevision` is a conflict. Edits of the content also raise the revision, but don't
+ * matter here.
+ */
 async function requireBoard({ sql }: Queries, { boardId, projectId, expectedRevision }: OfBoard, folderId: string) {
   const [board] = await sql<{ board_folder_id: string; revision: number; listed_revision: number }>(
     `select board_folder_id, revision, listed_revision from boards

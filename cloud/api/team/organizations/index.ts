@@ -1,4 +1,4 @@
-/** Teams: their people, folders and boards, and people from outside who edit single boards. */
+/** Routes for teams: members, folders and projects, and external editors of single projects. */
 import { z } from 'zod';
 import { uuid, wholeNumber } from '../../../../src/shared/records/shapes.ts';
 import {
@@ -36,7 +36,7 @@ const MEMBERSHIP = `${ORGANIZATIONS}/membership`;
 const EXTERNAL_EDITORS = '/api/team/external-editors';
 const INPUT_INVALID = 'team_request_invalid';
 
-/** A name that the program let through gets an answer that it can show, and no failed request. */
+/** Rejects invalid names with a refusal that the program can show, instead of a failed request. */
 const name = z.string().transform((text) => {
   const { data } = listedName.safeParse(text);
   if (data === undefined) throw refusal('team_name_invalid');
@@ -140,7 +140,10 @@ function receipt<Command>(shape: z.ZodType<Command>, run: Operation<Command>): R
   return route(shape, async (...call) => ({ receipt: await run(...call) }));
 }
 
-/** One address takes several commands. The body names the action, and only that of a new folder has no name. */
+/**
+ * Routes by the `action` in the body, because several commands share an address. Without an action, a folder is
+ * created.
+ */
 function byAction(handlers: Readonly<Record<string, RouteHandler>>): RouteHandler {
   return async (request, cloud) => {
     const { action = 'create', ...body } = requireBody(

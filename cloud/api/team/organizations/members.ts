@@ -1,4 +1,4 @@
-/** Who belongs to a team: invitations, roles, removal and the transfer of ownership. */
+/** Members of a team: invitations, roles, removal and the transfer of ownership. */
 import type {
   AssignableTeamRole,
   TeamCandidate,
@@ -47,7 +47,7 @@ export async function createOrganization(cloud: Cloud, user: CloudUser, command:
         'insert into organizations (id, name, created_by) values ($1, $2, $3) on conflict do nothing returning 1',
         [organization, name, user.id],
       );
-      // Another account has used the same request id.
+      // Another account has already used this request id.
       if (!created.length) throw refusal('team_request_reused');
       await sql(
         `insert into projects_v2 (id, org_id, scope_type, visibility, name, created_by)
@@ -111,7 +111,7 @@ export async function invite(
       [organizationId, email],
     );
     if (known) throw refusal('team_member_exists');
-    // A second invitation renews the first one, with the role that was chosen last.
+    // A second invitation to the same address renews the first one with the new role.
     const [sent] = await database.sql<{ name: string; is_new: boolean }>(
       `insert into organization_invites as i (organization_id, email, role, invited_by) values ($1, $2, $3, $4)
        on conflict (organization_id, email) where status = 'pending' do update set role = excluded.role,
@@ -125,7 +125,9 @@ export async function invite(
   return answer;
 }
 
-/** An account that edits boards of the team from outside becomes a member with all its rights, so those accesses end. */
+/**
+ * Adds the account to the team. If it was an external editor, that access ends, because members have all its rights.
+ */
 export async function acceptInvite(cloud: Cloud, user: CloudUser, { organizationId }: InTeam) {
   await cloud.database.transaction(async (database) => {
     await database.sql('select from organizations where id = $1 for update', [organizationId]);
@@ -179,7 +181,7 @@ export function changeRole(
   });
 }
 
-/** The target is a member or an invitation. Everybody may end their own. */
+/** Removes a member or cancels an invitation. Everybody may end their own membership or invitation. */
 export async function revoke(
   cloud: Cloud,
   user: CloudUser,
@@ -241,7 +243,7 @@ export function cancelOwnerTransfer(cloud: Cloud, user: CloudUser, { organizatio
   });
 }
 
-/** The former owner stays as an admin. */
+/** Transfers the ownership. The former owner becomes an admin. */
 export function acceptOwnerTransfer(cloud: Cloud, user: CloudUser, { organizationId, requestId }: Transfer) {
   return changePeople(cloud, user, { organizationId, lowest: 'editor' }, async ({ sql }, role) => {
     const transfer = await findTransfer({ sql }, { organizationId, requestId });
@@ -259,7 +261,7 @@ export function acceptOwnerTransfer(cloud: Cloud, user: CloudUser, { organizatio
   });
 }
 
-/** Returns how the account's teams are afterwards. */
+/** Runs a change and returns the account's teams afterwards. */
 async function changePeople(
   cloud: Cloud,
   user: CloudUser,
@@ -299,7 +301,7 @@ async function findTransfer({ sql }: Queries, { organizationId, requestId }: Tra
   return transfer;
 }
 
-/** The pending transfer of a team, or only one to the given person. */
+/** Cancels the pending transfer of a team, optionally only if it is for the given person. */
 async function cancelTransfer({ sql }: Queries, organizationId: string, targetUserId: string | null = null) {
   await sql(
     `update organization_owner_transfers set status = 'cancelled', updated_at = now()

@@ -56,7 +56,7 @@ async function createBoard({ owner, project, generalFolder }: Awaited<ReturnType
   return String((await folders(owner, command)).receipt.boardId);
 }
 
-test('a team is created once for one request, and two teams may have one name', async () => {
+test('creates a team once per request, and allows two teams with the same name', async () => {
   const owner = await signUp();
   const command = { requestId: randomUUID(), name: ' Studio ' };
   const first = await ask(owner, '/api/team/organizations', command);
@@ -75,13 +75,13 @@ test('a team is created once for one request, and two teams may have one name', 
       error: 'team_request_reused',
     });
   }
-  // Every program would refuse its whole list of boards for such a name.
+  // With such a name, programs would reject their whole list of boards.
   expect(await ask(owner, '/api/team/organizations', { requestId: randomUUID(), name: '🏠'.repeat(61) })).toMatchObject(
     { error: 'team_name_invalid' },
   );
 });
 
-test('people are invited, change their roles, leave, and ownership changes hands', async () => {
+test('invites people, changes their roles, lets them leave, and transfers the ownership', async () => {
   const { owner, organizationId } = await createTeam();
   const [mina, jun] = [await signUp(), await signUp()];
   expect(await changePeople(owner, 'search', { organizationId, query: mina.email })).toMatchObject({
@@ -97,7 +97,7 @@ test('people are invited, change their roles, leave, and ownership changes hands
   const inbox = (await mina.get('/api/team/organizations/membership')).body.membership as TeamMembership;
   expect(inbox).toMatchObject({ organizations: [], invitations: [{ organizationId, organizationName: 'Studio' }] });
 
-  // Jun declines, and somebody without an invitation can't come in.
+  // Jun declines the invitation, and nobody can join without one.
   const declined = { organizationId, targetUserId: team?.sentInvitations[1]?.inviteId };
   expect(await changePeople(jun, 'revoke', declined)).toMatchObject({ success: true, membership: { invitations: [] } });
   expect(await changePeople(jun, 'accept', { organizationId })).toMatchObject({ error: 'team_invite_not_found' });
@@ -134,7 +134,7 @@ test('people are invited, change their roles, leave, and ownership changes hands
   ).toEqual([]);
 });
 
-test('folders and boards are changed once for one request, and only from what the program has seen', async () => {
+test('changes folders and projects once per request, and reports conflicts with newer changes', async () => {
   const team = await createTeam();
   const { owner, organizationId, project, generalFolder } = team;
   const editor = await join(owner, organizationId);
@@ -144,7 +144,7 @@ test('folders and boards are changed once for one request, and only from what th
   expect(await folders(editor, created)).toEqual({ success: true, receipt: { ...first.receipt, replay: true } });
   const { folderId } = first.receipt;
 
-  // Edits of the board raise its revision all the time and don't stand in the way.
+  // Edits of the board raise its revision, but don't prevent renaming it.
   await sql('update boards set revision = 40 where id = $1', [boardId]);
   const ofBoard = { ...project, boardId, expectedRevision: 3 };
   const rename = { action: 'rename-board', ...ofBoard, folderId: generalFolder };
@@ -173,7 +173,7 @@ test('folders and boards are changed once for one request, and only from what th
   expect(await folders(editor, created)).toEqual({ success: false, error: 'team_not_found' });
 });
 
-test('copies keep what is on the boards, and stay in their team', async () => {
+test('copies the content of boards, but only within the same team', async () => {
   const team = await createTeam();
   const boardId = await createBoard(team);
   const nodes = [{ id: 'sofa', type: 'noteNode', position: { x: 0, y: 0 }, data: { boardId } }];
@@ -220,7 +220,7 @@ test('copies keep what is on the boards, and stay in their team', async () => {
   expect(await folders(other.owner, abroad)).toMatchObject({ error: 'board_not_found' });
 });
 
-test('an external editor gets one board, until the access is revoked or becomes a membership', async () => {
+test('gives an external editor one project, until the access is revoked or the editor becomes a member', async () => {
   const team = await createTeam();
   const { owner, organizationId } = team;
   const editor = await join(owner, organizationId);
@@ -259,7 +259,7 @@ test('an external editor gets one board, until the access is revoked or becomes 
   expect(await rights()).toHaveLength(2);
 });
 
-test('the usage lists what was made on the team’s boards, 50 entries at a time', async () => {
+test("lists the usage on the team's boards in pages of 50 entries", async () => {
   const team = await createTeam();
   const editor = await join(team.owner, team.organizationId);
   const boardId = await createBoard(team);
@@ -280,7 +280,7 @@ test('the usage lists what was made on the team’s boards, 50 entries at a time
   expect(await read(editor)).toEqual({ hasMore: false, entries: [] });
 });
 
-test('an owner hands a team over before the account can be deleted, and takes a team without others along', async () => {
+test('requires owners to transfer their team before deleting their account, unless they are its only member', async () => {
   const { owner, organizationId } = await createTeam();
   const heir = await join(owner, organizationId);
   const remove = (user: TestUser) =>

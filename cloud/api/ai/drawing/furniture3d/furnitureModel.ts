@@ -1,4 +1,7 @@
-/** Furniture as 3D models, in the colors of its item. The pictures of the catalog are taken of the same models. */
+/**
+ * Creates furniture as 3D models, in the colors of the catalog item. The catalog pictures are rendered from the same
+ * models.
+ */
 import { createHash } from 'node:crypto';
 import sharp from 'sharp';
 import { darker, lighter, mix } from '../colours.ts';
@@ -34,7 +37,10 @@ export interface ModelFacts {
   size: [number, number, number];
 }
 
-/** For a list of models, which must be there at once. The models themselves are made when they are read. */
+/**
+ * Returns the checksum, file size and dimensions of each model. The files are not stored: each is generated again when
+ * it is first read.
+ */
 export async function describeFurniture(looks: readonly FurnitureLook[]): Promise<ModelFacts[]> {
   const facts: ModelFacts[] = [];
   for (const look of looks) {
@@ -73,7 +79,7 @@ export function shapeFurniture(piece: FurniturePiece): Mesh {
   return mesh;
 }
 
-/** Many pieces come in the same colors, and painting takes longer than all else. */
+/** Textures are cached: many pieces share their colors, and painting a texture is the slowest step. */
 const textures = new Map<string, { texture: Texture; file: Promise<Uint8Array> }>();
 
 function textureOf(paints: Paints) {

@@ -1,9 +1,9 @@
-/** Takes a picture of a model before a plain wall, as shops do. Small enough for a catalog, without a graphics card. */
+/** Renders a small picture of a model in front of a plain wall, without a graphics card. */
 import type { Rgb } from '../colours.ts';
 import type { Mesh } from '../model.ts';
 import type { Texture } from './furnitureModel.ts';
 
-/** Pixels in each direction for one of the picture. */
+/** Samples per pixel in each direction. */
 const SAMPLES = 2;
 const TURN = (-28 * Math.PI) / 180;
 const TILT = (14 * Math.PI) / 180;
@@ -43,7 +43,7 @@ export function photographModel(
     const shade = 1.02 - 0.1 * (Math.floor(index / size) / size);
     for (let part = 0; part < 3; part += 1) colors[index * 3 + part] = Math.min(255, (ground[part] ?? 0) * shade);
   }
-  // Plain numbers throughout: this runs for every pixel of every triangle.
+  // Use plain numbers instead of vectors: this loop runs for every pixel of every triangle.
   const [normalsOf, placesOf] = [Float32Array.from(normals), Float32Array.from(places)];
   const { pixels, side: textureSide } = texture;
   for (let corner = 0; corner < triangles.length; corner += 3) {

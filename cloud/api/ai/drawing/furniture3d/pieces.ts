@@ -1,4 +1,4 @@
-/** How each piece of furniture is built, in its real size. */
+/** Builds each piece of furniture from simple shapes, in real size. */
 import { createShaper, type Shaper } from './shapes.ts';
 
 export const SKINS = [
@@ -21,7 +21,7 @@ export const SKINS = [
   'water',
 ] as const;
 export type Skin = (typeof SKINS)[number];
-/** Of the texture that all skins lie in. */
+/** Number of columns in the shared texture of all surface materials. */
 export const SKIN_COLUMNS = 5;
 type Build = (shape: Shaper<Skin>) => void;
 
@@ -336,7 +336,7 @@ const floorLamp: Build = ({ rod, lathe }) => {
   );
 };
 
-/** Its cord reaches up to the ceiling when it is placed in a room. */
+/** The cord is long enough to reach the ceiling when the lamp is placed in a room. */
 const pendant: Build = ({ rod, lathe }) => {
   lathe(
     'metal',

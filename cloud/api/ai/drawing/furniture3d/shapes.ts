@@ -1,34 +1,34 @@
-/** The shapes that furniture is built from. Lengths are in meters, the floor is at 0, and pieces look towards +z. */
+/** Basic shapes for building furniture. Lengths are in meters, the floor is at 0, and the front faces +z. */
 import type { Mesh } from '../model.ts';
 
 export type Vector = readonly [x: number, y: number, z: number];
 
 export interface BoxShape {
-  /** The middle of its lower side. */
+  /** Center of the lower side. */
   at: Vector;
   size: Vector;
-  /** The radius of its edges. */
+  /** Radius of the edges. */
   round?: number;
-  /** How far its sides swell, for cushions. */
+  /** How far the sides bulge, for cushions. */
   puff?: number;
-  /** In degrees: around the upright axis, and leaning back. */
+  /** `turn` rotates around the vertical axis, `lean` tilts backwards. Both are in degrees. */
   turn?: number;
   lean?: number;
 }
 
 export type Shaper<Skin extends string> = ReturnType<typeof createShaper<Skin>>;
 
-/** A picture of a skin shows this much of it. */
+/** Side length of the surface that one texture cell shows, in meters. */
 const SKIN_SIDE = 0.9;
-/** Keeps the neighboring skins out of the edges. */
+/** Margin inside each texture cell, so that neighboring cells don't show at the edges. */
 const SKIN_MARGIN = 0.06;
 const AROUND = 20;
 
-/** `skins` lie in one texture, in rows of `columns`. */
+/** `skins` are surface materials. They share one texture, arranged in rows of `columns` cells. */
 export function createShaper<Skin extends string>(skins: readonly Skin[], columns: number) {
   const mesh: Mesh = { positions: [], normals: [], places: [], triangles: [] };
 
-  /** `along` and `across` are lengths on the surface; `span` is the longest of them on this part. */
+  /** `along` and `across` are distances on the surface. `span` is the longest distance on this part. */
   function addPoint(position: Vector, normal: Vector, skin: Skin, along: number, across: number, span: number): number {
     const cell = skins.indexOf(skin);
     const scale = (1 - 2 * SKIN_MARGIN) / Math.max(SKIN_SIDE, span);
@@ -48,7 +48,7 @@ export function createShaper<Skin extends string>(skins: readonly Skin[], column
     const place = placer(at, half[1], turn, lean);
     const span = Math.max(...size);
     for (const axis of [0, 1, 2] as const) {
-      // The longer side of a face runs with the grain.
+      // Run the texture's grain along the longer side of the face.
       const [first, second] = others(axis, half);
       for (const side of [1, -1]) {
         const [rows, steps] = [stops(half[first], radius, puff > 0), stops(half[second], radius, puff > 0)];
@@ -92,7 +92,7 @@ export function createShaper<Skin extends string>(skins: readonly Skin[], column
     }
   }
 
-  /** Turned on a lathe: pairs of radius and height, from below. */
+  /** Adds a shape with a round cross-section. `profile` lists radius and height, from bottom to top. */
   function lathe(skin: Skin, at: Vector, profile: readonly (readonly [number, number])[], squash = 1): void {
     const span = Math.max(...profile.flatMap(([radius, height]) => [radius * Math.PI, height]));
     const slopes = profile.slice(1).map(([radius, height], index): readonly [number, number] => {
@@ -122,7 +122,7 @@ export function createShaper<Skin extends string>(skins: readonly Skin[], column
     });
   }
 
-  /** A leg or a pipe between two points. */
+  /** Adds a leg or a pipe between two points. */
   function rod(skin: Skin, from: Vector, to: Vector, thick: number, thin = thick): void {
     const along = unit([to[0] - from[0], to[1] - from[1], to[2] - from[2]]);
     const side = unit(Math.abs(along[1]) > 0.9 ? [0, along[2], -along[1]] : [along[2], 0, -along[0]]);
@@ -150,7 +150,7 @@ export function createShaper<Skin extends string>(skins: readonly Skin[], column
     quads(start, sides + 1, 2, 1);
   }
 
-  /** A leaf that rises from its stem and bends over. `heading` and `rise` are in degrees. */
+  /** Adds a leaf that rises from its stem and bends over. `heading` and `rise` are in degrees. */
   function leaf(skin: Skin, from: Vector, length: number, width: number, heading: number, rise: number): void {
     const [turn, start] = [(heading * Math.PI) / 180, mesh.positions.length / 3];
     const steps = 6;
@@ -174,7 +174,7 @@ export function createShaper<Skin extends string>(skins: readonly Skin[], column
     quads(start, steps + 1, 3, -1);
   }
 
-  /** Adds a piece that was built by itself, for sets of furniture. */
+  /** Adds a finished piece, for sets of furniture. */
   function add(piece: Mesh, at: Vector, turn: number): void {
     const { point, direction } = placer(at, 0, turn, 0);
     const start = mesh.positions.length / 3;
@@ -190,7 +190,10 @@ export function createShaper<Skin extends string>(skins: readonly Skin[], column
   return { mesh, box, lathe, rod, leaf, add };
 }
 
-/** The surface bends between two parts of a profile, unless there is an edge. */
+/**
+ * Returns the average slope of two profile segments for smooth shading, or the first slope if there is a sharp edge
+ * between them.
+ */
 function softened(slope: readonly [number, number], next = slope): readonly [number, number] {
   const isEdge = slope[0] * next[0] + slope[1] * next[1] < 0.72;
   return isEdge ? slope : [slope[0] + next[0], slope[1] + next[1]];
@@ -201,7 +204,7 @@ function others(axis: 0 | 1 | 2, half: Vector): readonly [0 | 1 | 2, 0 | 1 | 2] 
   return half[first] >= half[second] ? [first, second] : [second, first];
 }
 
-/** Close to each other at the edges, where the surface bends. */
+/** Returns the positions of the grid lines on a face. They are closer together near rounded edges. */
 function stops(half: number, radius: number, isSwollen: boolean): number[] {
   const flat = half - radius;
   const inner = isSwollen ? [-flat * 0.5, 0, flat * 0.5] : [];
@@ -209,7 +212,7 @@ function stops(half: number, radius: number, isSwollen: boolean): number[] {
   return [-half, ...bend.map((at) => -flat - at), -flat, ...inner, flat, ...bend.map((at) => flat + at), half];
 }
 
-/** Places a part whose middle is at the origin. */
+/** Returns functions that move and rotate points of a part whose center is at the origin. */
 function placer(at: Vector, halfHeight: number, turn: number, lean: number) {
   const [t, l] = [(turn * Math.PI) / 180, (-lean * Math.PI) / 180];
   const direction = ([x, y, z]: Vector): Vector => {

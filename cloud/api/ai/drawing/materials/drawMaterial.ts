@@ -1,4 +1,4 @@
-/** Draws a material as a square picture that can be laid side by side without seams. */
+/** Draws a material as a square, seamlessly repeating picture. */
 import sharp from 'sharp';
 import { rgbOf } from '../colours.ts';
 import { type Layout, locate, type Spot } from './layouts.ts';
@@ -6,14 +6,14 @@ import { createSurface, type SurfaceName } from './surfaces.ts';
 
 export interface MaterialLook {
   surface: SurfaceName;
-  /** The ground, what it fades into, and further colors of chips. */
+  /** The base color, the color it blends into, and further colors for chips. */
   colors: readonly string[];
   layout: Layout;
-  /** Between planks and tiles. */
+  /** Color of the joints between planks or tiles. */
   joint: string;
-  /** In shares of the picture's side. */
+  /** As a share of the picture's side. */
   jointWidth: number;
-  /** How much the pieces differ, from 0 to 1. */
+  /** How much planks or tiles differ in color, from 0 to 1. */
   play: number;
   seed: number;
 }
@@ -35,14 +35,14 @@ export function paintMaterial(
   for (let row = 0; row < side; row += 1) {
     for (let column = 0; column < side; column += 1) {
       locate(spot, layout, (column + 0.5) / side, (row + 0.5) / side, seed);
-      // Every piece is cut from another place of the material.
+      // Give every plank or tile another part of the noise, so that they don't look the same.
       const shift = spot.isWhole ? 0 : spot.piece * 50;
       const look = surface({ x: spot.along + shift, y: spot.across + shift * 3, repeats: spot.isWhole });
       const color = look.color === undefined ? accent : (others[Math.floor(look.color) % others.length] ?? accent);
       const share = Math.min(1, Math.max(0, look.accent));
       const rim = spot.isWhole ? 1 : 0.86 + 0.14 * Math.min(1, (spot.edge - jointWidth) / (jointWidth * 1.5));
       const light = look.light * rim * (1 + (spot.piece - 0.5) * play * 0.5);
-      // A joint narrower than a pixel is a shade of one.
+      // Joints narrower than a pixel are blended with the color of the material.
       const jointShare = spot.isWhole ? 0 : Math.min(1, Math.max(0, (jointWidth - spot.edge) * side + 0.5));
       const at = (row * side + column) * 3;
       for (let part = 0; part < 3; part += 1) {

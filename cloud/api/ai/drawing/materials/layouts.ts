@@ -1,16 +1,16 @@
-/** How planks and tiles lie. A picture shows one piece of floor that repeats in both directions. */
+/** Computes where planks and tiles lie. The layout repeats in both directions. */
 import { chanceAt, wrap } from './noise.ts';
 
-/** Where a point lies within its plank or tile. All lengths are shares of the picture's side. */
+/** Position of a point within its plank or tile. All lengths are shares of the picture's side. */
 export interface Spot {
-  /** Chance from 0 to 1 that is the same for the whole piece. */
+  /** Random number from 0 to 1 for the whole piece. */
   piece: number;
-  /** Along the longer side of the piece, and across it. */
+  /** Distance along the longer side of the piece, and across it. */
   along: number;
   across: number;
-  /** To the nearest joint. */
+  /** Distance to the nearest joint. */
   edge: number;
-  /** The pieces don't repeat their noise; one without joints must. */
+  /** True if the material has no joints, so that its noise must repeat seamlessly. */
   isWhole: boolean;
 }
 
@@ -19,11 +19,14 @@ export type LayoutName = (typeof LAYOUTS)[number];
 
 export interface Layout {
   name: LayoutName;
-  /** Pieces from left to right, and from top to bottom. For "herringbone" the second is the length by the width. */
+  /**
+   * Number of pieces from left to right and from top to bottom. For "herringbone", the second number is the ratio of
+   * length to width.
+   */
   count: readonly [number, number];
 }
 
-/** Fills `spot`, because a new record for each pixel would take most of the time. */
+/** Writes into `spot` instead of returning a new object, which would be too slow for every pixel. */
 export function locate(spot: Spot, { name, count }: Layout, x: number, y: number, seed: number): void {
   const [columns, rows] = count;
   spot.isWhole = name === 'whole';
@@ -57,7 +60,7 @@ export function locate(spot: Spot, { name, count }: Layout, x: number, y: number
   }
 }
 
-/** `repeats` of a pattern whose pieces are `length` times as long as wide. */
+/** `repeats` is the number of times the pattern repeats; the pieces are `length` times as long as wide. */
 function locateHerringbone(spot: Spot, repeats: number, length: number, x: number, y: number, seed: number): void {
   const side = 2 * length * repeats;
   const [column, row] = [Math.floor(x * side), Math.floor(y * side)];

@@ -1,8 +1,8 @@
-/** Smooth chance on a plane, the same for the same seed. */
+/** Smooth two-dimensional noise. The same seed gives the same noise. */
 
 /**
- * From 0 to 1. `x` and `y` count cells; after `width` and `height` cells the noise repeats, so that a picture of it can be
- * laid side by side without seams.
+ * Returns a value from 0 to 1. `x` and `y` count cells. The noise repeats after `width` and `height` cells, which makes
+ * its pictures seamless.
  */
 export type Noise = (x: number, y: number, width: number, height: number) => number;
 
@@ -18,7 +18,7 @@ export function createNoise(seed: number): Noise {
   };
 }
 
-/** Several sizes of noise on top of each other, as nature has them. */
+/** Adds several scales of noise, which looks more natural. */
 export function layered(noise: Noise, octaves: number): Noise {
   return (x, y, width, height) => {
     let sum = 0;

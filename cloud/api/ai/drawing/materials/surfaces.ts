@@ -1,19 +1,22 @@
-/** What the surface of each material looks like from near, without joints. */
+/** Close-up patterns of each material, without joints. */
 import { createNoise, layered, wrap } from './noise.ts';
 
-/** A point of a surface, in shares of the picture's side. */
+/** A point on the surface, in shares of the picture's side. */
 export interface SurfacePoint {
   x: number;
   y: number;
-  /** False for planks and tiles, which need no noise that repeats. */
+  /** False for planks and tiles, whose noise needn't repeat seamlessly. */
   repeats: boolean;
 }
 
-/** `accent`: the share of the second color, or the position of one of several. `light`: 1 is neither lit nor in shadow. */
+/**
+ * `accent` is the share of the second color, or the index of one of several colors. `light` is the brightness; 1 is
+ * neutral.
+ */
 export interface SurfaceLook {
   accent: number;
   light: number;
-  /** Of the further colors, for surfaces that have them. */
+  /** Index of one of the further colors, for surfaces that have them. */
   color?: number;
 }
 
@@ -123,7 +126,7 @@ function surfacesOf(seed: number) {
       const dent = chips(point, 17);
       return { accent: 0.4 * dent.chance, light: 0.82 + 0.34 * (1 - Math.min(1, dent.gap)) * (0.6 + dent.slope) };
     },
-    /** Arches in rows, each over the two below it. */
+    /** Rows of arches, each above the gap between two lower ones. */
     scallops({ x, y }) {
       const size = 6;
       for (let row = Math.ceil(y * size * 2) + 1; row > y * size * 2 - 2; row -= 1) {
@@ -152,7 +155,7 @@ function weave(at: number, threads: number): number {
   return Math.abs(Math.sin(Math.PI * at * threads));
 }
 
-/** The chip that a point belongs to: `gap` grows from its edge to its middle. */
+/** Finds the chip that contains a point. `gap` is 0 at its edge and grows towards its center. */
 function nearestTwo({ x, y, repeats }: SurfacePoint, count: number, seed: number) {
   const [column, row] = [Math.floor(x * count), Math.floor(y * count)];
   let [nearest, second, chance, slope] = [9, 9, 0, 0];
