@@ -27,23 +27,23 @@ export function createControlServer({
   operations: Omit<CloudControl, 'environment'>;
   issueBrowserPass: () => string;
 }) {
-  const lines = new Set<ServerResponse>();
+  const connections = new Set<ServerResponse>();
   let closed = false;
   let unusedLimitMs: number | null = null;
   let unused: NodeJS.Timeout | undefined;
 
   function waitForPrograms(): void {
-    if (unusedLimitMs === null || closed || lines.size > 0) return;
+    if (unusedLimitMs === null || closed || connections.size > 0) return;
     clearTimeout(unused);
     unused = setTimeout(operations.stop, unusedLimitMs);
   }
 
-  function keepLine(response: ServerResponse): void {
-    lines.add(response);
+  function keepConnection(response: ServerResponse): void {
+    connections.add(response);
     clearTimeout(unused);
     response.flushHeaders();
     response.once('close', () => {
-      lines.delete(response);
+      connections.delete(response);
       waitForPrograms();
     });
   }
@@ -67,7 +67,7 @@ export function createControlServer({
       if (!isSameText(String(request.headers[LOCAL_CLOUD.secretHeader]), secret)) response.writeHead(403).end();
       else if (closed) response.writeHead(503).end();
       else if (request.url === LOCAL_CLOUD.browserPassPath) response.end(issueBrowserPass());
-      else if (request.method === 'GET') keepLine(response);
+      else if (request.method === 'GET') keepConnection(response);
       else if (request.method === 'DELETE') response.end(() => void operations.stop());
       else void answerCall(request, response);
       return true;
@@ -82,7 +82,7 @@ export function createControlServer({
     close(): void {
       closed = true;
       clearTimeout(unused);
-      for (const line of lines) line.end();
+      for (const connection of connections) connection.end();
     },
   };
 }

@@ -8,7 +8,7 @@ import { holdLine } from './control.ts';
 import { isFolderFree, readAddress } from './folder.ts';
 
 const START_LIMIT_MS = 60_000;
-const LOOK_AGAIN_MS = 30;
+const POLL_INTERVAL_MS = 30;
 /** When the system shuts down, the cloud may end shortly before the program. Don't restart it then. */
 const RESTART_DELAY_MS = 500;
 const RETRY_DELAY_MS = 10_000;
@@ -53,10 +53,10 @@ async function keepRunning(first: RunningCloud, start: () => Promise<RunningClou
 
 async function findOrStart(folder: string, env: NodeJS.ProcessEnv): Promise<RunningCloud> {
   let started: ChildProcess | null = null;
-  for (const deadline = Date.now() + START_LIMIT_MS; Date.now() < deadline; await wait(LOOK_AGAIN_MS)) {
+  for (const deadline = Date.now() + START_LIMIT_MS; Date.now() < deadline; await wait(POLL_INTERVAL_MS)) {
     const address = await readAddress(folder);
-    const line = address && (await holdLine(address));
-    if (line) return { ...line, environment: address.environment };
+    const connection = address && (await holdLine(address));
+    if (connection) return { ...connection, environment: address.environment };
     if (started?.exitCode) throw new Error(`The local cloud could not start.\n${lastLines(folder)}`);
     // If the folder is locked, a cloud is just starting or stopping. Wait for it.
     if (isFolderFree(folder) && !isRunning(started)) started = startProcess(folder, env);

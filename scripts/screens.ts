@@ -49,7 +49,7 @@ try {
   for (const theme of ['dark', 'light'] as const) {
     for (const language of ['ko', 'en']) {
       const context = await browser.newContext({ locale: language, colorScheme: theme });
-      await context.addInitScript(standInBridge, answers);
+      await context.addInitScript(installMockBridge, answers);
       for (const address of addresses.length > 0 ? addresses : ['#/home']) {
         for (const viewport of sizes) await takePicture(context, address, viewport, `${theme}-${language}`);
       }
@@ -82,7 +82,7 @@ async function takePicture(
 }
 
 /** Installs the mock bridge. Runs in the page, before the page's own scripts. */
-function standInBridge(answers: Record<string, unknown>): void {
+function installMockBridge(answers: Record<string, unknown>): void {
   const off = () => {};
   Object.assign(globalThis, {
     tarvexbrdBridge: {

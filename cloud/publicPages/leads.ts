@@ -23,7 +23,7 @@ const leadBody = z.strictObject({
 export function createLeadDesk({ database, now }: Cloud) {
   const recent = new Map<string, number[]>();
 
-  function requirePatience(visitor: string): void {
+  function requireRateLimit(visitor: string): void {
     for (const [key, times] of recent) {
       if (times.every((time) => time <= now() - WINDOW_MS)) recent.delete(key);
     }
@@ -39,7 +39,7 @@ export function createLeadDesk({ database, now }: Cloud) {
     const asked = VR_PROJECT_FORM_FIELD_KEYS.filter((key) => form.fields[key].enabled);
     const isComplete = asked.every((key) => !form.fields[key].required || fields[key]);
     if (!isComplete) throw new Refusal(400, 'lead_incomplete');
-    requirePatience(`${page.id} ${visitor}`);
+    requireRateLimit(`${page.id} ${visitor}`);
     const [today] = await database.sql<{ count: string | number }>(
       'select count(*) from api.vr_page_leads where publication_id = $1 and created_at > $2',
       [page.id, new Date(now() - DAY_MS)],

@@ -39,8 +39,8 @@ export const family: RouteFamily = {
           if (now.getTime() - (user.signedInAt ?? 0) > MAX_SIGN_IN_AGE_MS) {
             throw new Refusal(403, 'account_self_delete_sign_in_too_old');
           }
-          await requireNoTeamOfOthers(database, user.id);
-          await takeWaysIn(database, user.id);
+          await requireNoTeamWithMembers(database, user.id);
+          await removeSignInMethods(database, user.id);
         }
         return taken;
       });
@@ -62,7 +62,7 @@ export const family: RouteFamily = {
 };
 
 /** Owners must transfer their team first. Otherwise its members would lose their work or have nobody to manage them. */
-async function requireNoTeamOfOthers({ sql }: Pick<Database, 'sql'>, userId: string): Promise<void> {
+async function requireNoTeamWithMembers({ sql }: Pick<Database, 'sql'>, userId: string): Promise<void> {
   const [team] = await sql<{ name: string }>(
     `select o.name from organization_members own join organizations o on o.id = own.organization_id
      where own.user_id = $1 and own.role = 'owner'
@@ -74,7 +74,7 @@ async function requireNoTeamOfOthers({ sql }: Pick<Database, 'sql'>, userId: str
 }
 
 /** Prevents any further sign-in to the account, and frees its email address for a new one. */
-async function takeWaysIn(database: Pick<Database, 'sql'>, userId: string): Promise<void> {
+async function removeSignInMethods(database: Pick<Database, 'sql'>, userId: string): Promise<void> {
   await database.sql(
     `with identities as (delete from auth.identities where user_id = $1),
        links as (delete from auth.one_time_tokens where user_id = $1)

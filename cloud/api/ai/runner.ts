@@ -33,24 +33,24 @@ function createJobRunner(cloud: Cloud) {
   const stopping = new AbortController();
   const now = () => new Date(cloud.now());
 
-  const shareOf = (share: number) =>
+  const simulateWork = (share: number) =>
     wait(Number(settings.TARVEXBRD_AI_JOB_SECONDS ?? USUAL_SECONDS) * share * 1000, undefined, {
       signal: stopping.signal,
     });
 
-  async function lead(id: string): Promise<void> {
+  async function processJob(id: string): Promise<void> {
     const request = await readJobRequest(database, id);
     if (!request) return;
-    await shareOf(0.15);
+    await simulateWork(0.15);
     if (!(await advanceJob(database, id, now(), { status: 'charged' }))) return;
-    await shareOf(0.15);
+    await simulateWork(0.15);
     const providerJobId = `draw_${createHash('sha256').update(id).digest('hex').slice(0, 20)}`;
     const submitted = { status: 'provider_waiting', provider_status: 'IN_PROGRESS', provider_job_id: providerJobId };
     if (!(await advanceJob(database, id, now(), { ...submitted, provider_submitted_at: now() }))) return;
-    const [drawing] = await Promise.all([draw(request), shareOf(0.55)]);
+    const [drawing] = await Promise.all([draw(request), simulateWork(0.55)]);
     const drawn = { status: 'result_ingesting', provider_status: 'COMPLETED', provider_completed_at: now() };
     if (!(await advanceJob(database, id, now(), { ...drawn, ingestion_started_at: now() }))) return;
-    await shareOf(0.15);
+    await simulateWork(0.15);
     await complete(request, drawing);
   }
 
@@ -115,7 +115,7 @@ function createJobRunner(cloud: Cloud) {
     studio,
 
     run(id: string): void {
-      const work = lead(id)
+      const work = processJob(id)
         .catch((error) => (stopping.signal.aborted ? undefined : fail(id, error)))
         .catch((error) => console.error(`[cloud] The AI job ${id} could not be ended:`, error))
         .finally(() => running.delete(work));

@@ -49,7 +49,7 @@ const cancelBody = z.strictObject({ operationKey, releaseCapability: z.string() 
 
 const routes: RouteFamily['routes'] = {
   async 'POST /api/board-documents/upload/begin'({ user, body }, cloud) {
-    const request = await admittedUpload(cloud, user, body);
+    const request = await readUploadRequest(cloud, user, body);
     const upload = await beginUpload(cloud, user, request);
     const { id: sessionId, owner_user_id: storageOwnerUserId, asset_object_id: assetObjectId } = upload;
     const session = { assetId: request.assetId, sessionId, storageOwnerUserId };
@@ -67,7 +67,7 @@ const routes: RouteFamily['routes'] = {
       const durable = { ...session, assetObjectId: existing.id, state: 'finalized', reused: true };
       return { body: { success: true, durable, target: null } };
     }
-    await requireAlone(cloud.database, upload);
+    await requireNoOtherUpload(cloud.database, upload);
     const { url, headers } = cloud.objects.presignPut(cloud.buckets.assets, objectKey(upload), {
       contentType: request.mimeType,
       size: request.sizeBytes,
@@ -80,7 +80,7 @@ const routes: RouteFamily['routes'] = {
   },
 
   async 'POST /api/board-documents/upload/finalize'({ user, body }, cloud) {
-    const request = await admittedUpload(cloud, user, body);
+    const request = await readUploadRequest(cloud, user, body);
     const upload = await findUpload(cloud.database, user, request.operationKey);
     if (upload?.asset_id !== request.assetId) throw new Refusal(404, 'board_document_upload_not_found');
     const { assetId } = request;
@@ -106,7 +106,7 @@ const routes: RouteFamily['routes'] = {
     const upload = await findUpload(cloud.database, user, request.operationKey);
     if (!upload) throw new Refusal(404, 'board_document_upload_not_found');
     const idempotent = upload.state === 'cancelled';
-    if (!idempotent) await takeBack(cloud, upload);
+    if (!idempotent) await cancelUpload(cloud, upload);
     return { body: { success: true, durable: { state: 'cancelled', idempotent } } };
   },
 
@@ -122,7 +122,7 @@ const routes: RouteFamily['routes'] = {
 
 export const family: RouteFamily = { name: 'boardDocuments', routes };
 
-async function admittedUpload(cloud: Cloud, user: CloudUser, body: unknown) {
+async function readUploadRequest(cloud: Cloud, user: CloudUser, body: unknown) {
   const request = requireBody(uploadBody, body, 'board_document_upload_request_invalid');
   await requireWriteLease(cloud, user, request.releaseCapability, 'asset_upload');
   const kind = documentKindOf(request.fileName);
@@ -137,7 +137,7 @@ async function admittedUpload(cloud: Cloud, user: CloudUser, body: unknown) {
 async function beginUpload(
   { database }: Cloud,
   user: CloudUser,
-  request: Awaited<ReturnType<typeof admittedUpload>>,
+  request: Awaited<ReturnType<typeof readUploadRequest>>,
 ): Promise<UploadRow> {
   const { boardId, operationKey, assetId, kind, sizeBytes } = request;
   const [board] = await database.sql<{ user_id: string; may_edit: boolean }>(
@@ -161,7 +161,7 @@ async function beginUpload(
 }
 
 /** Throws a refusal if another editor is uploading the same file, because it would be sent twice. */
-async function requireAlone(database: Pick<Database, 'sql'>, upload: UploadRow): Promise<void> {
+async function requireNoOtherUpload(database: Pick<Database, 'sql'>, upload: UploadRow): Promise<void> {
   const [other] = await database.sql(
     `select 1 from api.board_document_uploads
        where owner_user_id = $1 and asset_id = $2 and id <> $3 and state = 'prepared'
@@ -187,7 +187,7 @@ async function settle(
 }
 
 /** Cancels the upload and deletes its file, unless the owner already had that file or uses it elsewhere by now. */
-async function takeBack(cloud: Cloud, upload: UploadRow): Promise<void> {
+async function cancelUpload(cloud: Cloud, upload: UploadRow): Promise<void> {
   const removed = await cloud.database.transaction(async (database) => {
     await database.sql(`update api.board_document_uploads set state = 'cancelled' where id = $1`, [upload.id]);
     if (upload.state === 'prepared') return [{ object_key: objectKey(upload) }];

@@ -68,9 +68,9 @@ export function openRooms(cloud: Cloud) {
   const trials = new WeakMap<Document, DocumentTrial>();
   const pictures = new WeakMap<Document, Set<string>>();
   /** One queue per document. Storing a document empties its log, so no edit may be processed at the same time. */
-  const turns = createKeyedQueue();
+  const documentQueue = createKeyedQueue();
   /** One queue per project. It prevents new connections while everybody is being disconnected. */
-  const doors = createKeyedQueue();
+  const projectQueue = createKeyedQueue();
   const pauses = createStorePauses(storeNamed);
 
   const server = new Hocuspocus<Seat>({
@@ -85,7 +85,7 @@ export function openRooms(cloud: Cloud) {
       // An expired token doesn't mean that access was lost. The program reconnects with a new token.
       if (!user) throw refusal();
       if (!place) throw refusal('collaboration-update-required');
-      const access = await doors.run(place.boardId, () => readAccess(database, place.boardId, user.id));
+      const access = await projectQueue.run(place.boardId, () => readAccess(database, place.boardId, user.id));
       const ending = endingOf(access, place);
       if (!access || ending)
         throw refusal(ending === ENDINGS.accessChanged ? 'collaboration-access-denied' : ending?.reason);
@@ -98,7 +98,7 @@ export function openRooms(cloud: Cloud) {
       if (!place) return;
       // The server may have stopped before it stored the logged edits.
       await store(place).catch(reportUnstored);
-      return turns.run(documentName, async () => {
+      return documentQueue.run(documentName, async () => {
         // A board that was added to a shared project has no document yet.
         if (!(await readReceipt(database, place))) await seedDocuments(database, place.boardId);
         const receipt = await readReceipt(database, place);
@@ -109,7 +109,7 @@ export function openRooms(cloud: Cloud) {
 
     async beforeSync({ type, payload, document, connection }) {
       const isChange = type !== 0 && !connection.readOnly && payload.length > EMPTY_STATE_BYTES;
-      if (isChange) await turns.run(document.name, () => take(document, connection, payload));
+      if (isChange) await documentQueue.run(document.name, () => applyEdit(document, connection, payload));
     },
 
     async beforeHandleAwareness({ states, document, connection }) {
@@ -126,7 +126,7 @@ export function openRooms(cloud: Cloud) {
         return;
       }
       if (context.sessionId) return;
-      if (!takeSeat(document, context, state.sessionId)) {
+      if (!claimSession(document, context, state.sessionId)) {
         states.clear();
         return;
       }
@@ -151,7 +151,7 @@ export function openRooms(cloud: Cloud) {
   async function admitGuest({ socket }: Seat, ticket: string, documentName: string, connection: { readOnly: boolean }) {
     const place = readPlace(documentName);
     if (!place) throw refusal('collaboration-access-denied');
-    const guest = await doors.run(place.boardId, () => guests.admit(socket, ticket, place));
+    const guest = await projectQueue.run(place.boardId, () => guests.admit(socket, ticket, place));
     if ('code' in guest) throw refusal(guest.reason);
     connection.readOnly = guest.kind === 'view';
     return { guest, place };
@@ -161,7 +161,7 @@ export function openRooms(cloud: Cloud) {
    * Validates an edit, logs it and applies it. If a step fails, the edit is not acknowledged and the connection is
    * closed.
    */
-  async function take(document: Document, connection: Connection, update: Uint8Array): Promise<void> {
+  async function applyEdit(document: Document, connection: Connection, update: Uint8Array): Promise<void> {
     const { place, socket, userId, guest } = connection.context as Seat;
     const trial = trialOf(document);
     let ending: Ending = ENDINGS.protocolInvalid;
@@ -173,13 +173,13 @@ export function openRooms(cloud: Cloud) {
       // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
       if (guest && (changesPlanning || !named.isSubsetOf(known))) throw new Error('A guest may not change this.');
       ending = ENDINGS.reconnect;
-      const mended = repair ? Y.mergeUpdates([update, repair]) : update;
+      const repaired = repair ? Y.mergeUpdates([update, repair]) : update;
       // Updates may also name pictures that are already on the board. Only new ones were added by this user.
       const newPictures = [...named.difference(known)];
-      await logUpdate(database, place, { update: mended, userId, newPictures });
+      await logUpdate(database, place, { update: repaired, userId, newPictures });
       // Store the board soon: project lists show its pictures, and the row defines which pictures are in use.
       if (newPictures.length) pauses.end(document.name);
-      Y.applyUpdate(document, mended, { source: 'connection', connection });
+      Y.applyUpdate(document, repaired, { source: 'connection', connection });
       for (const id of named) known.add(id);
     } catch (error) {
       console.warn('[cloud] A change of a shared board was not taken:', error);
@@ -204,7 +204,7 @@ export function openRooms(cloud: Cloud) {
   /** Writes the logged edits of a document to the database row, even if nobody has the document open. */
   function store(place: Place): Promise<void> {
     const name = placeName(place);
-    return turns.run(name, async () => {
+    return documentQueue.run(name, async () => {
       if (!(await namesBehind(database, place.boardId)).includes(name)) return;
       const open = server.documents.get(name);
       const document = open ?? (await readDocument(database, place));
@@ -234,7 +234,7 @@ export function openRooms(cloud: Cloud) {
    * Allows one connection per window. Returns false if an older one is still open; it is closed, and the window must
    * retry.
    */
-  function takeSeat(document: Document, seat: Seat, sessionId: string): boolean {
+  function claimSession(document: Document, seat: Seat, sessionId: string): boolean {
     const others = seatsOf(document).filter((other) => other !== seat && other.sessionId === sessionId);
     if (others.length) {
       for (const { socket } of others) socket.terminate();
@@ -304,11 +304,11 @@ export function openRooms(cloud: Cloud) {
     const ending = endingOf(access, seat.place);
     const isReadOnly = access?.role === 'viewer';
     if (ending || isReadOnly !== connection.readOnly) end(seat.socket, ending ?? ENDINGS.accessChanged);
-    else if (access) tellCanvases(connection, seat, access.canvases);
+    else if (access) sendCanvasList(connection, seat, access.canvases);
   }
 
   /** Sends the list only to programs that support this message. Others would close the board because of it. */
-  function tellCanvases(connection: Connection, seat: Seat, canvases: Access['canvases']): void {
+  function sendCanvasList(connection: Connection, seat: Seat, canvases: Access['canvases']): void {
     const known = JSON.stringify(canvases);
     if (known === seat.canvases || !seat.sessionId || !connection.providerVersion?.includes('"canvas-list/1"')) return;
     seat.canvases = known;
@@ -361,9 +361,9 @@ export function openRooms(cloud: Cloud) {
      * with the rights that `work` has left them.
      */
     whileEmpty<Answer>(boardId: string, work: () => Promise<Answer>): Promise<Answer> {
-      return doors.run(boardId, async () => {
+      return projectQueue.run(boardId, async () => {
         for (const { socket } of documentsOf(boardId).flatMap(seatsOf)) socket.terminate();
-        await untilLeft(() => documentsOf(boardId).length === 0);
+        await waitUntilClosed(() => documentsOf(boardId).length === 0);
         await settle(boardId);
         return work();
       });
@@ -372,8 +372,8 @@ export function openRooms(cloud: Cloud) {
       clearInterval(timer);
       await reviewing;
       for (const socket of sockets.clients) socket.terminate();
-      await untilLeft(() => server.documents.size === 0).catch(reportUnstored);
-      await turns.idle();
+      await waitUntilClosed(() => server.documents.size === 0).catch(reportUnstored);
+      await documentQueue.idle();
       sockets.close();
     },
   };
@@ -384,9 +384,9 @@ function isSeated(guest: Seat['guest']): guest is SeatedGuest {
 }
 
 /** Waits until the documents are closed. This happens after the last connection ends and the document is stored. */
-async function untilLeft(isEmpty: () => boolean): Promise<void> {
-  const patience = AbortSignal.timeout(LEAVE_WITHIN_MS);
-  while (!isEmpty()) await setTimeout(10, undefined, { signal: patience });
+async function waitUntilClosed(isEmpty: () => boolean): Promise<void> {
+  const deadline = AbortSignal.timeout(LEAVE_WITHIN_MS);
+  while (!isEmpty()) await setTimeout(10, undefined, { signal: deadline });
 }
 
 /** No edit is lost: the log keeps them until the document is stored the next time. */

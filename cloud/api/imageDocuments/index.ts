@@ -62,13 +62,13 @@ export const family: RouteFamily = {
     async 'POST /api/image-docs'({ user, body }, cloud) {
       const request = requireBody(operation, body, 'image_doc_request_invalid');
       if (!limit(user.id, cloud.now())) throw new Refusal(429, 'image_doc_rate_limited');
-      const result = await carryOut(cloud, user, request);
+      const result = await runOperation(cloud, user, request);
       return { body: { success: true, operation: request.operation, result } };
     },
   },
 };
 
-async function carryOut(cloud: Cloud, user: CloudUser, request: Operation): Promise<unknown> {
+async function runOperation(cloud: Cloud, user: CloudUser, request: Operation): Promise<unknown> {
   const rights = request.boardId ? await teamRightsOf(cloud, user, request.boardId) : null;
   if (request.operation === 'access') {
     if (!rights) return { access: 'none' };

@@ -90,7 +90,7 @@ export const family: RouteFamily = {
       const request = requireBody(operation, body, 'layer_stack_request_invalid');
       await requireAccess(cloud, user, request);
       const owner = request.teamBoardId ?? user.id;
-      const result = await cloud.database.transaction((database) => carryOut(database, owner, request));
+      const result = await cloud.database.transaction((database) => runOperation(database, owner, request));
       return { body: { success: true, operation: request.operation, result } };
     },
   },
@@ -106,7 +106,7 @@ async function requireAccess(cloud: Cloud, user: CloudUser, request: Operation):
   if (!rights.may_edit && !READS.includes(request.operation)) throw new Refusal(403, 'layer_stack_edit_forbidden');
 }
 
-async function carryOut(database: Pick<Database, 'sql'>, owner: string, request: Operation): Promise<unknown> {
+async function runOperation(database: Pick<Database, 'sql'>, owner: string, request: Operation): Promise<unknown> {
   switch (request.operation) {
     case 'open': {
       const [stack] = await read(database, owner, 'is_default and source_asset_id = $2', request.sourceAssetId);

@@ -62,7 +62,7 @@ async function create(cloud: Cloud, user: CloudUser, input: z.infer<typeof invit
   }
   const { invite, name } = await cloud.database.transaction(async (database) => {
     const name = await requireManager(database, user, input);
-    if (input.targetKind === 'board') await requireStranger(database, input.boardId, email);
+    if (input.targetKind === 'board') await requireNotMember(database, input.boardId, email);
     const target = columnsOf(input);
     // A new link for the same address replaces the previous ones.
     await database.sql(
@@ -201,7 +201,7 @@ async function requireManager(database: Queries, user: CloudUser, target: LinkIn
   return found.name;
 }
 
-async function requireStranger({ sql }: Queries, boardId: string, email: string): Promise<void> {
+async function requireNotMember({ sql }: Queries, boardId: string, email: string): Promise<void> {
   const [known] = await sql(
     `select from auth.users u where u.email = $2 and (exists (select from boards b where b.id = $1 and b.user_id = u.id)
        or exists (select from board_memberships m where m.board_id = $1 and m.member_user_id = u.id and m.status = 'active'))`,

@@ -61,7 +61,7 @@ const furniture = createFurnitureHost(media);
 let filling: Promise<void> | null = null;
 
 /** Fills the catalog on the first request, so that it doesn't slow down the start. */
-async function filled(cloud: Cloud): Promise<Cloud['database']> {
+async function ensureCatalog(cloud: Cloud): Promise<Cloud['database']> {
   filling ??= fillCatalog(cloud);
   await filling.catch((error) => {
     filling = null;
@@ -111,7 +111,7 @@ export const family: RouteFamily = {
   },
   routes: {
     async 'POST /api/catalog/online-library/manifest'(_request, cloud) {
-      const database = await filled(cloud);
+      const database = await ensureCatalog(cloud);
       const countOf = async (table: string) => {
         const [counted] = await database.sql<{ count: number; latest: Date | null }>(
           `select count(*)::integer as count, max(updated_at) as latest from api.${table}
@@ -134,7 +134,7 @@ export const family: RouteFamily = {
     },
 
     async 'POST /api/catalog/online-library/folders'(_request, cloud) {
-      const database = await filled(cloud);
+      const database = await ensureCatalog(cloud);
       const folders = await database.sql(
         `select id, parent_id, name, sort_order, created_at, updated_at from api.online_library_folders
           where status = 'published' order by parent_id nulls first, sort_order, name`,
@@ -144,7 +144,7 @@ export const family: RouteFamily = {
 
     async 'POST /api/catalog/online-library/items'({ body }, cloud) {
       const filter = requireBody(listBody, body, INVALID);
-      const { items, total, facets } = await findItems(await filled(cloud), filter);
+      const { items, total, facets } = await findItems(await ensureCatalog(cloud), filter);
       const { limit, offset } = filter;
       const answer = { success: true, items: items.map(summaryOf), total, limit, offset };
       return { body: { ...answer, ...(facets && { materialFacets: facets }) } };
@@ -152,7 +152,7 @@ export const family: RouteFamily = {
 
     async 'POST /api/catalog/online-library/detail'({ body }, cloud) {
       const { id } = requireBody(detailBody, body, INVALID);
-      const database = await filled(cloud);
+      const database = await ensureCatalog(cloud);
       const [item] = await database.sql<ItemRow>(
         "select * from api.online_library_items where id = $1 and status = 'published'",
         [id],
@@ -162,7 +162,7 @@ export const family: RouteFamily = {
     },
 
     async 'POST /api/catalog/online-library/folder-counts'(_request, cloud) {
-      const database = await filled(cloud);
+      const database = await ensureCatalog(cloud);
       const counts = await database.sql<{ folderId: string | null; count: number }>(
         `select folder_id as "folderId", count(*)::integer as count from api.online_library_items
           where status = 'published' group by folder_id`,
@@ -179,7 +179,7 @@ export const family: RouteFamily = {
 
     async 'POST /api/catalog/online-library/counter'({ body }, cloud) {
       const { itemId, counterName } = requireBody(counterBody, body, INVALID);
-      const database = await filled(cloud);
+      const database = await ensureCatalog(cloud);
       const [item] = await database.sql<{ value: number }>(
         `update api.online_library_items set ${counterName} = ${counterName} + 1
           where id = $1 and status = 'published' returning ${counterName} as value`,
@@ -190,7 +190,7 @@ export const family: RouteFamily = {
     },
 
     async 'GET /api/catalog/online-library/favorites'({ user }, cloud) {
-      const database = await filled(cloud);
+      const database = await ensureCatalog(cloud);
       const favorites = await database.sql(
         `select item_id as "itemId", favorite.created_at as "createdAt", status = 'published' as available
           from api.online_library_favorites favorite join api.online_library_items item on item.id = item_id
@@ -202,7 +202,7 @@ export const family: RouteFamily = {
 
     async 'POST /api/catalog/online-library/favorites'({ user, body }, cloud) {
       const { itemId, value } = requireBody(favoriteBody, body, FAVORITES_INVALID);
-      await filled(cloud);
+      await ensureCatalog(cloud);
       if (!value) {
         await cloud.database.sql('delete from api.online_library_favorites where user_id = $1 and item_id = $2', [
           user.id,
@@ -218,7 +218,7 @@ export const family: RouteFamily = {
 
     async 'POST /api/catalog/online-library/favorites/import'({ user, body }, cloud) {
       const { itemIds } = requireBody(importBody, body, FAVORITES_INVALID);
-      await filled(cloud);
+      await ensureCatalog(cloud);
       return { body: await addFavorites(cloud, user.id, [...new Set(itemIds)]) };
     },
   },

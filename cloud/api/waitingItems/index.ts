@@ -49,7 +49,7 @@ export const family: RouteFamily = {
       const item = requireBody(body, sent, 'waiting_item_invalid');
       if (item.kind === 'photo') {
         const { boardId, canvasId, ...file } = item;
-        return { body: await leave(cloud, 'photo', [user.id, boardId, canvasId, JSON.stringify(file)]) };
+        return { body: await storeItem(cloud, 'photo', [user.id, boardId, canvasId, JSON.stringify(file)]) };
       }
       await recordConnection(cloud, { user, headers }, item.clientName);
       if (item.kind === 'document') {
@@ -58,12 +58,12 @@ export const family: RouteFamily = {
         return { body: await leaveOfficeFile(cloud, user, { ...item, kind: item.format, bytes }) };
       }
       const content = item.kind === 'sheet' ? newWorkbook('Sheet1', item.rows) : paragraphsOf(item.text);
-      return { body: await leave(cloud, item.kind, [user.id, item.boardId, item.title, JSON.stringify(content)]) };
+      return { body: await storeItem(cloud, item.kind, [user.id, item.boardId, item.title, JSON.stringify(content)]) };
     },
   },
 };
 
-async function leave(cloud: Cloud, kind: 'sheet' | 'note' | 'photo', values: readonly string[]): Promise<object> {
+async function storeItem(cloud: Cloud, kind: 'sheet' | 'note' | 'photo', values: readonly string[]): Promise<object> {
   const form = kind === 'photo' ? 'jsonb' : 'json';
   const [left] = await cloud.database.sql<{ answer: { success: boolean; error?: string } }>(
     `select internal.leave_${kind}($1, $2, $3, $4::${form}) as answer`,

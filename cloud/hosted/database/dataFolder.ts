@@ -35,7 +35,7 @@ export async function ensureDataFolder(dataFolder: string, template = EMPTY): Pr
   const staging = `${dataFolder}.new`;
   await rm(staging, { recursive: true, force: true });
   const kept = join(TEMPLATES, template.name);
-  if (!copied(kept, staging)) {
+  if (!tryCopy(kept, staging)) {
     await rm(staging, { recursive: true, force: true });
     await template.make(staging);
     await keepTemplate(staging, kept);
@@ -67,7 +67,7 @@ async function removeOutdated(template: string): Promise<void> {
 }
 
 /** Copies synchronously: copying a thousand small files asynchronously takes many times as long. */
-function copied(from: string, to: string): boolean {
+function tryCopy(from: string, to: string): boolean {
   try {
     cpSync(from, to, { recursive: true });
     return true;

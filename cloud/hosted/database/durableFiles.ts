@@ -33,9 +33,9 @@ export function durableFiles(dataFolder: string): NodeFS {
     const { emscriptenOpts } = await init(postgres, options);
     const addFlush = ({ NODEFS }: { NODEFS: NodeFileSystem }) => {
       const { write } = NODEFS.stream_ops;
-      NODEFS.stream_ops.write = (file, ...rest) => orEnd(file, () => write(file, ...rest));
+      NODEFS.stream_ops.write = (file, ...rest) => exitOnFailure(file, () => write(file, ...rest));
       NODEFS.stream_ops.fsync = (file) => {
-        orEnd(file, () => NODEFS.tryFSOperation(() => flush(file)));
+        exitOnFailure(file, () => NODEFS.tryFSOperation(() => flush(file)));
         return 0;
       };
     };
@@ -50,7 +50,7 @@ const isLog = ({ path = '' }: OpenFile) => path.includes('/pg_wal/');
  * Exits the process if Postgres can't write its log, for example because the disk is full. Postgres would panic and
  * block the process forever. A new process can continue with all confirmed data.
  */
-function orEnd<Result>(file: OpenFile, work: () => Result): Result {
+function exitOnFailure<Result>(file: OpenFile, work: () => Result): Result {
   try {
     return work();
   } catch (error) {

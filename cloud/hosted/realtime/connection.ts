@@ -26,20 +26,21 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
   const members = new Map<string, Member>();
   const expiries = new Map<Member, NodeJS.Timeout>();
   // Messages are handled one after the other, because joining a topic waits for the database.
-  let turn = Promise.resolve();
+  let queue = Promise.resolve();
 
   client.on('message', (data, isBinary) => {
     const incoming = readFrame(data as Buffer, isBinary);
-    if (incoming) turn = turn.then(() => handle(incoming)).catch((error) => console.error('[cloud] realtime:', error));
+    if (incoming)
+      queue = queue.then(() => handle(incoming)).catch((error) => console.error('[cloud] realtime:', error));
   });
   client.on('close', () => {
-    turn = turn.then(() => {
+    queue = queue.then(() => {
       for (const member of members.values()) remove(member);
     });
   });
 
   async function handle(incoming: Incoming) {
-    if (incoming.kind === 'broadcast') return passOn(incoming);
+    if (incoming.kind === 'broadcast') return forwardBroadcast(incoming);
     const { message } = incoming;
     const member = members.get(message.topic);
     if (message.event === 'heartbeat') return reply(message, 'ok');
@@ -93,7 +94,7 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
     rooms.enter(member);
   }
 
-  function passOn({ ref, broadcast }: Extract<Incoming, { kind: 'broadcast' }>) {
+  function forwardBroadcast({ ref, broadcast }: Extract<Incoming, { kind: 'broadcast' }>) {
     const member = members.get(broadcast.topic);
     if (!member) return;
     const allowed = member.rights.send.includes('broadcast');

@@ -57,7 +57,7 @@ export async function createRealtimeService(
    * Sends the events that transactions have queued. Must not run twice at the same time, or events could change their
    * order.
    */
-  async function tellOutgoing() {
+  async function sendOutgoing() {
     const outgoing = await database.sql<{ kind: string; body: Record<string, unknown> }>(
       'with taken as (delete from realtime.outgoing returning *) select kind, body from taken order by id',
     );
@@ -71,12 +71,12 @@ export async function createRealtimeService(
       }
     }
   }
-  let working = Promise.resolve();
-  const afterOthers = (work: () => Promise<void>) => {
-    working = working.then(work).catch((error) => console.error('[cloud] realtime:', error));
+  let queue = Promise.resolve();
+  const enqueue = (work: () => Promise<void>) => {
+    queue = queue.then(work).catch((error) => console.error('[cloud] realtime:', error));
   };
-  await database.listen('realtime_outgoing', () => afterOthers(tellOutgoing));
-  const checks = setInterval(() => afterOthers(checkRights), CHECK_INTERVAL_MS).unref();
+  await database.listen('realtime_outgoing', () => enqueue(sendOutgoing));
+  const checks = setInterval(() => enqueue(checkRights), CHECK_INTERVAL_MS).unref();
 
   return {
     accept,
@@ -85,7 +85,7 @@ export async function createRealtimeService(
       clearInterval(checks);
       for (const client of server.clients) client.terminate();
       server.close();
-      await working;
+      await queue;
     },
   };
 }

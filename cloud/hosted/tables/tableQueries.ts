@@ -16,13 +16,13 @@ export interface Preferences {
 }
 
 export function readPreferences(headers: Record<string, string>): Preferences {
-  const wishes = (headers.prefer ?? '').split(',').map((wish) => wish.trim());
+  const preferenceList = (headers.prefer ?? '').split(',').map((preference) => preference.trim());
   return {
-    count: wishes.some((wish) => /^count=(exact|planned|estimated)$/.test(wish)),
-    representation: wishes.includes('return=representation'),
-    conflict: wishes.includes('resolution=merge-duplicates')
+    count: preferenceList.some((preference) => /^count=(exact|planned|estimated)$/.test(preference)),
+    representation: preferenceList.includes('return=representation'),
+    conflict: preferenceList.includes('resolution=merge-duplicates')
       ? 'merge'
-      : wishes.includes('resolution=ignore-duplicates')
+      : preferenceList.includes('resolution=ignore-duplicates')
         ? 'ignore'
         : null,
     single: (headers.accept ?? '').includes('application/vnd.pgrst.object'),

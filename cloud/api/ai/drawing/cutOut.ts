@@ -31,7 +31,7 @@ export async function findForeground(picture: Picture): Promise<Layer> {
   }
   let found: Layer = { values: new Uint8Array(width * height).fill(255), width, height };
   for (const tolerance of TOLERANCES) {
-    const values = dropCrumbs(flood(data, width, height, colours, tolerance), width, height);
+    const values = removeSmallAreas(flood(data, width, height, colours, tolerance), width, height);
     const share = values.reduce((sum, value) => sum + (value ? 1 : 0), 0) / values.length;
     if (share > 0.03) found = { values, width, height };
     if (share > 0.05 && share < 0.82) break;
@@ -121,7 +121,7 @@ function flood(data: Uint8Array, width: number, height: number, colours: number[
 }
 
 /** Removes small separate pieces, and fills small holes. */
-function dropCrumbs(values: Uint8Array, width: number, height: number): Uint8Array {
+function removeSmallAreas(values: Uint8Array, width: number, height: number): Uint8Array {
   const pieces: number[][] = [];
   const seen = new Uint8Array(values.length);
   for (let start = 0; start < values.length; start += 1) {

@@ -95,7 +95,7 @@ async function fill(full: Ground): Promise<Uint8Array> {
     const ground = await shrink(full, scale);
     const known = sourcePlaces(ground);
     if (known.length === 0) continue;
-    const guess = places && last ? carryOver(places, last, ground, known, chance) : closeFromRim(ground, known);
+    const guess = places && last ? carryOver(places, last, ground, known, chance) : fillFromEdge(ground, known);
     for (const index of holesOf(ground)) copyPixel(ground.pixels, guess[index] ?? 0, index);
     places = search(ground, guess, known, chance);
     last = ground;
@@ -220,7 +220,7 @@ function sourcePlaces({ hole, width, height }: Ground): Int32Array {
  * Fills the hole ring by ring. Each pixel gets the place that best matches the pixels filled so far, so that lines
  * continue into the hole.
  */
-function closeFromRim(ground: Ground, known: Int32Array): Int32Array {
+function fillFromEdge(ground: Ground, known: Int32Array): Int32Array {
   const { pixels, hole, width, height } = ground;
   const places = Int32Array.from(hole.keys());
   const empty = new Uint8Array(hole);

@@ -22,7 +22,7 @@ export function createStudio() {
   const waiting = new Map<number, Waiting>();
   let worker: Worker | null = null;
   let idle: NodeJS.Timeout | undefined;
-  let turn: Promise<unknown> = Promise.resolve();
+  let queue: Promise<unknown> = Promise.resolve();
   let lastId = 0;
 
   function open(): Worker {
@@ -68,8 +68,8 @@ export function createStudio() {
 
   return {
     ask<Name extends Operation>(operation: Name, ...given: Parameters<Operations[Name]>): Promise<Result<Name>> {
-      const answer = turn.then(() => send(operation, given));
-      turn = answer.catch(() => undefined); // The caller gets the error.
+      const answer = queue.then(() => send(operation, given));
+      queue = answer.catch(() => undefined); // The caller gets the error.
       return answer as Promise<Result<Name>>;
     },
     close,

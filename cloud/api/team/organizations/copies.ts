@@ -30,7 +30,7 @@ export async function copyProject(cloud: Cloud, { id: userId }: CloudUser, comma
     allow: (database) => requireMember(database, sourceBoardId, userId),
     async run(database) {
       const copyId = `teamboard_${requestId}`;
-      await actAs(database, userId);
+      await setCurrentAccount(database, userId);
       await database.sql('select internal.prepare_office_copies($1, null, $2, $3)', [sourceBoardId, copyId, userId]);
       await database.sql('select internal.copy_board(source, $2, $3) from boards source where source.id = $1', [
         sourceBoardId,
@@ -64,7 +64,7 @@ export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command
     const isReplay = found?.holder === targetBoardId;
     if (!isReplay && found?.holder) throw refusal('board_canvas_id_taken');
     if (!isReplay && !found?.is_there) throw refusal('board_canvas_not_found');
-    await actAs(database, userId);
+    await setCurrentAccount(database, userId);
     if (!isReplay) {
       const prepared = [sourceBoardId, canvasId, newCanvasId, userId];
       await database.sql('select internal.prepare_office_copies($1, $2, $3, $4)', prepared);
@@ -88,7 +88,7 @@ export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command
 /**
  * Sets the account for this transaction. The procedures that copy documents store it as the author and fail without it.
  */
-async function actAs({ sql }: Queries, userId: string): Promise<void> {
+async function setCurrentAccount({ sql }: Queries, userId: string): Promise<void> {
   await sql(`select set_config('request.jwt.claims', $1, true)`, [JSON.stringify({ sub: userId })]);
 }
 
