@@ -5,7 +5,7 @@ import { startCloud } from './start.ts';
 const [folder] = process.argv.slice(2);
 if (!folder) throw new Error('The folder of the cloud is missing.');
 const cloud = await startCloud({ folder, settings: process.env, endWhenUnused: true }).catch((error: unknown) => {
-  if (error instanceof FolderTaken) process.exit(0); // another start was quicker
+  if (error instanceof FolderTaken) process.exit(0); // another start was faster
   throw error;
 });
 // An error outside of a request affects one service and must not stop the others.

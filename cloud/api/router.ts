@@ -65,16 +65,16 @@ function requireUser(handle: RouteHandler): PublicRouteHandler {
 }
 
 /** Returns the matching route. Exact paths have priority over paths with parameters. */
-function findRoute(routes: readonly Route[], asked: readonly string[]) {
+function findRoute(routes: readonly Route[], parts: readonly string[]) {
   const matching = routes.filter(
     ({ segments }) =>
-      segments.length === asked.length &&
-      segments.every((segment, index) => segment === asked[index] || (isNamed(segment) && asked[index])),
+      segments.length === parts.length &&
+      segments.every((segment, index) => segment === parts[index] || (isNamed(segment) && parts[index])),
   );
   const route = matching.find(({ segments }) => !segments.some(isNamed)) ?? matching[0];
   if (!route) return null;
   const named = route.segments.flatMap((segment, index) =>
-    isNamed(segment) ? [[segment.slice(1), decode(asked[index] ?? '')]] : [],
+    isNamed(segment) ? [[segment.slice(1), decode(parts[index] ?? '')]] : [],
   );
   return { handle: route.handle, params: Object.fromEntries(named) as Record<string, string> };
 }

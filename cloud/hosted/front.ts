@@ -37,6 +37,6 @@ async function answerOf(
  * own name to this computer and read the responses.
  */
 export function isOwnHost(request: IncomingMessage, address: string): boolean {
-  const asked = URL.parse(`http://${request.headers.host}`);
-  return asked !== null && [new URL(address).hostname, 'localhost', '127.0.0.1', '[::1]'].includes(asked.hostname);
+  const target = URL.parse(`http://${request.headers.host}`);
+  return target !== null && [new URL(address).hostname, 'localhost', '127.0.0.1', '[::1]'].includes(target.hostname);
 }

@@ -52,7 +52,7 @@ export function observeUpgrades({ log, faults }: Observers, handle: Upgrade) {
       const logged = log.record(request);
       open.set(socket, logged);
       socket.once('close', () => open.delete(socket));
-      socket.on('error', () => {}); // a client that left
+      socket.on('error', () => {}); // the client disconnected
       const fault = faults.take(logged);
       if (fault && fault.effect !== 'delay') return void socket.destroy();
       logged.status = 101;

@@ -100,7 +100,7 @@ function keyOf(path: string): string | null {
   try {
     return decodeURIComponent(path.slice(1)) || null;
   } catch {
-    return null; // a percent sign that escapes nothing
+    return null; // invalid percent-encoding
   }
 }
 

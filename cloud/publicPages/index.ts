@@ -183,7 +183,10 @@ function parseJson(body: Buffer | null): unknown {
   }
 }
 
-/** The first byte and the last. Null for none and for forms that a server may ignore; videos only ask for simple ones. */
+/**
+ * Returns the first and last byte. Null without a range and for unsupported formats, which servers may ignore. Videos
+ * only need this simple format.
+ */
 function rangeOf(header: string | undefined, { size }: PageFile): { start: number; end: number } | null {
   const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(header ?? '') ?? [];
   if (first === undefined) return null;

@@ -36,8 +36,8 @@ export function createLeadDesk({ database, now }: Cloud) {
     const form = normalizeVrProjectFormConfig(config.formConfig);
     if (!form.enabled) throw new Refusal(404, 'not_found');
     const { fields, reservationAt } = requireBody(leadBody, body, 'lead_invalid');
-    const asked = VR_PROJECT_FORM_FIELD_KEYS.filter((key) => form.fields[key].enabled);
-    const isComplete = asked.every((key) => !form.fields[key].required || fields[key]);
+    const enabledFields = VR_PROJECT_FORM_FIELD_KEYS.filter((key) => form.fields[key].enabled);
+    const isComplete = enabledFields.every((key) => !form.fields[key].required || fields[key]);
     if (!isComplete) throw new Refusal(400, 'lead_incomplete');
     requireRateLimit(`${page.id} ${visitor}`);
     const [today] = await database.sql<{ count: string | number }>(
@@ -50,7 +50,7 @@ export function createLeadDesk({ database, now }: Cloud) {
          values ($1, $2, $3, $4, $5)`,
       [
         page.id,
-        JSON.stringify(Object.fromEntries(asked.flatMap((key) => (fields[key] ? [[key, fields[key]]] : [])))),
+        JSON.stringify(Object.fromEntries(enabledFields.flatMap((key) => (fields[key] ? [[key, fields[key]]] : [])))),
         form.reservation.enabled && reservationAt ? reservationAt : null,
         new Date(now()),
         new Date(now() + form.consent.retentionDays * DAY_MS),

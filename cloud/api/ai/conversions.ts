@@ -35,8 +35,8 @@ export const conversionRoutes: Readonly<Record<string, RouteHandler>> = {
       const { format } = requireBody(personalBody, body, 'threed_convert_request_invalid');
       return { body: await convertOwn(cloud, await readJob(cloud.database, user, id), format) };
     }
-    const { conversionId, ...asked } = requireBody(teamBody, body, 'threed_convert_request_invalid');
-    return { body: await convertForTeam(cloud, await readTeamJob(cloud, user, id), { conversionId, ...asked }) };
+    const { conversionId, ...options } = requireBody(teamBody, body, 'threed_convert_request_invalid');
+    return { body: await convertForTeam(cloud, await readTeamJob(cloud, user, id), { conversionId, ...options }) };
   },
 };
 
@@ -64,8 +64,8 @@ async function convertOwn(cloud: Cloud, job: JobRow, format: ConvertedFormat) {
   };
 }
 
-async function convertForTeam(cloud: Cloud, job: JobRow, asked: z.output<typeof teamBody>) {
-  const { organizationId, projectId, boardId, conversionId, format, ownerScope } = asked;
+async function convertForTeam(cloud: Cloud, job: JobRow, options: z.output<typeof teamBody>) {
+  const { organizationId, projectId, boardId, conversionId, format, ownerScope } = options;
   const isOfJob = job.organization_id === organizationId && job.project_id === projectId && job.board_id === boardId;
   if (!isOfJob) throw new Refusal(403, 'team_ai_scope_invalid');
   const [model] = await cloud.database.sql<{ object_key: string }>(

@@ -32,10 +32,10 @@ const MASK_ADDRESS_SECONDS = 60 * 60;
 
 export const helperRoutes: RouteFamily['routes'] = {
   async 'POST /api/ai/helpers/gemini/analyze'({ user, body }, cloud) {
-    const asked = requireBody(request, body);
-    const picture = await pictureOf(cloud, user, asked.base64, asked.sourceAssetId);
+    const input = requireBody(request, body);
+    const picture = await pictureOf(cloud, user, input.base64, input.sourceAssetId);
     const { isExterior, elements } = await jobsOf(cloud).studio.ask('look', picture);
-    const target = textOf(asked.auditTarget);
+    const target = textOf(input.auditTarget);
     const shown = (isExterior ? elements : certainOnes(elements)).filter(
       ({ surface }) => !target || target.includes(surface),
     );
@@ -43,15 +43,15 @@ export const helperRoutes: RouteFamily['routes'] = {
     const result = {
       scene_type: isExterior ? 'Exterior' : 'Interior',
       elements: shown.map(describe),
-      ...(asked.includeMetadata === true && { metadata: { ...stage, providerRequests: [stage] } }),
+      ...(input.includeMetadata === true && { metadata: { ...stage, providerRequests: [stage] } }),
     };
     return { body: { success: true, result } };
   },
 
   async 'POST /api/ai/helpers/fal/sam-segment'({ user, body }, cloud) {
-    const asked = requireBody(request, body);
-    const picture = await pictureOf(cloud, user, asked.imageDataUrl, null);
-    const elements = listOf(asked.elements).slice(0, MAX_SEGMENTS).map(recordOf);
+    const input = requireBody(request, body);
+    const picture = await pictureOf(cloud, user, input.imageDataUrl, null);
+    const elements = listOf(input.elements).slice(0, MAX_SEGMENTS).map(recordOf);
     const masks = await jobsOf(cloud).studio.ask('segment', picture, elements.map(boxOf));
     const result = await Promise.all(
       elements.map(async (element, index) => {
@@ -76,8 +76,8 @@ export const helperRoutes: RouteFamily['routes'] = {
   },
 
   async 'POST /api/ai/helpers/texture/material-analysis'({ user, body }, cloud) {
-    const asked = requireBody(request, body);
-    const picture = await pictureOf(cloud, user, asked.imageBase64, asked.inputAssetId ?? asked.sourceAssetId);
+    const input = requireBody(request, body);
+    const picture = await pictureOf(cloud, user, input.imageBase64, input.inputAssetId ?? input.sourceAssetId);
     const [largest] = (await jobsOf(cloud).studio.ask('look', picture)).elements;
     const materialAnalysis = {
       material: largest?.material ?? 'painted',
@@ -91,8 +91,8 @@ export const helperRoutes: RouteFamily['routes'] = {
 
   /** A texture is made from the largest surface. */
   async 'POST /api/ai/helpers/texture/region-prep'({ user, body }, cloud) {
-    const asked = requireBody(request, body);
-    const picture = await pictureOf(cloud, user, asked.imageBase64, asked.inputAssetId ?? asked.sourceAssetId);
+    const input = requireBody(request, body);
+    const picture = await pictureOf(cloud, user, input.imageBase64, input.inputAssetId ?? input.sourceAssetId);
     const [largest] = (await jobsOf(cloud).studio.ask('look', picture)).elements;
     if (!largest) return { body: { success: true, detected: false, reason: 'material_region_not_found' } };
     const region = { box: largest.box, confidence: Math.min(0.95, 0.5 + largest.share) };

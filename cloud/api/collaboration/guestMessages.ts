@@ -111,6 +111,6 @@ export function withoutPlanning(document: Y.Doc, update: Uint8Array): Uint8Array
 
 /** Reads the parent from the document, because updates contain it only for some items. */
 function parentOf(document: Y.Doc, id: Y.ID): unknown {
-  const held: unknown = Y.getItem(document.store, id);
-  return held instanceof Y.Item ? held.parent : null;
+  const item: unknown = Y.getItem(document.store, id);
+  return item instanceof Y.Item ? item.parent : null;
 }

@@ -264,13 +264,13 @@ export function openRooms(cloud: Cloud) {
 
   function accept(request: IncomingMessage, duplex: Duplex, head: Buffer, { isGuest = false } = {}): void {
     sockets.handleUpgrade(request, duplex, head, (socket) => {
-      const asked = new Request(`http://cloud${request.url}`, { headers: headersOf(request) });
+      const webRequest = new Request(`http://cloud${request.url}`, { headers: headersOf(request) });
       const guest = isGuest ? 'expected' : null;
       const place = { boardId: '', canvasId: null };
       const seat: Seat = { socket, userId: null, guest, place, sessionId: null, canvases: '' };
       const client = server.handleConnection(
         isGuest ? socketForGuest(socket, (name) => server.documents.get(name)) : socket,
-        asked,
+        webRequest,
         seat,
       );
       socket.on('message', (data: Buffer) => {
@@ -282,7 +282,7 @@ export function openRooms(cloud: Cloud) {
         guests.leave(socket);
         client.handleClose({ code, reason: reason.toString() });
       });
-      socket.on('error', () => {}); // a client that left
+      socket.on('error', () => {}); // the client disconnected
     });
   }
 

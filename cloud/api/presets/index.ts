@@ -26,8 +26,8 @@ export const family: RouteFamily = {
   start: () => closeStudio,
   routes: {
     async 'POST /api/catalog/presets/list'({ body }, cloud) {
-      const asked = requireBody(listBody, body, 'preset_request_invalid');
-      const { type, categoryId, domain, offset, limit, includeCategories = true } = asked;
+      const listRequest = requireBody(listBody, body, 'preset_request_invalid');
+      const { type, categoryId, domain, offset, limit, includeCategories = true } = listRequest;
       const found = PRESETS.filter(
         ({ category }) =>
           (type ?? category.type) === category.type &&
@@ -71,7 +71,7 @@ export const family: RouteFamily = {
       };
     },
 
-    /** References look like "preset:<id>:result-thumbnail". Unknown ones are left out. */
+    /** Returns preview pictures by reference, such as "preset:<id>:result-thumbnail". Ignores unknown references. */
     async 'POST /api/catalog/presets/previews'({ body }, cloud) {
       const { refIds } = requireBody(previewsBody, body, 'preset_request_invalid');
       const found = await Promise.all(

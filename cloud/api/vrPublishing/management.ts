@@ -46,8 +46,8 @@ export const managementRoutes: Record<string, RouteHandler> = {
 
   /** Returns whether a tour can be published under a slug. Doesn't reveal who owns a taken slug. */
   async 'POST /api/vr/publish/slug'({ user, body }, cloud) {
-    const { organizationId, projectId, ...asked } = requireBody(checkBody, body, 'vr_publish_payload_invalid');
-    const { slug, code: failure } = validateSlug(asked.slug);
+    const { organizationId, projectId, ...rest } = requireBody(checkBody, body, 'vr_publish_payload_invalid');
+    const { slug, code: failure } = validateSlug(rest.slug);
     const owner = await ownerOf(cloud.database, user, organizationId);
     const page = failure ? null : await findPage(cloud.database, slug);
     const { mode, code } = classify(page, owner, projectId, cloud.now());

@@ -102,7 +102,7 @@ export async function abandon({ sql }: Sql, { id, generation_id: generationId }:
   await sql('delete from api.vr_generations where id = $1 and publication_id is null', [generationId]);
 }
 
-/** In one transaction: shows the new page, ends the publication and releases its lease. */
+/** Shows the new page, ends the publication and releases its lease, all in one transaction. */
 export async function complete<Uploads>(
   cloud: Cloud,
   { database, user, lease }: { database: Sql; user: CloudUser; lease: WriteLease },

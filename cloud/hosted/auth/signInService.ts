@@ -34,7 +34,7 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
   const social = createSocialSignIn({ ...options, sessions, redirects });
   const guess = createGuesses(now);
   const factors = createSecondFactors({ database, tokens, sessions, guess, now });
-  const held = (request: SignInRequest) => requireSession(request, options);
+  const sessionOf = (request: SignInRequest) => requireSession(request, options);
 
   const grants: Record<string, SignInRoute> = {
     async password({ body }) {
@@ -55,7 +55,7 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
   };
 
   async function changeUser(request: SignInRequest): Promise<HostedAnswer> {
-    const session = await held(request);
+    const session = await sessionOf(request);
     const { data, email: newEmail, password } = request.body;
     if (newEmail !== undefined) throw new SignInError('validation_failed', 'The email address of an account is fixed');
     if (typeof data === 'object' && data !== null)
@@ -85,7 +85,7 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
   }
 
   async function signOut(request: SignInRequest): Promise<HostedAnswer> {
-    const session = await held(request);
+    const session = await sessionOf(request);
     const scope = request.query.get('scope') ?? 'global';
     if (scope !== 'others') await database.sql('delete from auth.sessions where id = $1', [session.id]);
     if (scope !== 'local')
@@ -104,7 +104,7 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
       if (!grant) throw new SignInError('validation_failed', 'Unsupported grant type');
       return grant(request);
     },
-    'GET /user': async (request) => ok(await readUser(database, (await held(request)).userId)),
+    'GET /user': async (request) => ok(await readUser(database, (await sessionOf(request)).userId)),
     'PUT /user': changeUser,
     'POST /logout': signOut,
     'GET /authorize': social.chooseAccount,

@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => rm(folder, { recursive: true, force: true }));
 
 test('applies each table file once and keeps its rows, but updates procedures after every change', async () => {
-  await mkdir(join(folder, 'data.new/half-made'), { recursive: true }); // a first start that was cut short
+  await mkdir(join(folder, 'data.new/half-made'), { recursive: true }); // an interrupted first start
   const database = await openEmbeddedPostgres(join(folder, 'data'));
   const update = async () => applySchema(database, await readSchema(folder));
   const greet = async () => (await database.sql<{ greet: string }>('select greet()'))[0]?.greet;

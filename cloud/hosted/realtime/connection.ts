@@ -67,9 +67,9 @@ export function serveClient(client: WebSocket, { database, readCaller, now, room
       return reply(message, 'error', {
         reason: `Unauthorized: You do not have permissions to read from this Channel topic: ${topic}`,
       });
-    const asked = Array.isArray(config.postgres_changes) ? config.postgres_changes.map(readRowFilter) : [];
-    const rowFilters = asked.filter((filter): filter is RowFilter => filter !== null);
-    if (rowFilters.length < asked.length) return reply(message, 'error', { reason: 'Error parsing `filter` params' });
+    const filters = Array.isArray(config.postgres_changes) ? config.postgres_changes.map(readRowFilter) : [];
+    const rowFilters = filters.filter((filter): filter is RowFilter => filter !== null);
+    if (rowFilters.length < filters.length) return reply(message, 'error', { reason: 'Error parsing `filter` params' });
 
     const replaced = members.get(message.topic);
     if (replaced) remove(replaced);

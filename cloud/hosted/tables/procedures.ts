@@ -56,11 +56,11 @@ function findProcedure(name: string, given: string[], catalogue: Catalogue): Pro
       parameters.every((parameter) => parameter.optional || given.includes(parameter.name)),
   );
   if (found) return found;
-  const asked = `public.${name}${given.length ? `(${given.join(', ')})` : ''}`;
+  const signature = `public.${name}${given.length ? `(${given.join(', ')})` : ''}`;
   throw new QueryError(
     404,
     'PGRST202',
-    `Could not find the function ${asked}${given.length ? '' : ' without parameters'} in the schema cache`,
+    `Could not find the function ${signature}${given.length ? '' : ' without parameters'} in the schema cache`,
     `Searched for the function public.${name} with these parameters, but no matches were found in the schema cache.`,
   );
 }

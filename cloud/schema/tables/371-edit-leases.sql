@@ -1,5 +1,5 @@
 -- The window that may currently change an item of a board. One table is enough for pages, slides and sheets, because
--- their ids have different forms. Clients can't read it.
+-- their ids never collide. Clients can't read it.
 create table api.edit_leases (
   item_id text primary key,
   user_id uuid not null references auth.users on delete cascade,

@@ -29,10 +29,10 @@ export function createStudio() {
     const opened = new Worker(new URL('./worker.ts', import.meta.url));
     opened.unref();
     opened.on('message', (answer: Answer) => {
-      const asked = waiting.get(answer.id);
+      const request = waiting.get(answer.id);
       waiting.delete(answer.id);
-      if ('error' in answer) asked?.reject(new Error(answer.error));
-      else asked?.resolve(answer.result);
+      if ('error' in answer) request?.reject(new Error(answer.error));
+      else request?.resolve(answer.result);
     });
     opened.on('error', (error) => fail(opened, error));
     opened.on('exit', () => fail(opened, new Error('The drawing thread has ended.')));
@@ -52,10 +52,10 @@ export function createStudio() {
     worker ??= open();
     lastId += 1;
     const id = lastId;
-    const asked = worker;
+    const thread = worker;
     return new Promise<unknown>((resolve, reject) => {
       waiting.set(id, { resolve, reject });
-      asked.postMessage({ id, operation, given } satisfies Order);
+      thread.postMessage({ id, operation, given } satisfies Order);
     }).finally(() => {
       idle = setTimeout(() => void close(), IDLE_MS).unref();
     });

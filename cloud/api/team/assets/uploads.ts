@@ -90,11 +90,11 @@ export async function beginUpload(cloud: Cloud, user: CloudUser, wanted: NewUplo
 export async function findUpload(
   cloud: Cloud,
   user: CloudUser,
-  asked: { uploadId: string; operationId: string; boardId: string },
+  ids: { uploadId: string; operationId: string; boardId: string },
 ): Promise<TeamUpload | null> {
   const [upload] = await cloud.database.sql<TeamUpload>(
     'select * from api.team_asset_uploads where id = $1 and operation_id = $2 and board_id = $3 and user_id = $4',
-    [asked.uploadId, asked.operationId, asked.boardId, user.id],
+    [ids.uploadId, ids.operationId, ids.boardId, user.id],
   );
   return upload ? currentState(cloud, user, upload) : null;
 }

@@ -59,13 +59,13 @@ export function runOnce<Receipt extends object>(
   },
 ): Promise<Receipt & { replay: boolean }> {
   const { requestId, ...fields } = command;
-  const asked = { action, ...fields };
+  const fullCommand = { action, ...fields };
   return database.transaction(async (open) => {
     await allow?.(open);
     const isNew = await open.sql(
       `insert into api.team_requests (user_id, request_id, command, answer) values ($1, $2, $3, '{}')
        on conflict do nothing returning 1`,
-      [userId, requestId, asked],
+      [userId, requestId, fullCommand],
     );
     if (isNew.length) {
       const receipt = await run(open);
@@ -78,7 +78,7 @@ export function runOnce<Receipt extends object>(
     }
     const [earlier] = await open.sql<{ answer: Receipt; is_same: boolean }>(
       'select answer, command = $3::jsonb as is_same from api.team_requests where user_id = $1 and request_id = $2',
-      [userId, requestId, asked],
+      [userId, requestId, fullCommand],
     );
     if (!earlier?.is_same) throw refusal('team_request_reused');
     return { ...earlier.answer, replay: true };

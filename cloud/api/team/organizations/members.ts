@@ -170,9 +170,9 @@ export function changeRole(
   { organizationId, targetUserId, role }: InTeam & { targetUserId: string; role: AssignableTeamRole },
 ) {
   return changePeople(cloud, user, { organizationId, lowest: 'admin' }, async (database) => {
-    const held = await roleOf(database, organizationId, targetUserId);
-    if (!held) throw refusal('team_member_not_found');
-    if (held === 'owner') throw refusal('team_owner_fixed');
+    const currentRole = await roleOf(database, organizationId, targetUserId);
+    if (!currentRole) throw refusal('team_member_not_found');
+    if (currentRole === 'owner') throw refusal('team_owner_fixed');
     await database.sql('update organization_members set role = $3 where organization_id = $1 and user_id = $2', [
       organizationId,
       targetUserId,
@@ -197,9 +197,9 @@ export async function revoke(
     const lowest = target === user.id ? 'editor' : 'admin';
     await requireRole(database, { organizationId, userId: user.id, lowest });
     if (invitation) return endInvite(database, target, 'revoked');
-    const held = await roleOf(database, organizationId, target);
-    if (!held) throw refusal('team_member_not_found');
-    if (held === 'owner') throw refusal('team_owner_fixed');
+    const currentRole = await roleOf(database, organizationId, target);
+    if (!currentRole) throw refusal('team_member_not_found');
+    if (currentRole === 'owner') throw refusal('team_owner_fixed');
     await database.sql('delete from organization_members where organization_id = $1 and user_id = $2', [
       organizationId,
       target,
@@ -217,9 +217,9 @@ interface Transfer extends InTeam {
 export function requestOwnerTransfer(cloud: Cloud, user: CloudUser, command: Transfer & { targetUserId: string }) {
   const { organizationId, requestId, targetUserId } = command;
   return changePeople(cloud, user, { organizationId, lowest: 'owner' }, async (database) => {
-    const held = await roleOf(database, organizationId, targetUserId);
-    if (!held) throw refusal('team_member_not_found');
-    if (held === 'owner') throw refusal('team_owner_fixed');
+    const currentRole = await roleOf(database, organizationId, targetUserId);
+    if (!currentRole) throw refusal('team_member_not_found');
+    if (currentRole === 'owner') throw refusal('team_owner_fixed');
     const [known] = await database.sql<{ is_same: boolean }>(
       'select organization_id = $2 and target_user_id = $3 as is_same from organization_owner_transfers where id = $1',
       [requestId, organizationId, targetUserId],
