@@ -1,4 +1,4 @@
-/** Finds damage in the database file, and replaces the file without ever deleting it. */
+/** Detects a damaged database file and replaces it. The damaged file is renamed, never deleted. */
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { open } from 'node:fs/promises';
@@ -10,17 +10,18 @@ import { localFileStorageService as files } from '../services/storage/localFileS
 
 export const DATABASE_DAMAGED = 'local_database_damaged';
 
-/** Copied into the memory at a time. */
+/** Number of database pages that one backup step copies into memory. */
 const PAGES_PER_STEP = 2_000;
 
-/** The copy that every tenth save leaves beside the file. */
+/** Returns the path of the backup copy, which every tenth save writes beside the database file. */
 export function copyPathOf(filePath: string): string {
   return `${filePath}.bak`;
 }
 
 /**
- * Loads a saved image into a database in memory. It reads every page once, which takes milliseconds: a damaged page
- * that is found only later would by then have been saved again, into the copy, too.
+ * Loads a saved image into an in-memory database and checks every page, which takes milliseconds. Throws
+ * `DATABASE_DAMAGED` if the image is damaged. Without this check, later saves would overwrite the intact backup copy
+ * with the damaged data.
  */
 export function loadImage(database: DatabaseSync, image: Uint8Array): void {
   let finding: unknown;
@@ -33,16 +34,16 @@ export function loadImage(database: DatabaseSync, image: Uint8Array): void {
   if (finding !== 'ok') throw codedError(DATABASE_DAMAGED, { message: String(finding) });
 }
 
-/** The same for a large file: other threads read, copy and check it. */
+/** Does the same as `loadImage` for a large file, but reads, copies and checks it on other threads. */
 export async function loadInBackground(filePath: string): Promise<DatabaseSync> {
-  // A file that can't be opened at all isn't damaged.
+  // If the file can't be opened at all, this throws the system error: such a file isn't damaged.
   await (await open(filePath)).close();
-  // All connections of this process that use the name share the memory.
+  // All connections in this process that open this name share one in-memory database.
   const memory = `file:/${randomUUID()}?vfs=memdb`;
   const database = new DatabaseSync(memory);
   let finding: unknown;
   try {
-    // Without it, the engine would look for journals beside the file, and may write some.
+    // Without `immutable`, SQLite would look for journal files beside the database and might create some.
     const file = new DatabaseSync(new URL('?immutable=1', pathToFileURL(filePath)), { readOnly: true });
     try {
       await backup(file, memory, { rate: PAGES_PER_STEP });
@@ -66,7 +67,7 @@ const CHECK = `
   database.close();
 `;
 
-/** When the copy was made; null if there is none, or if it is damaged as well. */
+/** Returns when the backup copy was made, or null if there is no copy or it is damaged as well. */
 export function timeOfUsableCopy(filePath: string): Date | null {
   const copy = copyPathOf(filePath);
   const database = new DatabaseSync(':memory:');
@@ -80,13 +81,14 @@ export function timeOfUsableCopy(filePath: string): Date | null {
   }
 }
 
-/** Moves the damaged file aside, and puts the copy, or nothing, into its place. Returns the new path of the damaged file. */
+/** Renames the damaged file and, if requested, restores the backup copy. Returns the new path of the damaged file. */
 export function replaceDamagedFile(filePath: string, { withCopy }: { withCopy: boolean }): string {
   const copy = copyPathOf(filePath);
   const aside = `${filePath}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
   files.renameSync(filePath, aside);
   if (withCopy) files.writeFileAtomicSync(filePath, files.readFileSync(copy));
-  // The next saves would replace it, and it may hold what is missing in an empty database.
+  // Keep the backup copy under another name: it may contain data that the new, empty database lacks, and later saves
+  // would overwrite it.
   else if (files.existsSync(copy)) files.renameSync(copy, copyPathOf(aside));
   return aside;
 }

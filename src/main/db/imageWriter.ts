@@ -1,4 +1,4 @@
-/** Writes the image of a database in memory to its file, so that the file always holds one whole save. */
+/** Writes an in-memory database to its file. The file is replaced as a whole, so it never contains a partial save. */
 import { open } from 'node:fs/promises';
 import { backup, type DatabaseSync } from 'node:sqlite';
 import { setImmediate } from 'node:timers/promises';
@@ -7,9 +7,9 @@ import { localFileStorageService as files } from '../services/storage/localFileS
 import { copyPathOf } from './damagedFile.ts';
 
 const SAVES_PER_COPY = 10;
-/** Copied at a time; statements wait meanwhile. */
+/** Number of pages copied per step. SQL statements have to wait during a step. */
 const PAGES_PER_STEP = 200;
-/** The engine gives up where a step meets an open transaction. */
+/** SQLite aborts the backup if a step runs into an open transaction, so the backup is retried. */
 const ATTEMPTS = 3;
 
 export interface ImageWriter {
@@ -49,14 +49,16 @@ export function createImageWriter(database: DatabaseSync, filePath: string): Ima
       renameOverSync(staging, filePath);
       if (countSave()) await ignoreFailure(() => files.copyFile(filePath, copyPath));
     } else {
-      // A blocking save came in between. It may be the newer one, and it holds all that this one was asked to keep.
+      // A blocking save finished in the meantime. It contains everything that this save should persist and may be
+      // newer, so discard this copy.
       files.removeFileSync(staging);
     }
   }
 
   async function copyTo(path: string, attempt = 1): Promise<void> {
     for (const leftover of [path, `${path}-journal`]) files.removeFileSync(leftover);
-    // Statements also wait while the engine flushes the file at the end, so most of it should be on the disk by then.
+    // SQLite flushes the file at the end and blocks all statements meanwhile. Flushing early keeps that last flush
+    // short.
     let flushing: Promise<void> | null = null;
     const flushEarly = () => {
       flushing ??= flush(path).finally(() => {
@@ -73,7 +75,7 @@ export function createImageWriter(database: DatabaseSync, filePath: string): Ima
     await flushing;
   }
 
-  /** True when this save is to leave a copy beside the file. */
+  /** Counts the save and returns true if this one should also write the backup copy. */
   function countSave(): boolean {
     saves += 1;
     return saves % SAVES_PER_COPY === 0;
@@ -89,11 +91,11 @@ async function flush(path: string): Promise<void> {
   });
 }
 
-/** The copy is a convenience; the save itself has succeeded. */
+/** For steps whose failure doesn't matter, such as the backup copy: the save itself has succeeded. */
 async function ignoreFailure(copy: () => unknown): Promise<void> {
   try {
     await copy();
   } catch {
-    // The next tenth save tries again.
+    // The next save that makes a backup copy tries again.
   }
 }

@@ -1,4 +1,4 @@
-/** The one open database of this process. */
+/** Opens the local database and shares the one connection of this process. */
 import { createSingleFlight } from '../../shared/async/singleFlight.ts';
 import { PATHS } from '../utils/appPaths.ts';
 import { type LocalDatabase, openDatabase } from './localDatabase.ts';
@@ -8,7 +8,7 @@ export type { LocalDatabase, SqlRow, SqlValue } from './localDatabase.ts';
 let opened: LocalDatabase | null = null;
 const openings = createSingleFlight<LocalDatabase>();
 
-/** Opens the file; `init` then brings it to the current layout. */
+/** Opens the database file. Call `init` on the result to update the tables to the current schema. */
 export async function initDb(env: Record<string, string | undefined> = process.env): Promise<LocalDatabase> {
   const path = resolveDbPath(env);
   opened ??= await openings.run(path, () => openDatabase(path));

@@ -1,4 +1,4 @@
-/** Brings a database of any older version to the current layout. Running it again changes nothing. */
+/** Migrates a database of any older version to the current schema. Running it again changes nothing. */
 import type { LocalDatabase } from './localDatabase.ts';
 import { ADDED_COLUMNS, INDEXES, TABLES } from './schema.ts';
 
@@ -24,7 +24,7 @@ function addMissingColumns(database: Database, table: string, definitions: reado
 }
 
 const REBUILT = 'boards_team_plan_rebuild';
-/** What a row gets for a column that the older table lacks; null for all others. */
+/** Defaults for columns that the older table doesn't have. All other missing columns are set to null. */
 const FALLBACKS: Readonly<Record<string, string>> = {
   name: "'Untitled Board'",
   starred: '0',
@@ -35,7 +35,10 @@ const FALLBACKS: Readonly<Record<string, string>> = {
   revision: '0',
 };
 
-/** Team boards have no project. SQLite can't lift a NOT NULL in place, so the older table is copied into a new one. */
+/**
+ * Makes `boards.project_id` nullable, because team boards have no project. SQLite can't drop a NOT NULL constraint, so
+ * the rows are copied into a new table.
+ */
 function migrateBoardsForTeamPlan(database: Database): void {
   const older = columnsOf(database, 'boards');
   const names = new Set(older.map(({ name }) => name));

@@ -42,7 +42,7 @@ function writeLarge(): void {
   database.saveDb();
 }
 
-/** A file as an older version of the program left it. */
+/** Creates a database file as an older version of the program would have left it. */
 function writeOlder(sql: string): void {
   fs.mkdirSync(path.dirname(file), { recursive: true });
   const older = new DatabaseSync(file);
@@ -50,8 +50,8 @@ function writeOlder(sql: string): void {
   older.close();
 }
 
-describe('layout', () => {
-  it('is made for a new file and left alone afterwards', async () => {
+describe('schema', () => {
+  it('is created for a new file and unchanged when the file is opened again', async () => {
     connect(file).init();
     const layout = onDisk("SELECT type, name, sql FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY rowid");
     expect(layout).toHaveLength(Object.keys(TABLES).length + Object.keys(INDEXES).length);
@@ -64,7 +64,7 @@ describe('layout', () => {
     );
   });
 
-  it('gives older tables their missing columns', () => {
+  it('adds missing columns to older tables', () => {
     writeOlder(`
       CREATE TABLE jobs (id TEXT PRIMARY KEY, type TEXT NOT NULL, status TEXT NOT NULL, task_id TEXT, ack INTEGER, created_at TEXT);
       CREATE TABLE library_items (id TEXT PRIMARY KEY, name TEXT, asset_type TEXT, folder_id TEXT, source TEXT, asset_id TEXT, created_at TEXT);
@@ -83,7 +83,7 @@ describe('layout', () => {
       created_at TEXT NOT NULL, updated_at TEXT NOT NULL, canvas_id TEXT, canvases_json TEXT, forgotten TEXT);
     INSERT INTO projects VALUES ('p', 'Home', '${now}');`;
 
-  it('rebuilds older boards for teams and keeps each body on its canvas', () => {
+  it('rebuilds the boards table of older versions and keeps all values', () => {
     writeOlder(`${olderBoards}
       INSERT INTO boards VALUES ('b', 'p', 'Plan', '[1]', '${now}', '${now}', 'second', '[{"id":"second"}]', 'x')`);
     const database = connect(file);
@@ -105,7 +105,7 @@ describe('layout', () => {
     ).toHaveLength(5);
   });
 
-  it('leaves the file as it was when the rebuild finds rows without their parent', () => {
+  it('leaves the file unchanged when the migration finds rows with a missing parent', () => {
     writeOlder(`${olderBoards} INSERT INTO boards VALUES ('b', 'gone', 'Plan', '', '${now}', '${now}', '', '', '')`);
     const before = fs.readFileSync(file);
     expect(() => connect(file).init()).toThrow('team_plan_board_migration_foreign_key_violation:1');
@@ -113,7 +113,7 @@ describe('layout', () => {
   });
 });
 
-it('finds damage in a file that is loaded in the background', async () => {
+it('detects damage in a file that is loaded in the background', async () => {
   writeLarge();
   const image = fs.readFileSync(file);
   const half = image.length / 2;
@@ -124,14 +124,14 @@ it('finds damage in a file that is loaded in the background', async () => {
 });
 
 describe('statements', () => {
-  it('keeps whole numbers whole in text columns', () => {
+  it('stores whole numbers without a fraction in text columns', () => {
     const database = connect(file);
     database.exec('CREATE TABLE t (text TEXT, real REAL, bytes BLOB)');
     database.run('INSERT INTO t VALUES (?, ?, ?)', [5, 0.5, new Uint8Array([1, 2])]);
     expect(database.query('SELECT * FROM t')).toEqual([{ text: '5', real: 0.5, bytes: new Uint8Array([1, 2]) }]);
   });
 
-  it('undoes a transaction that fails', () => {
+  it('rolls back a transaction that fails', () => {
     const database = connect(file);
     database.init();
     const work = () => {
@@ -144,7 +144,7 @@ describe('statements', () => {
 });
 
 describe('saves', () => {
-  it('keeps a copy at every tenth save, and the cascades at all of them', async () => {
+  it('writes a backup copy at every tenth save and enforces foreign keys after saving', async () => {
     const database = connect(file);
     database.init();
     database.run(addProject, ['p', 'Home', now]);
@@ -157,7 +157,7 @@ describe('saves', () => {
     expect(database.query('SELECT * FROM boards')).toEqual([]);
   });
 
-  it('refuses to keep half of a transaction', () => {
+  it('refuses to save inside a transaction', () => {
     const database = connect(file);
     database.init();
     expect(() =>
@@ -169,7 +169,7 @@ describe('saves', () => {
     expect(onDisk('SELECT * FROM projects')).toEqual([]);
   });
 
-  it('gathers the saves of one moment, and tells every caller when they fail', async () => {
+  it('combines simultaneous saves into one and rejects all of them when it fails', async () => {
     const database = connect(file);
     database.init();
     const renames = vi.spyOn(fs, 'renameSync');
@@ -184,13 +184,13 @@ describe('saves', () => {
     expect(onDisk('SELECT * FROM projects')).toEqual([]);
   });
 
-  it('never puts an older image over that of a blocking save', async () => {
+  it('does not overwrite a blocking save with an older image', async () => {
     const database = connect(file);
     database.init();
     const gathered = database.save();
     await setImmediate();
     await setImmediate();
-    // The copy is complete now, but nobody has been told yet.
+    // The backup is complete by now, but its promise hasn't been resolved yet.
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
     database.run(addProject, ['p', 'Home', now]);
     database.saveDb();
@@ -207,7 +207,7 @@ describe('saves', () => {
         return openDatabase(file);
       },
     ],
-  ])('keeps whole transactions of %s, while others go on', async (_name, open) => {
+  ])('saves only complete transactions of %s while other statements run', async (_name, open) => {
     const database = await open();
     database.exec("CREATE TABLE accounts (owner TEXT, amount INTEGER); INSERT INTO accounts VALUES ('a', 0), ('b', 0)");
     database.exec('CREATE TABLE ballast (page BLOB)');
@@ -234,7 +234,7 @@ describe('saves', () => {
     }
   });
 
-  it('outlives a kill at any moment with every save that was reported done', async () => {
+  it('keeps every completed save when the process is killed at any moment', async () => {
     const script = `
       import fs from 'node:fs';
       import { connect } from ${JSON.stringify(path.join(import.meta.dirname, 'localDatabase.ts'))};
@@ -260,7 +260,7 @@ describe('saves', () => {
       expect(child.signalCode).toBe('SIGKILL');
       const kept = onDisk<{ number: number }>('SELECT number FROM saved ORDER BY number').map(({ number }) => number);
       expect(kept.slice(0, reported)).toEqual(Array.from({ length: reported }, (_, index) => index + 1));
-      // A save may have reached the disk without living to report it.
+      // The last save may have reached the disk before the process could report it.
       reported = kept.length;
     }
   }, 240_000);

@@ -1,4 +1,4 @@
-/** The local database: held in memory for the whole run, on disk as one whole image of the last save. */
+/** The local database. It is held in memory while the program runs; each save writes all of it to one file. */
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
@@ -10,29 +10,34 @@ export type SqlValue = string | number | bigint | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
 
 export interface LocalDatabase {
-  /** Brings the tables to the current layout and saves, in the background if the layout was current already. */
+  /**
+   * Updates the tables to the current schema and saves. The save runs in the background if the schema didn't change.
+   */
   init(): void;
-  /** One statement with its values for the "?" in it. */
+  /** Runs one statement. `params` are the values for its "?" placeholders. */
   run(sql: string, params?: readonly SqlValue[]): void;
   query<Row extends object = SqlRow>(sql: string, params?: readonly SqlValue[]): Row[];
-  /** One or more statements without values. */
+  /** Runs one or more statements without parameters. */
   exec(sql: string): void;
-  /** All or nothing. The work must not wait for anything. */
+  /** Commits if `work` returns and rolls back if it throws. `work` must be synchronous. */
   transaction<Result>(work: () => Result): Result;
   readonly inTransaction: boolean;
   /**
-   * Writes the whole image; when it returns, the image outlives a crash. It holds up the event loop for as long as it
-   * takes: use `save` wherever the caller can wait.
+   * Saves synchronously: when it returns, the data survives a crash. It blocks the event loop meanwhile, so use `save`
+   * wherever the caller can wait.
    */
   saveDb(): void;
-  /** The same promise without holding up the loop. All calls made while an image is being written share the next one. */
+  /** Saves without blocking the event loop. Calls made while another save is running share the next one. */
   save(): Promise<void>;
 }
 
-/** Statements in steady use are few; the limit only guards against texts that are built anew each time. */
+/** The program uses far fewer different statements; the limit only keeps generated SQL from filling the memory. */
 const MAX_PREPARED = 300;
 
-/** Reading more than this at once would block the event loop. Smaller files are opened sooner without another thread. */
+/**
+ * Larger files are loaded on another thread, because reading them here would block the event loop. For smaller files
+ * this thread is faster.
+ */
 const LARGE_FILE_BYTES = 8 * 1024 * 1024;
 
 export async function openDatabase(filePath: string): Promise<LocalDatabase> {
@@ -44,10 +49,11 @@ export function connect(filePath: string): LocalDatabase {
   files.ensureDirSync(files.dirname(filePath));
   const database = new DatabaseSync(':memory:');
   const image = files.existsSync(filePath) ? files.readFileSync(filePath) : null;
-  // Some disks leave an empty file after a power cut. Started as new, it would soon replace the copy, too.
+  // Some disks leave an empty file after a power failure. Treating it as a new database would soon overwrite the backup
+  // copy.
   const isLost = image?.length === 0 && files.existsSync(copyPathOf(filePath));
   if (isLost) throw codedError(DATABASE_DAMAGED, { message: 'the file is empty' });
-  // A new database starts from an image, too: only such a one can be copied while statements go on.
+  // A new database must also be loaded from an image: SQLite can only back up such a database while statements run.
   loadImage(database, image?.length ? image : emptyImage());
   return operationsOn(database, { filePath, isStored: Boolean(image?.length) });
 }
@@ -75,7 +81,8 @@ function operationsOn(
     init() {
       const before = layoutVersion();
       bringToCurrentLayout(self);
-      // A large file takes seconds, which the start need not wait for when the file is as good as the new one.
+      // Saving a large file takes seconds. The program doesn't need to wait for that at start if the schema is
+      // unchanged.
       if (isStored && layoutVersion() === before) save().catch(reportUnsaved);
       else saveDb();
     },
@@ -118,7 +125,7 @@ function emptyImage(): Uint8Array {
   return database.serialize();
 }
 
-/** The engine takes every number for a fraction, and a text column would then keep 5 as "5.0". */
+/** SQLite stores every JavaScript number as a float, and a text column would then contain "5.0" instead of "5". */
 function bindable(value: SqlValue): SqlValue {
   return Number.isSafeInteger(value) ? BigInt(value as number) : value;
 }

@@ -1,4 +1,4 @@
-/** The tables of the local database, in the order of their foreign keys, and the indexes over them. */
+/** The tables of the local database, ordered so that referenced tables come first, and their indexes. */
 export const TABLES = Object.freeze({
   projects: `
     id TEXT PRIMARY KEY,
@@ -264,7 +264,7 @@ export const TABLES = Object.freeze({
 
 export type TableName = keyof typeof TABLES;
 
-/** Columns that databases of older versions lack. */
+/** Columns that may be missing in databases of older versions. */
 export const ADDED_COLUMNS: readonly (readonly [table: TableName, ...columns: string[]])[] = [
   ['board_folders', 'created_by TEXT'],
   ['jobs', 'board_id TEXT', 'temp_task_id TEXT', 'user_id TEXT'],

@@ -1,6 +1,6 @@
 import type { PublicFlags } from '../../shared/constants/publicFlags.ts';
 
-/** What the desktop host gives the script before a page. */
+/** What the desktop host passes to the script that runs before a page. */
 export interface PageTransport {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;
@@ -14,9 +14,10 @@ export type BridgeInitReply =
   | { ok: false; error: string };
 
 /**
- * Puts `tarvexbrdBridge` before the page's own scripts, with the channels and flags that the main process names, or
- * leaves the page without one. Pages get this function as text, so it must not use anything from outside; and it shares
- * their globals, so its check of a channel must not lean on anything that a page could replace.
+ * Defines `tarvexbrdBridge` before the page's own scripts run, with the channels and flags that the main process
+ * allows. If the main process rejects the page, there is no bridge. The function is sent to pages as text, so it must
+ * not use anything from outside. It shares its globals with the page, so its channel check must not rely on anything
+ * that a page could replace.
  */
 export function exposePageBridge(transport: PageTransport, initChannel: string): void {
   const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
@@ -72,7 +73,7 @@ export function exposePageBridge(transport: PageTransport, initChannel: string):
         try {
           return transport.pathForFile(file) || '';
         } catch {
-          // The platform knows no path for it.
+          // The host doesn't know a path for this file.
           return '';
         }
       },

@@ -12,7 +12,7 @@ const PAGE = 'http://app.localhost/index.html';
 const isAppOwnUrl = (address: string) => address.startsWith(PAGE);
 const frame = (url: string, parent: object | null = null) => ({ senderFrame: { url, parent } }) as ChannelEvent;
 
-describe('answer to a page', () => {
+describe('init reply', () => {
   const answer = createRendererBridgeInitHandler({
     isAppOwnUrl,
     env: { PROJECT_WRITE_LEASE_ENABLED: '1', OFFICE_DESKTOP_ENABLED: '0', R2_SECRET: 'x' },
@@ -24,7 +24,7 @@ describe('answer to a page', () => {
     ['?mode=vr-builder', 'vrBuilder'],
     ['?x=1&mode=slide-document#2', 'slideDocument'],
     ['?mode=constructor', 'unknown'],
-  ])('%s is the role %s, with every channel and the flags that are set', (query, role) => {
+  ])('gives %s the role %s, all channels, and the flags that are set', (query, role) => {
     expect(answer(frame(PAGE + query))).toEqual({
       ok: true,
       version: 1,
@@ -39,12 +39,12 @@ describe('answer to a page', () => {
     ['no frame', { senderFrame: null }, 'renderer_bridge_frame_rejected'],
     ['a foreign page', frame('https://example.com/'), 'renderer_bridge_origin_rejected'],
     ['a frame that is gone', { senderFrame: {} }, 'renderer_bridge_init_failed'],
-  ])('refuses %s', (_case, event, error) => {
+  ])('rejects %s', (_case, event, error) => {
     expect(answer(event as ChannelEvent)).toEqual({ ok: false, error });
   });
 });
 
-it('opens the whole table but the administrator channels', () => {
+it('opens all channels except those for administrators', () => {
   const channels = rendererBridgeChannels();
   expect(channels).toHaveLength(526);
   expect([channels[0], ...channels.slice(-2)]).toEqual([
@@ -55,7 +55,7 @@ it('opens the whole table but the administrator channels', () => {
   expect(channels.filter((channel) => channel.startsWith('admin:'))).toEqual([]);
 });
 
-/** Runs the script as the host does and answers what the page then finds. */
+/** Runs the bridge script as the host does and returns what the page can then access. */
 function openPage(reply: unknown) {
   const listeners = new Map<string, (...args: unknown[]) => void>();
   const transport = {
@@ -75,8 +75,8 @@ function openPage(reply: unknown) {
   return { page, transport, listeners, bridge: page.tarvexbrdBridge as any };
 }
 
-describe('bridge of a page', () => {
-  it('exists only in windows created after the policy was registered', () => {
+describe('page bridge', () => {
+  it('exists only in windows that are created after the policy was registered', () => {
     expect(rendererWindowWebPreferences('main').prePageScript).toBeNull();
     const registry = { handleSync: vi.fn(), removeAllListeners: vi.fn() };
     registerRendererBridgePolicy({ registry: registry as unknown as ChannelRegistry, isAppOwnUrl });
@@ -91,7 +91,7 @@ describe('bridge of a page', () => {
     flags: { TEAM_PLAN_ENABLED: '1' },
   };
 
-  it('lets through the channels it was given and nothing else', async () => {
+  it('allows only the channels in the reply', async () => {
     const { bridge, transport } = openPage(reply);
     expect(await bridge.invoke('job:list', { a: 1 })).toBe('answer');
     expect(transport.invoke).toHaveBeenCalledWith('job:list', { a: 1 });
@@ -106,7 +106,7 @@ describe('bridge of a page', () => {
     expect(transport.invoke).toHaveBeenCalledTimes(1);
   });
 
-  it('hands events over without the platform, once or until it is told to stop', () => {
+  it("delivers events without the host's event object, once or until the listener is removed", () => {
     const { bridge, listeners } = openPage(reply);
     const heard = vi.fn();
     const stop = bridge.once('job:updated', heard);
@@ -119,7 +119,7 @@ describe('bridge of a page', () => {
     expect(() => bridge.on('job:updated')).toThrow(TypeError);
   });
 
-  it('cannot be changed by the page', () => {
+  it('cannot be modified by the page', () => {
     const { bridge, page } = openPage(reply);
     expect(Object.isFrozen(bridge) && Object.isFrozen(bridge.flags)).toBe(true);
     expect(Object.keys(page)).toEqual([]);

@@ -1,4 +1,4 @@
-/** Which pages get the bridge to the main process, and what it opens to them. */
+/** Decides which pages get the bridge to the main process and which channels they may use. */
 import type { ChannelEvent, ChannelRegistry, WindowOptions } from '../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { DESKTOP_PUBLIC_BOOLEAN_FLAG_KEYS, type PublicFlags } from '../../shared/constants/publicFlags.ts';
@@ -16,7 +16,7 @@ export const RENDERER_BRIDGE_ROLES = Object.freeze([
 ] as const);
 export type RendererBridgeRole = (typeof RENDERER_BRIDGE_ROLES)[number];
 
-/** By the value of `mode` in the page's address. */
+/** Maps the `mode` parameter of a page address to the role of the page. */
 export const MODE_ROLES: ReadonlyMap<string, RendererBridgeRole> = new Map([
   ['', 'main'],
   ['vr-builder', 'vrBuilder'],
@@ -26,7 +26,7 @@ export const MODE_ROLES: ReadonlyMap<string, RendererBridgeRole> = new Map([
 ]);
 
 const EXCLUDED_CHANNEL_GROUPS: readonly string[] = ['ADMIN'];
-/** Open to the pages, but not in the channel table. */
+/** Channels that pages may use although they are not in the channel table. */
 const EXTRA_RENDERER_CHANNELS: readonly string[] = ['clipboard:write-image'];
 
 type Env = Readonly<Record<string, string | undefined>>;
@@ -38,7 +38,7 @@ export interface BridgePolicyParts {
   env?: Env;
 }
 
-/** Windows created before this, or after it failed, get no bridge. */
+/** Windows get no bridge if they are created before this is true, or if the registration failed. */
 let policyRegistered = false;
 
 export function registerRendererBridgePolicy({ registry, ...parts }: BridgePolicyParts): InitHandler {
@@ -50,7 +50,10 @@ export function registerRendererBridgePolicy({ registry, ...parts }: BridgePolic
   return handler;
 }
 
-/** Always answers: the page stands still until it hears something. */
+/**
+ * Creates the handler for a page's request for the bridge. The handler must never throw: the page is blocked until it
+ * gets a reply.
+ */
 export function createRendererBridgeInitHandler({
   isAppOwnUrl,
   env = process.env,
@@ -74,13 +77,15 @@ export function createRendererBridgeInitHandler({
   };
 }
 
-/** Page settings of an app window. Every page is isolated and sandboxed by the host; this adds the bridge. */
+/**
+ * Returns the page settings of an app window. The host isolates and sandboxes every page; this only adds the bridge.
+ */
 export function rendererWindowWebPreferences(role: RendererBridgeRole): Pick<WindowOptions, 'prePageScript'> {
   const bridged = policyRegistered && RENDERER_BRIDGE_ROLES.includes(role);
   return { prePageScript: bridged ? PRE_PAGE_SCRIPT : null };
 }
 
-/** The host runs it before any script of the page, with its `transport`. */
+/** The host runs this script before any script of the page and provides `transport`. */
 const PRE_PAGE_SCRIPT = `(${exposePageBridge})(transport, ${JSON.stringify(RENDERER_BRIDGE_INIT_CHANNEL)});`;
 
 export function rendererBridgeRoleFromUrl(address: string): RendererBridgeRole | 'unknown' {
@@ -88,7 +93,7 @@ export function rendererBridgeRoleFromUrl(address: string): RendererBridgeRole |
   return (page && MODE_ROLES.get(page.searchParams.get('mode') ?? '')) ?? 'unknown';
 }
 
-/** The same for every role. */
+/** All roles may use the same channels. */
 export function rendererBridgeChannels(): readonly string[] {
   return openChannels;
 }
@@ -100,7 +105,7 @@ const openChannels = Object.freeze([
   ...EXTRA_RENDERER_CHANNELS,
 ]);
 
-/** The flags that are set, with their text; the others stay absent. */
+/** Returns the flags that are set, with their values as text. */
 export function rendererBridgeFlags(env: Env): PublicFlags {
   const set = DESKTOP_PUBLIC_BOOLEAN_FLAG_KEYS.filter((flag) => env[flag] !== undefined);
   return Object.fromEntries(set.map((flag) => [flag, env[flag]]));

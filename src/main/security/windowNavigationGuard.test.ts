@@ -49,24 +49,24 @@ it.each([
   ['data:text/html,x', true, []],
   ['javascript:alert(1)', true, []],
   ['nonsense', true, []],
-])('a page on its way to %s is stopped: %s, and the system opens %j', async (url, stopped, opened) => {
+])('navigating to %s is prevented: %s; opened in the browser: %j', async (url, stopped, opened) => {
   expect(await openWindow().navigate(url)).toEqual({ stopped, opened });
 });
 
-it('knows the development server in development only', async () => {
+it('allows the development server in development only', async () => {
   const { navigate } = openWindow('http://localhost:5173');
   expect(await navigate('http://127.0.0.1:5173/index.html')).toEqual({ stopped: false, opened: [] });
   expect((await navigate('http://127.0.0.1:5174/')).stopped).toBe(true);
 });
 
-it('stops a redirect without opening it, and opens outside what a page wants in a new window', async () => {
+it('blocks redirects and opens external links from new windows in the browser', async () => {
   const { redirect, open } = openWindow();
   expect(await redirect('https://example.com/')).toEqual({ stopped: true, opened: [] });
   expect((await open('https://example.com/')).opened).toEqual(['https://example.com/']);
   expect((await open('tarvexbrd://x')).opened).toEqual([]);
 });
 
-it('leaves pages alone that guard themselves', async () => {
+it('ignores pages that manage their own navigation', async () => {
   const { page, navigate } = openWindow();
   markSelfManagedNavigation(page);
   expect(await navigate('https://close-prompt.invalid/wait')).toEqual({ stopped: false, opened: [] });

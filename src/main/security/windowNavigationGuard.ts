@@ -1,19 +1,19 @@
 /**
- * Keeps every page on the program's own pages and hands outside links to the system. Pages hold the bridge to the main
- * process, so none may be carried off to a foreign address.
+ * Keeps windows on the program's own pages and opens external links in the system's browser. Pages have access to the
+ * main process, so a window must never load a foreign address.
  */
 import type { Page, Prevent, Shell, Windows } from '../../desktop/contract.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 
 export const EXTERNAL_OPEN_SCHEMES = Object.freeze(['http:', 'https:', 'mailto:']);
 
-/** Below the pages' own address the host also serves files and custom schemes; a document among them is no page. */
+/** The host also serves files and custom schemes below this path. Documents there are not pages of the program. */
 const HOST_PATHS = '/_';
 
 export interface NavigationGuardOptions {
-  /** Origin of the program's pages, the same in every run. */
+  /** The origin of the program's pages. It is the same in every run. */
   pagesOrigin: string;
-  /** Stands in for the built pages while they are being written. */
+  /** The address of the development server, if it serves the pages instead of the build. */
   developmentServer?: string | null;
   openExternal?: ((address: string) => Promise<void>) | null;
   onExternalOpenError?: (error: unknown) => void;
@@ -21,13 +21,13 @@ export interface NavigationGuardOptions {
 
 export interface NavigationGuard {
   attach(page: Page): void;
-  /** Whether an address is one of the program's own pages; the bridge asks, too. */
+  /** Returns whether the address is one of the program's own pages. The bridge uses this check, too. */
   isAppOwnUrl(address: string): boolean;
-  /** Every new window is refused; an outside address goes to the system instead. */
+  /** Never allows the new window. Returns the address to open in the system's browser, if there is one. */
   resolveWindowOpenAction(address: string): { action: 'deny'; externalUrl: string | null };
 }
 
-/** Guards every window that is created from now on. */
+/** Installs the guard on every window that is created from now on. */
 export function installWindowNavigationGuard({
   windows,
   shell,
@@ -44,7 +44,7 @@ export function installWindowNavigationGuard({
   return guard;
 }
 
-/** Pages with a narrower guard of their own. */
+/** Pages that have a stricter navigation guard of their own. */
 const selfManaged = new WeakSet<Page>();
 
 export function markSelfManagedNavigation(page: Page): Page {
@@ -66,14 +66,14 @@ export function createWindowNavigationGuard({
     return developmentOrigins.includes(origin) || (origin === pagesOrigin && !pathname.startsWith(HOST_PATHS));
   }
 
-  /** What the host serves to the pages is of no use outside. */
+  /** Returns null for addresses that the host serves to the pages, because no other program can open them. */
   function externalUrlFor(address: string): string | null {
     const parsed = URL.parse(address);
     const outside = parsed && EXTERNAL_OPEN_SCHEMES.includes(parsed.protocol) && parsed.origin !== pagesOrigin;
     return outside ? parsed.href : null;
   }
 
-  /** After the current event, so that a failure never reaches the page. */
+  /** Opens the address after the current event, so that an error can't reach the page. */
   function handToSystem(address: string | null): void {
     if (!address || !openExternal) return;
     Promise.resolve()
@@ -97,7 +97,7 @@ export function createWindowNavigationGuard({
     page.on('will-navigate', (request) => {
       if (stopsForeign(request)) handToSystem(externalUrlFor(request.url));
     });
-    // What a server answers is no link that a person chose.
+    // Redirects are blocked but not opened in the browser: a server chose them, not the user.
     page.on('will-redirect', stopsForeign);
   }
 

@@ -1,4 +1,4 @@
-/** Where the program's data and its own resources lie. */
+/** The paths of the program's data and of its own resources. */
 import fs from 'node:fs';
 import path from 'node:path';
 import type { Application } from '../../desktop/contract.ts';
@@ -7,12 +7,12 @@ type Place = Pick<Application, 'userDataFolder' | 'packaged' | 'platform'>;
 
 let place: Place | null = null;
 
-/** Called by the identity step; no path can be asked before. */
+/** Must be called before any path is requested. */
 export function bindAppPaths(application: Place): void {
   place = application;
 }
 
-/** Computed at each call, so that every path follows the user-data folder in force. Nothing is created here. */
+/** Paths are computed at each call, because the user-data folder can change. Nothing is created here. */
 export const PATHS = Object.freeze({
   USER_DATA_DIR: () => userData(),
   ASSET_DIR: () => userData('assets', 'images'),
@@ -25,22 +25,22 @@ export const PATHS = Object.freeze({
   LIBRARY_ASSETS: () => userData('library', 'assets'),
   LIBRARY_THUMBS: () => userData('library', 'thumbnails'),
   LIBRARY_DB_OLD: () => userData('library', 'library.db'),
-  /** Uploads to file libraries that have not ended, and the card pictures of their photos. */
+  /** Unfinished uploads to file libraries, and the preview images of their photos. */
   FILE_TRANSFER_DIR: () => userData('file-library-transfers'),
   FILE_PREVIEW_DIR: () => userData('file-library-previews'),
   /** Working copies of office files that are open in other programs. */
   OFFICE_EDIT_DIR: () => userData('office-edit'),
   /** Working copies of open image documents. */
   IMAGE_EDITOR_DRAFT_DIR: () => userData('image-editor-drafts'),
-  /** Notes about files that are being written in other folders. */
+  /** Records of files that are currently being written to other folders. */
   UNFINISHED_FILES_DIR: () => userData('unfinished-files'),
   TEMP_DIR: () => userData('temp'),
   LOG_DIR: () => userData('logs'),
   PLUGIN_PATH: () => resource('public', 'tarvexboard_bridge.rbz'),
   THIRD_PARTY_NOTICES: () => resource('dist', 'THIRD_PARTY_NOTICES.txt'),
-  /** The page that exported and published tours are shown in. The build puts it beside the bundled program. */
+  /** The page that shows exported and published tours. The build puts it beside the bundled program. */
   TOUR_VIEWER_DIR: () => path.join(import.meta.dirname, '..', 'dist-vr-viewer'),
-  /** Null where windows show the program's own icon anyway. */
+  /** Null on systems where windows use the program's own icon anyway. */
   APP_WINDOW_ICON: () => {
     const { packaged, platform } = bound();
     if (packaged || platform === 'darwin') return null;
@@ -48,7 +48,7 @@ export const PATHS = Object.freeze({
   },
 });
 
-/** The folder that holds "public" and "build", whether this code runs bundled or not. */
+/** The folder that contains "public" and "build", both for the bundled program and for the source code. */
 export const PROJECT_ROOT = findProjectRoot(import.meta.dirname);
 
 function findProjectRoot(folder: string): string {

@@ -8,6 +8,6 @@ it.each([
   ['http://app.localhost/index.html?mode=main', false],
   ['http://app.localhost/index.html?xmode=library', false],
   [undefined, false],
-])('takes %s for an auxiliary window: %s', (url, expected) => {
+])('%s is an auxiliary window: %s', (url, expected) => {
   expect(isAuxiliaryWindowUrl(url)).toBe(expected);
 });

@@ -1,4 +1,4 @@
-/** Tuning settings: read under the product's prefix, else under the older one. */
+/** Reads tuning settings from the environment, by the current prefix first and then by the older one. */
 type Env = Record<string, string | undefined>;
 
 const TRUE_WORDS = ['1', 'true', 'yes', 'on'];

@@ -6,7 +6,7 @@ import { sha256Of } from './contentHash.ts';
 const bytes = Buffer.from(Array.from({ length: 1000 }, (_, index) => index % 251));
 const large = Buffer.concat(Array(Math.ceil((2.5 * SLICE_BYTES) / bytes.length)).fill(bytes));
 
-it.each([large, bytes, Buffer.alloc(0)])('does in slices what would be done at once', async (source) => {
+it.each([large, bytes, Buffer.alloc(0)])('gives the same results in slices as in one step', async (source) => {
   expect((await copyOf(source)).equals(source)).toBe(true);
   expect(await sha256Of(source)).toBe(createHash('sha256').update(source).digest('hex'));
   const text = source.toString('base64');

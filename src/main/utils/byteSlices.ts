@@ -1,11 +1,14 @@
-/** Work on large files in pieces of about a millisecond, so that the event loop goes on between them. */
+/** Processes large files in slices that take about a millisecond, so that the event loop isn't blocked. */
 import { setImmediate } from 'node:timers/promises';
 
 export const SLICE_BYTES = 1024 * 1024;
 
 let lastTurn: Promise<void> = Promise.resolve();
 
-/** However many files are worked on at once, each turn of the event loop handles one piece. */
+/**
+ * All callers share one queue. However many files are processed at once, each turn of the event loop handles only one
+ * slice.
+ */
 function nextTurn(): Promise<void> {
   lastTurn = lastTurn.then(() => setImmediate());
   return lastTurn;
@@ -18,7 +21,7 @@ export async function* slicesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
   }
 }
 
-/** What a page sent as bytes; null for anything else. */
+/** Returns the bytes that a page sent, or null if the value isn't binary data. */
 export function bytesOf(value: unknown): Uint8Array | null {
   if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
   return value instanceof ArrayBuffer ? new Uint8Array(value) : null;
@@ -41,11 +44,11 @@ export async function decodeBase64(text: string): Promise<Buffer> {
     if (start > 0) await nextTurn();
     length += bytes.write(text.slice(start, start + SLICE_BYTES), length, 'base64');
   }
-  // Blanks shift the groups of four, and only a look at the whole text can put them right.
+  // Whitespace in the text shifts the groups of four characters between slices, so decode the text as a whole.
   return length === bytes.length ? bytes : Buffer.from(text, 'base64');
 }
 
-/** For the body of a request; name its length in the headers. */
+/** Returns a stream for a request body. Set "Content-Length" in the headers, otherwise it is sent in chunks. */
 export function streamOf(bytes: Uint8Array): ReadableStream<Uint8Array> {
   const slices = slicesOf(bytes);
   return new ReadableStream({

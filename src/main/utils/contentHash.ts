@@ -2,10 +2,13 @@ import { createHash, webcrypto } from 'node:crypto';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 import { SLICE_BYTES, slicesOf } from './byteSlices.ts';
 
-/** The other thread gets a copy of the bytes. Copying more than this would block the event loop. */
+/** Hashing on another thread copies the bytes first. Copying more than this would block the event loop. */
 const MOST_COPIED_BYTES = 4 * 1024 * 1024;
 
-/** Lower-case hexadecimal. Usually counted on another thread, so that the event loop goes on and several pictures share the cores. */
+/**
+ * Returns the hash as lower-case hexadecimal. Small inputs are hashed on other threads, which keeps the event loop free
+ * and hashes several images in parallel.
+ */
 export async function sha256Of(bytes: Uint8Array<ArrayBufferLike>): Promise<string> {
   if (bytes.length > MOST_COPIED_BYTES) {
     const hash = createHash('sha256');
@@ -18,7 +21,7 @@ export async function sha256Of(bytes: Uint8Array<ArrayBufferLike>): Promise<stri
 export async function sha256OfFile(path: string): Promise<string> {
   if ((await files.stat(path)).size <= MOST_COPIED_BYTES) return sha256Of(await files.readFile(path));
   const hash = createHash('sha256');
-  // One piece of memory for the whole file: new ones for many photographs would force long garbage collections.
+  // One buffer is reused for the whole file: new buffers for many photos would cause long garbage collections.
   const piece = Buffer.allocUnsafeSlow(SLICE_BYTES);
   await using file = await files.open(path, 'r');
   for (;;) {

@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => fs.rmSync(folder, { recursive: true, force: true }));
 
-it('lets the first writer win, or the last, and leaves nothing else behind', async () => {
+it('publishOnce keeps the first file, replace the last, and neither leaves staging files', async () => {
   expect(await Promise.all([files.publishOnce(at('a.json'), '1'), files.publishOnce(at('a.json'), '2')])).toContain(
     false,
   );
@@ -25,7 +25,7 @@ it('lets the first writer win, or the last, and leaves nothing else behind', asy
   expect(fs.statSync(at('a.json')).mode & 0o777).toBe(0o600);
 });
 
-it('reads regular files within their size only, and stays in its folder', async () => {
+it('reads only regular files up to the size limit and rejects paths outside the folder', async () => {
   fs.writeFileSync(at('big'), 'x'.repeat(11));
   fs.symlinkSync(at('big'), at('link'));
   expect(await files.read(at('none'), { unsafe: 'unsafe' })).toBeNull();

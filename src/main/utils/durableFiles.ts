@@ -1,6 +1,6 @@
 /**
- * Private files that outlive a crash: folders that only this user may enter, files that are never seen half-written,
- * and no symbolic link followed. Each store passes the codes that its own failures carry.
+ * Writes private files that survive a crash. Only this user can access them, they are never visible half-written, and
+ * symbolic links are not followed. Each caller passes the error codes for its own failures.
  */
 import { randomBytes } from 'node:crypto';
 import { constants } from 'node:fs';
@@ -9,7 +9,7 @@ import { type LocalFileStorage, localFileStorageService } from '../services/stor
 
 const FOLDER_MODE = 0o700;
 const FILE_MODE = 0o600;
-/** Where folders can't be flushed, the flushed file and its new name have to do. */
+/** Errors of systems that can't flush folders. There, flushing the file has to be enough. */
 const FOLDER_FLUSH_REFUSALS = ['EISDIR', 'EPERM', 'EACCES', 'EINVAL'];
 
 type Files = Pick<
@@ -29,7 +29,7 @@ type Files = Pick<
 >;
 
 export function createDurableFiles(files: Files = localFileStorageService) {
-  /** False: there is no such folder. Its mode is set again at every visit. */
+  /** Returns false if the folder doesn't exist. Sets the folder's mode each time, in case it was changed. */
   async function openFolder(folder: string, { create = false, unsafe }: { create?: boolean; unsafe: string }) {
     if (create && !(await statusOf(folder))) await files.makeDir(folder, { recursive: true, mode: FOLDER_MODE });
     const status = await statusOf(folder);
@@ -39,12 +39,14 @@ export function createDurableFiles(files: Files = localFileStorageService) {
     return true;
   }
 
-  /** Of the path itself, not of what it may point to; null when there is nothing. */
+  /** Returns the status of the path itself without following links, or null if it doesn't exist. */
   async function statusOf(path: string) {
     return files.lstat(path).catch(nullWhenMissing);
   }
 
-  /** The file's bytes, or null when there is none. Anything but a regular file within the size is `unsafe`. */
+  /**
+   * Returns the file's bytes, or null if it doesn't exist. Throws `unsafe` if it isn't a regular file or is too large.
+   */
   async function read(file: string, { unsafe, maxBytes = Infinity }: { unsafe: string; maxBytes?: number }) {
     const status = await statusOf(file);
     if (!status) return null;
@@ -59,7 +61,7 @@ export function createDurableFiles(files: Files = localFileStorageService) {
     }
   }
 
-  /** Writes and flushes a file that must not exist yet. */
+  /** Writes and flushes a new file. Fails if the file already exists. */
   async function writeNew(file: string, data: string | Uint8Array): Promise<void> {
     const handle = await files.open(file, 'wx', FILE_MODE);
     try {
@@ -71,7 +73,7 @@ export function createDurableFiles(files: Files = localFileStorageService) {
     }
   }
 
-  /** The first writer wins. False: the name was taken, and its file stays as it is. */
+  /** Writes the file only if it doesn't exist yet. Returns false if it exists. */
   async function publishOnce(file: string, data: string | Uint8Array, staging = stagingPath(file)): Promise<boolean> {
     return throughStaging(file, data, staging, () =>
       files.link(staging, file).then(
@@ -84,7 +86,7 @@ export function createDurableFiles(files: Files = localFileStorageService) {
     );
   }
 
-  /** The last writer wins. Readers see the earlier content or the new one, never a part. */
+  /** Writes or replaces the file. Readers see either the old content or the new one, never a part of it. */
   async function replace(file: string, data: string | Uint8Array, staging = stagingPath(file)): Promise<void> {
     await throughStaging(file, data, staging, () => files.rename(staging, file));
   }
@@ -101,7 +103,7 @@ export function createDurableFiles(files: Files = localFileStorageService) {
       await flushFolder(files.dirname(file));
       return result;
     } finally {
-      // The publication's own outcome is what counts, and readers skip a staging file that is left over.
+      // Ignore errors: the file itself is already written or has failed, and readers skip leftover staging files.
       await files.removeFile(staging).catch(() => {});
     }
   }
@@ -120,14 +122,14 @@ export function createDurableFiles(files: Files = localFileStorageService) {
     }
   }
 
-  /** Joins one name to a folder and refuses a name that leads elsewhere. */
+  /** Joins a folder and a file name. Throws `invalid` if the name leads outside the folder. */
   function childPath(folder: string, name: string, invalid: string): string {
     const child = files.join(folder, name);
     if (pathKey(files.dirname(child)) !== pathKey(folder)) throw codedError(invalid);
     return child;
   }
 
-  /** Equal for two spellings of one path. */
+  /** Returns the same key for different spellings of the same path. */
   function pathKey(path: string): string {
     const normal = files.normalize(path);
     return files.sep === '\\' ? normal.toLowerCase() : normal;

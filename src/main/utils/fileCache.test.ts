@@ -13,7 +13,7 @@ const KIND = {
   header: z.strictObject({ sizeBytes: z.int() }),
   configInvalid: 'things_config_invalid',
 };
-/** Of an entry with a body of 10 bytes. */
+/** The file size of an entry with a body of 10 bytes. */
 const FILE_BYTES = 12 + '{"sizeBytes":10}'.length + 10;
 const key = (name: string) => name.repeat(64);
 
@@ -33,7 +33,7 @@ beforeEach(() => {
 });
 afterEach(() => fs.rmSync(folder, { recursive: true, force: true }));
 
-it('keeps the first entry of a key until it is removed, also over a restart', async () => {
+it('keeps the first entry of a key until it is removed, also after a restart', async () => {
   const cache = open();
   expect(await cache.write(key('a'), entry())).toBe(true);
   expect(await cache.write(key('a'), entry('another!!!'))).toBe(true);
@@ -46,7 +46,7 @@ it('keeps the first entry of a key until it is removed, also over a restart', as
   expect(fs.readdirSync(at(''))).toEqual([]);
 });
 
-it('makes room for what is new by what was used longest ago', async () => {
+it('evicts the least recently used entries when the cache is full', async () => {
   const cache = open({ maxBytes: 3 * FILE_BYTES });
   for (const name of ['a', 'b', 'c']) await cache.write(key(name), entry());
   await cache.read(key('a'));
@@ -65,7 +65,7 @@ it.each([
   ['a header of another length', (bytes: Buffer) => Buffer.from(bytes).fill(1, 11, 12)],
   ['a header with a key more', () => Buffer.from('TESTFILE\0\0\0\x15{"sizeBytes":2,"x":1}ab')],
   ['a header that is too long', () => Buffer.from(`TESTFILE\0\0\0\x41{"sizeBytes":2${' '.repeat(50)}}ab`)],
-])('drops an entry file with %s', async (_case, damage) => {
+])('drops an entry whose file has %s', async (_case, damage) => {
   await open().write(key('a'), entry());
   const file = at(`${key('a')}.cache`);
   fs.writeFileSync(file, damage(fs.readFileSync(file)));
@@ -79,7 +79,7 @@ it.each([
   ['a folder', () => fs.mkdirSync(at('inner'))],
   ['a link', () => fs.symlinkSync('/etc/passwd', at(`${key('b')}.cache`))],
   ['a foreign file', () => fs.writeFileSync(at('notes.txt'), '')],
-])('leaves a folder alone that holds %s', async (_case, intrude) => {
+])('does not touch a folder that contains %s', async (_case, intrude) => {
   await open().write(key('a'), entry());
   intrude();
   const cache = open();
@@ -89,7 +89,7 @@ it.each([
   expect(fs.readdirSync(at(''))).toHaveLength(2);
 });
 
-it('clears what a crash and an earlier version left', async () => {
+it('removes staging files after a crash and the caches of earlier versions', async () => {
   const staging = `.${key('a')}.${crypto.randomUUID()}.tmp`;
   for (const root of ['things-v1', 'things-v2']) {
     fs.mkdirSync(path.join(folder, root));
@@ -102,7 +102,7 @@ it('clears what a crash and an earlier version left', async () => {
   expect(fs.readdirSync(at(''))).toEqual([]);
 });
 
-it('takes no folder of another name, and no limits that are none', async () => {
+it('rejects folders with another name and invalid limits', async () => {
   expect(await open({ getRoot: () => folder }).write(key('a'), entry())).toBe(false);
   expect(await open({ getRoot: () => null }).write(key('a'), entry())).toBe(false);
   expect(() => open({ maxBytes: 0 })).toThrow('things_config_invalid');

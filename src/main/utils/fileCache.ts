@@ -1,6 +1,7 @@
 /**
- * A bounded cache of files under hashed keys, one file for each entry: a short header and the body. No operation fails;
- * whatever is wrong reads as a miss. A folder that holds anything foreign is left alone for the whole run.
+ * A size-limited cache on disk. Each entry is one file, named after its hashed key, with a short header and the body.
+ * No operation throws: any problem counts as a cache miss. If the folder contains foreign files, the cache stays
+ * disabled for the whole run, so that nothing of them is deleted.
  */
 import { randomUUID } from 'node:crypto';
 import type { z } from 'zod';
@@ -10,24 +11,27 @@ import { localFileStorageService as files } from '../services/storage/localFileS
 import { durableFiles } from './durableFiles.ts';
 
 export interface FileCacheKind<Header extends { sizeBytes: number }> {
-  /** The last part of the folder's path, version included: another form of the entries needs another one. */
+  /**
+   * The last part of the folder's path. It contains the version, which must change when the format of the entries
+   * changes.
+   */
   rootName: string;
-  /** Of earlier versions, beside the folder; they are emptied. */
+  /** Folder names of earlier versions. Their entries are deleted. */
   legacyRootNames?: readonly string[];
-  /** 8 ASCII characters. */
+  /** Identifies the file format. Must have 8 ASCII characters. */
   magic: string;
   maxHeaderBytes: number;
-  /** Exact. */
+  /** The schema of the header. It must reject unknown fields. */
   header: z.ZodType<Header>;
   configInvalid: string;
 }
 
 export interface FileCacheLimits {
-  /** Null where there is no place for it. */
+  /** Returns the folder of the cache, or null if there is none; the cache is then disabled. */
   getRoot: () => string | null | Promise<string | null>;
-  /** Of all entry files together. */
+  /** Limit for all entry files together. */
   maxBytes: number;
-  /** Of one body. */
+  /** Limit for the body of one entry. */
   maxEntryBytes: number;
 }
 
@@ -37,13 +41,13 @@ export interface CachedFile<Header> {
 }
 
 export interface FileCache<Header> {
-  /** Reads no file. */
+  /** Returns whether the entry exists, without reading its file. */
   has(key: string): Promise<boolean>;
-  /** An entry that is not accepted is removed. */
+  /** Returns the entry, or null if there is none. Removes the entry if `isAccepted` returns false for it. */
   read(key: string, isAccepted?: (header: Header) => boolean): Promise<CachedFile<Header> | null>;
-  /** The first one stays: true also when there was an entry already. */
+  /** Never replaces an entry. Returns true if the key now has an entry, whether new or old. */
   write(key: string, entry: CachedFile<Header>): Promise<boolean>;
-  /** False: there was none, or it could not be removed. */
+  /** Returns false if there was no entry or it couldn't be removed. */
   remove(key: string): Promise<boolean>;
 }
 
@@ -67,7 +71,7 @@ export function createFileCache<Header extends { sizeBytes: number }>(
 
   const maxStoredBytes = Math.min(maxBytes, FRAME_BYTES + kind.maxHeaderBytes + maxEntryBytes);
   const index = new Map<string, IndexEntry>();
-  /** Keys whose removal waits or runs; several may overlap. */
+  /** Counts the waiting and running removals of each key. Reads treat these keys as missing. */
   const removing = new Map<string, number>();
   const changes = createKeyedQueue();
   let root = '';
@@ -94,7 +98,7 @@ export function createFileCache<Header extends { sizeBytes: number }>(
     return known.every(Boolean) && (await evict());
   }
 
-  /** False for a foreign file. */
+  /** Returns false if the file doesn't belong to the cache. */
   async function indexFile(name: string): Promise<boolean> {
     const path = files.join(root, name);
     const key = ENTRY_NAME.exec(name)?.[1];
@@ -113,7 +117,7 @@ export function createFileCache<Header extends { sizeBytes: number }>(
     return true;
   }
 
-  /** Makes room: what was used longest ago goes first. */
+  /** Deletes the least recently used entries until there is enough space. */
   async function evict(additionalBytes = 0): Promise<boolean> {
     const isFull = () => total + additionalBytes > maxBytes;
     if (!isFull()) return true;
@@ -132,7 +136,7 @@ export function createFileCache<Header extends { sizeBytes: number }>(
     try {
       await files.removeFile(pathOf(key));
     } catch {
-      return false; // The entry stays and is tried again.
+      return false; // The entry stays in the index, so that a later call can try again.
     }
     if (entry && index.get(key) === entry) {
       index.delete(key);
@@ -146,7 +150,7 @@ export function createFileCache<Header extends { sizeBytes: number }>(
       const bytes = await durableFiles.read(pathOf(key), { unsafe: 'cache_file_unsafe', maxBytes: maxStoredBytes });
       return bytes && deserialize(kind, bytes);
     } catch {
-      return null; // A damaged entry is one that is not there.
+      return null; // A damaged entry counts as missing.
     }
   }
 
@@ -159,7 +163,7 @@ export function createFileCache<Header extends { sizeBytes: number }>(
       await files.writeFile(staging, bytes, { flag: 'wx' });
       await files.rename(staging, pathOf(key));
     } catch {
-      // A staging file that can't be removed would break the bounds.
+      // A staging file that can't be removed would exceed the size limit unnoticed, so disable the cache.
       await files.removeFile(staging).catch(() => {
         isBroken = true;
       });
@@ -170,13 +174,13 @@ export function createFileCache<Header extends { sizeBytes: number }>(
     return true;
   }
 
-  /** Rises within one millisecond, too, so that the order of use is always clear. */
+  /** Always increases, even within the same millisecond, so that the order of use is unambiguous. */
   function nextAccess(): number {
     lastAccess = Math.max(Date.now(), lastAccess + 1);
     return lastAccess;
   }
 
-  /** The order outlives a restart as the files' times. */
+  /** Also stores the time of use as the file's modification time, which preserves the order across restarts. */
   function touch(key: string): void {
     const entry = index.get(key);
     if (!entry) return;
@@ -185,7 +189,7 @@ export function createFileCache<Header extends { sizeBytes: number }>(
       const time = new Date(entry.accessedAt);
       files.updateTimesSync(pathOf(key), time, time);
     } catch {
-      // Then the order after a restart is a little off.
+      // Only the order of use after a restart is slightly wrong then.
     }
   }
 
@@ -231,7 +235,7 @@ export function createFileCache<Header extends { sizeBytes: number }>(
   });
 }
 
-/** Null when the header is not one of its kind. */
+/** Returns null if the header doesn't match the schema. */
 function serialize<Header extends { sizeBytes: number }>(
   kind: FileCacheKind<Header>,
   { header, body }: CachedFile<Header>,
@@ -244,7 +248,7 @@ function serialize<Header extends { sizeBytes: number }>(
   return Buffer.concat([Buffer.from(kind.magic, 'ascii'), length, text, body]);
 }
 
-/** Null unless the file is exactly one whole entry. */
+/** Returns null unless the file contains exactly one complete entry. */
 function deserialize<Header extends { sizeBytes: number }>(
   kind: FileCacheKind<Header>,
   bytes: Buffer,
@@ -257,7 +261,7 @@ function deserialize<Header extends { sizeBytes: number }>(
   return { header: header.data, body: bytes.subarray(bodyAt) };
 }
 
-/** Foreign files stay, and so does a folder that holds any. */
+/** Deletes the entries of an earlier version. Foreign files stay, and so does the folder if it contains any. */
 async function emptyLegacyRoot(root: string): Promise<void> {
   try {
     for (const item of await files.readDir(root, { withFileTypes: true })) {
@@ -266,6 +270,6 @@ async function emptyLegacyRoot(root: string): Promise<void> {
     }
     await files.removeDir(root, { recursive: false });
   } catch {
-    // Missing, or not empty: the next start looks again.
+    // The folder doesn't exist or isn't empty. The next start tries again.
   }
 }

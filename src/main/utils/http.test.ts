@@ -7,7 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../../desktop/testFolders.ts';
 import { createConnectionPool, httpFetch } from './http.ts';
 
-/** Signs itself, for "assets.account.objects.example" alone. */
+/** A self-signed certificate for "assets.account.objects.example" only. */
 const KEY = `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgw8p6tM0eyuWHy6Q9
 qWgwdD97G9NwLXMgVPBugtt2dGehRANCAATRb66cMW0qpambXznHESXy0/Ynuaoa
@@ -69,7 +69,7 @@ test('a mapped host keeps its name, its certificate check and the length of a st
   });
 });
 
-test('the authority is trusted for mapped hosts only', async () => {
+test('the extra certificate authority is trusted for mapped hosts only', async () => {
   mapObjects();
   const { port } = objects.address() as AddressInfo;
   await expect(httpFetch(`https://localhost:${port}/`)).rejects.toMatchObject({
@@ -77,7 +77,7 @@ test('the authority is trusted for mapped hosts only', async () => {
   });
 });
 
-test('a pool keeps to its number of connections', async () => {
+test('a pool does not exceed its number of connections', async () => {
   let open = 0;
   const server = createHttpServer((_request, response) => void setTimeout(() => response.end(), 20));
   server.on('connection', () => {

@@ -1,19 +1,19 @@
 /**
- * The one way out of the main process to a server: the platform's `fetch` on connections of our own.
+ * Sends all HTTP requests of the main process: the platform's `fetch` with our own connection pool.
  *
- * `TARVEXBRD_HOST_MAP` names hosts that are really served elsewhere ("*.objects.example=127.0.0.1:43210", separated by
- * commas). The address, the "Host" header and the certificate check keep the original name, so a signed address stays
- * valid. For those hosts alone `TARVEXBRD_HOST_AUTHORITY` replaces the trusted certificate authorities.
+ * `TARVEXBRD_HOST_MAP` redirects hosts to other addresses ("*.objects.example=127.0.0.1:43210", separated by commas).
+ * The URL, the "Host" header and the certificate check keep the original name, so signed URLs stay valid. For these
+ * hosts only, `TARVEXBRD_HOST_AUTHORITY` replaces the trusted certificate authorities.
  */
 import { readFileSync } from 'node:fs';
 import { Agent, buildConnector, Dispatcher1Wrapper } from 'undici';
 
-/** Connections that certain requests keep for themselves. */
+/** Separate connections for certain requests, so that they don't wait for others. */
 export type ConnectionPool = Dispatcher1Wrapper;
 
 /**
- * A body that streams is a `ReadableStream`, sent in chunks unless the headers carry its "Content-Length". A file is best
- * sent as the `Blob` of `openAsBlob`, which knows its length.
+ * A `ReadableStream` as the body is sent in chunks unless the headers contain "Content-Length". To send a file, prefer
+ * the `Blob` of `openAsBlob`, which knows its length.
  */
 export interface HttpRequestInit extends RequestInit {
   pool?: ConnectionPool;
@@ -36,9 +36,9 @@ export function httpFetch(input: string | URL | Request, init: HttpRequestInit =
 
 export function createConnectionPool(options: {
   connections: number;
-  /** Also the most that a server may ask for. */
+  /** How long idle connections stay open. A server can't extend this. */
   keepAliveMs: number;
-  /** How long a server may take until its answer begins; five minutes unless set. */
+  /** How long to wait for the response headers. The default is five minutes. */
   answerTimeoutMs?: number;
 }): ConnectionPool {
   return new Dispatcher1Wrapper(
@@ -52,7 +52,10 @@ export function createConnectionPool(options: {
   );
 }
 
-/** The settings are read at every new connection: they may come with the public configuration, after this module. */
+/**
+ * Reads the settings for every new connection, because the public configuration may set them after this module has been
+ * loaded.
+ */
 function connectToServer(options: buildConnector.Options, callback: buildConnector.Callback): void {
   const target = mappedTarget(options.hostname, process.env.TARVEXBRD_HOST_MAP);
   if (!target) {
@@ -70,7 +73,10 @@ function connectToServer(options: buildConnector.Options, callback: buildConnect
   connect({ ...options, servername, hostname: target.hostname, port: target.port }, callback);
 }
 
-/** Where a host of `TARVEXBRD_HOST_MAP` is really served, and the certificate authority to trust for it. */
+/**
+ * Returns the real address of a host in `TARVEXBRD_HOST_MAP` and the certificate authority to trust for it, or null if
+ * the host isn't mapped.
+ */
 export function readMappedHost(hostname: string): { address: string; port: number; ca: string | undefined } | null {
   const target = mappedTarget(hostname, process.env.TARVEXBRD_HOST_MAP);
   if (!target) return null;
@@ -89,7 +95,7 @@ function mappedTarget(hostname: string, hostMap = ''): { hostname: string; port:
   return null;
 }
 
-/** Connectors remember TLS sessions, so there is one for each authority file. */
+/** There is one connector for each authority file, because connectors reuse TLS sessions. */
 function connectorFor(authorityFile: string): buildConnector.connector {
   const known = connectors.get(authorityFile);
   if (known) return known;

@@ -49,7 +49,7 @@ beforeEach(() => {
 });
 afterEach(() => fs.rmSync(userDataDir, { recursive: true, force: true }));
 
-it('carries a write from state to state, with one private file at rest', async () => {
+it('moves a write through all states and keeps only one private file', async () => {
   expect(await journal().list(USER)).toEqual([]);
   expect(fs.readdirSync(userDataDir)).toEqual([]);
   await journal().createPrepared(prepared);
@@ -67,7 +67,7 @@ it('carries a write from state to state, with one private file at rest', async (
   expect(await journal().remove(USER, WRITE)).toBe(false);
 });
 
-it('refuses moves that break the history of a write', async () => {
+it('rejects state changes that contradict the history of the write', async () => {
   await expect(journal().promoteAcquired(acquired)).rejects.toThrow('transition_invalid');
   await expect(journal().createPrepared(acquired)).rejects.toThrow('invalid');
   await journal().createPrepared(prepared);
@@ -79,7 +79,7 @@ it('refuses moves that break the history of a write', async () => {
   expect(await journal().list(USER)).toEqual([releasing]);
 });
 
-it('reads the more advanced of two files that a crash left, and tidies up', async () => {
+it('reads the more advanced of two files left by a crash and deletes the other', async () => {
   fs.mkdirSync(userFile(''), { recursive: true });
   fs.writeFileSync(userFile(`${WRITE}.prepared.json`), JSON.stringify(prepared));
   fs.writeFileSync(userFile(`${WRITE}.acquired.json`), JSON.stringify(acquired));
@@ -89,7 +89,7 @@ it('reads the more advanced of two files that a crash left, and tidies up', asyn
   expect(fs.readdirSync(userFile(''))).toEqual([`${WRITE}.acquired.json`]);
 });
 
-describe('a folder that somebody else touched', () => {
+describe('a folder that another program changed', () => {
   it.each([
     ['a foreign file', 'entry_unsafe', () => fs.writeFileSync(userFile('notes.txt'), '')],
     ['broken JSON', 'corrupt', () => fs.writeFileSync(userFile(`${WRITE}.acquired.json`), '{')],
@@ -116,14 +116,14 @@ describe('a folder that somebody else touched', () => {
         fs.symlinkSync(`${userDataDir}/elsewhere`, path.join(userDataDir, 'recovery', USER));
       },
     ],
-  ])('fails closed on %s', async (_case, code, touch) => {
+  ])('throws an error for %s', async (_case, code, touch) => {
     await journal().createPrepared(prepared);
     touch();
     await expect(journal().list(USER)).rejects.toMatchObject({ code });
   });
 });
 
-it('goes on after a moment in which its folder could not be read', async () => {
+it('works again after the folder was temporarily unreadable', async () => {
   const readDir = vi.fn(localFileStorageService.readDir).mockRejectedValueOnce(new Error('EMFILE'));
   const storage = { ...localFileStorageService, readDir: readDir as never };
   const { createPrepared, list } = createLeaseRecoveryJournal(kind, { userDataDir, storage });
@@ -132,7 +132,7 @@ it('goes on after a moment in which its folder could not be read', async () => {
   expect(readDir).toHaveBeenCalledTimes(2);
 });
 
-it('stands on one absolute, resolved folder only', () => {
+it('accepts only one absolute, resolved folder', () => {
   for (const place of [{}, { baseDir: '/a', userDataDir: '/a' }, { baseDir: 'a' }, { baseDir: '/a/../b' }]) {
     expect(() => createLeaseRecoveryJournal(kind, place)).toThrow('base_invalid');
   }

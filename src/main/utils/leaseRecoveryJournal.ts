@@ -1,7 +1,7 @@
 /**
- * Keeps one small file for every state of a leased write, published before the remote step that needs it, so that a
- * write that a crash cut off can be finished or handed back later. Account leases and asset uploads each have a
- * journal of this kind with a record, a folder and codes of their own.
+ * Records the state of each leased write in a small file before the matching remote step starts. After a crash, the
+ * write can then be completed or its lease released. Account leases and asset uploads each have their own journal, with
+ * their own record type, folder and error codes.
  */
 import type { z } from 'zod';
 import { createKeyedQueue } from '../../shared/async/keyedQueue.ts';
@@ -11,7 +11,7 @@ import { isUuid } from '../../shared/records/shapes.ts';
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import { createDurableFiles } from './durableFiles.ts';
 
-/** Lowest rank first. */
+/** Ordered from the first state to the last. */
 export const LEASE_STATES = Object.freeze(['prepared', 'acquired', 'releasing'] as const);
 export type LeaseState = (typeof LEASE_STATES)[number];
 
@@ -34,7 +34,7 @@ export interface LeaseJournalCodes {
   entryUnsafe: string;
 }
 
-/** Exactly one of the two. */
+/** Set exactly one of the two folders. */
 export interface LeaseJournalPlace {
   baseDir?: string;
   userDataDir?: string;
@@ -42,31 +42,33 @@ export interface LeaseJournalPlace {
 }
 
 export interface LeaseJournalKind<Journaled extends LeaseRecord> {
-  /** Below the user-data folder. */
+  /** The name of the journal's folder in the user-data folder. */
   folderName: string;
-  /** Exact for every state. */
+  /** The schema of the records. It must reject unknown fields in every state. */
   record: z.ZodType<Journaled>;
-  /** Keys that all records of one write share. */
+  /** Fields that must be equal in all records of one write. */
   identityKeys: readonly string[];
-  /** Keys that all its records past "prepared" share. */
+  /** Fields that must be equal in all records of one write after "prepared". */
   grantKeys: readonly string[];
   codes: LeaseJournalCodes;
 }
 
 export interface LeaseRecoveryJournal<Journaled extends LeaseRecord> {
-  /** These three answer the committed record, or the more advanced one that is there already. */
+  /** These three return the stored record, or the existing one if it is already in a later state. */
   createPrepared(record: Journaled): Promise<Journaled>;
   promoteAcquired(record: Journaled): Promise<Journaled>;
   markReleasing(record: Journaled): Promise<Journaled>;
-  /** The most advanced record of every write, by write id. One bad file fails the whole list. */
+  /** Returns the latest record of every write, sorted by write id. Fails if any file is invalid. */
   list(userId: string): Promise<Journaled[]>;
-  /** False: there was nothing to remove. */
+  /** Returns false if there was nothing to remove. */
   remove(userId: string, writeId: string): Promise<boolean>;
 }
 
-/** Shared by all journals, since two of them may stand on one folder. */
+/** Shared by all journals, because two of them may use the same folder. */
 const writes = createKeyedQueue();
-/** Folders without staging files of an earlier run; those of this run are removed by whoever wrote them. */
+/**
+ * Folders whose staging files from earlier runs were deleted. Staging files of this run are deleted by their writers.
+ */
 const tidied = new Map<string, Promise<void>>();
 
 export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
@@ -95,7 +97,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
     });
   }
 
-  /** A state file is never overwritten: what stands there must be what was to be written. */
+  /** Never overwrites a state file. Throws `conflict` if the existing file has different content. */
   async function commit(record: Journaled): Promise<Journaled> {
     const path = statePath(record.userId, record.writeId, record.state);
     await files.publishOnce(path, `${JSON.stringify(record, null, 2)}\n`);
@@ -104,7 +106,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
     return committed;
   }
 
-  /** The records of one write, most advanced first. */
+  /** Returns the records of one write, latest state first. */
   async function loadStates(userId: string, writeId: string, { create = false } = {}): Promise<Journaled[]> {
     if (!(await openUserFolder(userId, create))) return [];
     const records: Journaled[] = [];
@@ -137,7 +139,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
   }
 
   async function removeStagingFiles(folder: string): Promise<void> {
-    // Readers skip what can't be removed, and a folder that can't be read now may well be later.
+    // Ignore errors: readers skip leftover files, and the folder may be readable again later.
     const names = await storage.readDir(folder).catch(() => []);
     const leftovers = names.filter((name) => name.startsWith('.') && name.endsWith('.tmp'));
     await Promise.allSettled(leftovers.map((name) => storage.removeFile(storage.join(folder, name))));
@@ -187,7 +189,7 @@ export function createLeaseRecoveryJournal<Journaled extends LeaseRecord>(
     async remove(userId: string, writeId: string) {
       return runExclusively(userId, writeId, async () => {
         const stored = await loadStates(userId, writeId);
-        // The most advanced one last: a crash in between must not take the write back to an earlier state.
+        // Delete the latest state last. Otherwise a crash in between would return the write to an earlier state.
         for (const { state } of stored.toReversed()) await storage.removeFile(statePath(userId, writeId, state));
         return stored.length > 0;
       });

@@ -1,13 +1,13 @@
 import { spawn } from 'node:child_process';
 
 export interface ProcessGroup {
-  /** Resolves when the program itself has ended, and rejects if that was with an error. */
+  /** Resolves when the program exits, and rejects if it fails. */
   exited: Promise<void>;
-  /** Kills the program and whatever it has started, also after it has ended itself. */
+  /** Kills the program and all processes that it started, even if the program itself has already exited. */
   kill(): void;
 }
 
-/** For programs that only launch others: killing the launcher alone would leave those running. */
+/** Starts a program that launches other processes. Killing only the launcher would leave those running. */
 export function startProcessGroup(program: string, args: readonly string[]): ProcessGroup {
   const isWindows = process.platform === 'win32';
   const child = spawn(program, args, { detached: !isWindows, stdio: 'ignore', windowsHide: true });
@@ -25,7 +25,7 @@ export function startProcessGroup(program: string, args: readonly string[]): Pro
     try {
       process.kill(-pid, 'SIGKILL');
     } catch {
-      // All of them have ended.
+      // All processes of the group have already exited.
     }
   }
   process.once('exit', kill);

@@ -1,6 +1,9 @@
 import type { Desktop } from '../../desktop/contract.ts';
 
-/** Pages cannot load files by their path. A file keeps its address for as long as the program runs. */
+/**
+ * Returns a function that maps a file to an address that pages can load, because pages can't load files by path. The
+ * address stays valid while the program runs.
+ */
 export function publishedAddresses(schemes: Pick<Desktop['schemes'], 'publishFile'>): (file: string) => string {
   const addresses = new Map<string, string>();
   return (file) => {

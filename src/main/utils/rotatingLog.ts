@@ -2,14 +2,14 @@ import { type LocalFileStorage, localFileStorageService } from '../services/stor
 
 export interface RotatingLog {
   folder: string;
-  /** "name.log"; a full file moves on to "name.1.log" and replaces the one there. */
+  /** The file name, "name.log". A full file is renamed to "name.1.log", replacing the previous one. */
   name: string;
   maxBytes: number;
 }
 
 type Files = Pick<LocalFileStorage, 'appendFileSync' | 'join' | 'renameSync' | 'statSync'>;
 
-/** The size is tested before the line is added, so a file may pass its limit by one line. */
+/** Appends a line. The size is checked before writing, so a file can exceed its limit by one line. */
 export function appendToRotatingLog(
   { folder, name, maxBytes }: RotatingLog,
   line: string,
