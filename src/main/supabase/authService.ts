@@ -1,4 +1,4 @@
-/** The session towards the windows and the other services of the main process. */
+/** Registers the channels for accounts and sessions, and exports the session to other services. */
 import type { ChannelEvent } from '../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import type { AppChannels } from '../bridge/channels.ts';
@@ -51,7 +51,7 @@ export function register(channels: AppChannels): void {
   console.log('[Auth] IPC handlers registered');
 }
 
-/** The account is one for the whole program, and the other windows follow the main window's. */
+/** Rejects calls from other windows. The program has one account for all windows, and the main window manages it. */
 function mainWindowOnly<Payload, Answer>(handler: (payload: Payload) => Promise<Answer>) {
   return async (payload: Payload, event: ChannelEvent): Promise<Answer | typeof MAIN_WINDOW_ONLY> =>
     isMainWindowSender(event) ? handler(payload) : MAIN_WINDOW_ONLY;
@@ -62,6 +62,6 @@ function isMainWindowSender({ sender, senderFrame }: ChannelEvent): boolean {
     const address = senderFrame?.url || sender.url;
     return address !== '' && !isAuxiliaryWindowUrl(address);
   } catch {
-    return false; // The window is being torn down.
+    return false; // The window is being closed.
   }
 }

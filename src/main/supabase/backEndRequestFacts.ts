@@ -1,15 +1,15 @@
-/** What a request to the hosted back end is about, told without any value that it carries. */
+/** Describes requests to the back end without the values that they contain. */
 export type BackEndService =
   'postgrest' | 'auth' | 'storage' | 'edge-functions' | 'realtime' | 'supabase-http' | 'unknown';
 
 export interface RequestFacts {
   service: BackEndService;
   method: string;
-  /** Method and path, never the query. */
+  /** Method and path without the query. */
   route: string;
-  /** The table, or "rpc:" and the procedure; null outside the table service. */
+  /** The table, or "rpc:" and the name of the procedure. Null for other services. */
   table: string | null;
-  /** The selected columns and the names of the query's parameters. */
+  /** The selected columns and the names of the query parameters. */
   queryShape: string;
   requestBytes: number;
   startedAt: string;
@@ -45,7 +45,7 @@ export function describeBackEndRequest(
   };
 }
 
-/** The "Content-Length" of a message, 0 when it states none. */
+/** Returns the "Content-Length" header, or 0 if it is missing. */
 export function statedLength(headers: HeadersInit | undefined): number {
   const length = Math.round(Number(new Headers(headers).get('content-length')));
   return Number.isFinite(length) && length > 0 ? length : 0;
@@ -70,7 +70,7 @@ function queryShape(query: URLSearchParams): string {
     .join(' | ');
 }
 
-/** A request without a body counts its address. */
+/** Requests without a body are counted with the length of their address. */
 function bodyLength(body: BodyInit | null | undefined, address: string): number {
   if (typeof body === 'string') return Buffer.byteLength(body);
   if (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) return body.byteLength;
@@ -81,7 +81,7 @@ function decode(segment: string): string {
   try {
     return decodeURIComponent(segment);
   } catch {
-    return segment; // A label only: the raw text names the table just as well.
+    return segment; // This is only a label, so the encoded text is good enough.
   }
 }
 

@@ -1,25 +1,33 @@
 /**
- * The hosted back end's clients. One signs in and holds the session; data is read and written by one that is made for
- * each account.
+ * Clients for the hosted back end. One client signs in and holds the session. Data is read and written by a separate
+ * client for each account.
  */
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { createConnectionPool, httpFetch } from '../utils/http.ts';
 import { createInstrumentedFetch } from './postgrestEgressMeter.ts';
 
-/** Reserved never to exist: without an address every request fails as unreachable instead of the start failing. */
+/**
+ * A reserved domain that never exists. If no back end is configured, requests fail as unreachable and the program still
+ * starts.
+ */
 const UNCONFIGURED = { url: 'http://back-end.invalid', key: 'unconfigured' };
 
-/** Links of a browser sign-in bring the tokens themselves: a code exchange would need storage that outlives the client. */
+/**
+ * The implicit flow puts the tokens in the sign-in link. A code exchange would need storage that survives a restart.
+ */
 const SIGN_IN_SETTINGS = { autoRefreshToken: false, detectSessionInUrl: false, flowType: 'implicit' } as const;
 const REALTIME_SETTINGS = { params: { eventsPerSecond: 10 } };
 
-/** A request that the back end leaves unanswered would otherwise hold every caller that waits for the session. */
+/** The timeout keeps a request without a response from blocking everything that waits for the session. */
 const backEndPool = createConnectionPool({ connections: 32, keepAliveMs: 60_000, answerTimeoutMs: 60_000 });
 const meteredFetch = createInstrumentedFetch((input, init) => httpFetch(input, { ...init, pool: backEndPool }));
-/** The tables may refuse a token long before its time has run out, and only whoever holds the session can act on it. */
+/**
+ * Called with the access token when the tables reject it, which can happen before it expires. The session code then
+ * refreshes it.
+ */
 let tellRefusedToken = (_token: string): void => {};
-/** The window goes on showing the account's work until the server has answered a sign-out. */
+/** The window shows the account's data until the server has responded to the sign-out. */
 const SIGN_OUT_LIMIT_MS = 5_000;
 const backEndFetch: typeof fetch = async (input, init) => {
   const { pathname } = new URL(String(input));
@@ -37,20 +45,20 @@ const MISSING_TABLE_TEXTS = ['not find the table', 'does not exist', 'not found'
 const sessionMemory = new Map<string, string>();
 let client: SupabaseClient | null = null;
 
-/** The program holds no privileged key. */
+/** Always null, because the program has no administrator key. */
 export const supabaseAdmin = null;
 
 export function onRefusedToken(listener: typeof tellRefusedToken): void {
   tellRefusedToken = listener;
 }
 
-/** Made at the first use, when the public configuration is in the environment. */
+/** Creates the client at first use, because the configuration is loaded after this module. */
 export function supabase(): SupabaseClient {
   if (client) return client;
   const { url, anonKey } = backEndSettings();
   if (!url || !anonKey) console.error('[Supabase] Missing SUPABASE_URL or SUPABASE_ANON_KEY in .env');
   client = createClient(url || UNCONFIGURED.url, anonKey || UNCONFIGURED.key, {
-    // The session lives in our memory, so that `forgetClientSession` can take it away without asking the server.
+    // Keep the session in our own storage, so that `forgetClientSession` can remove it without a request to the server.
     auth: { ...SIGN_IN_SETTINGS, persistSession: true, storage: memoryStorage(sessionMemory) },
     global: { fetch: backEndFetch },
     realtime: REALTIME_SETTINGS,
@@ -59,8 +67,8 @@ export function supabase(): SupabaseClient {
 }
 
 /**
- * Reads and writes data with whatever token it is given, and knows nothing of signing in. With `retry`, reads that break
- * off are sent again for up to seven seconds.
+ * Creates a client for data only, which sends the token that `accessToken` returns. With `retry`, failed reads are
+ * repeated for up to seven seconds.
  */
 export function createAccountClient(accessToken: () => Promise<string>, { retry = true } = {}): SupabaseClient {
   const { url, anonKey } = backEndSettings();
@@ -72,7 +80,7 @@ export function createAccountClient(accessToken: () => Promise<string>, { retry 
   });
 }
 
-/** A second client, for a session that must never meet the signed-in one. */
+/** Creates a client for a session that must stay separate from the signed-in one. */
 export function createSeparateClient(): SupabaseClient {
   const { url, anonKey } = backEndSettings();
   return createClient(url || UNCONFIGURED.url, anonKey || UNCONFIGURED.key, {
@@ -81,7 +89,10 @@ export function createSeparateClient(): SupabaseClient {
   });
 }
 
-/** Takes the session out of the data client. On the server it goes on: a client without a session has none to end. */
+/**
+ * Removes the session from the data client without ending it on the server: without a session, `signOut` sends no
+ * request.
+ */
 export async function forgetClientSession(): Promise<void> {
   sessionMemory.clear();
   await supabase().auth.signOut({ scope: 'local' });
@@ -91,7 +102,7 @@ export function backEndSettings(env = process.env): { url: string; anonKey: stri
   return { url: env.SUPABASE_URL ?? '', anonKey: env.SUPABASE_ANON_KEY ?? '' };
 }
 
-/** Asks for a table that never exists: an answer that says so proves that the server was reached. */
+/** Queries a table that doesn't exist. The error for a missing table proves that the server can be reached. */
 export async function testConnection(): Promise<boolean> {
   try {
     const { error } = await supabase().from('_test').select('*').limit(1);

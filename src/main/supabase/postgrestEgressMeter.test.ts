@@ -28,21 +28,21 @@ it.each([
   ['/rest/v1/rpc/sync_own_social_profile', { service: 'postgrest', table: 'rpc:sync_own_social_profile' }],
   ['/auth/v1/token?grant_type=refresh_token', { service: 'auth', table: null, queryShape: 'keys=grant_type' }],
   ['/elsewhere', { service: 'supabase-http', table: null }],
-])('tells what %s is about', async (path, facts) => {
+])('describes the request %s', async (path, facts) => {
   await send(`${BACK_END}${path}`);
   await flushPendingMeasurements();
   expect(getPostgrestEgressSummary().recentRequests).toMatchObject([facts]);
   expect(JSON.stringify(getPostgrestEgressSummary())).not.toContain('secret');
 });
 
-it('counts a body that its caller reads as well', async () => {
+it('counts a response body that the caller also reads', async () => {
   const response = await send(`${BACK_END}/rest/v1/boards`, { method: 'POST', body: 'é' });
   expect(await response.text()).toBe('12345');
   await flushPendingMeasurements();
   expect(getPostgrestEgressSummary().totals).toMatchObject({ requests: 1, responseBytes: 5, requestBytes: 2 });
 });
 
-it('counts failures and passes them on', async () => {
+it('counts failed requests and passes the errors on', async () => {
   const failure = new TypeError('fetch failed');
   respond.mockRejectedValueOnce(failure);
   await expect(send(`${BACK_END}/rest/v1/boards`)).rejects.toBe(failure);
@@ -58,7 +58,7 @@ it('counts failures and passes them on', async () => {
   ]);
 });
 
-it('keeps the last 500 requests and the totals of all', async () => {
+it('keeps the last 500 requests and the totals of all requests', async () => {
   for (let request = 0; request < 501; request += 1) await send(`${BACK_END}/rest/v1/boards`);
   await flushPendingMeasurements();
   const { totals, recentRequests } = getPostgrestEgressSummary({ recentLimit: 200 });

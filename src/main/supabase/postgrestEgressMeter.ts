@@ -1,11 +1,11 @@
-/** Measures the main process's traffic with the hosted back end, in memory and for this run only. */
+/** Measures the traffic between the main process and the back end. The numbers are held in memory only. */
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { httpFetch } from '../utils/http.ts';
 import { describeBackEndRequest, type RequestFacts, statedLength } from './backEndRequestFacts.ts';
 
 export interface EgressMeasurement extends RequestFacts {
   id: number;
-  /** 0 when no response came. */
+  /** 0 if there was no response. */
   status: number;
   ok: boolean;
   responseBytes: number;
@@ -43,7 +43,7 @@ let meter = newMeter();
 
 export const instrumentedFetch = createInstrumentedFetch();
 
-/** Passes requests and responses on unchanged; counting never holds a response back. */
+/** Wraps `fetch` and measures it. Requests and responses are passed on unchanged and without delay. */
 export function createInstrumentedFetch(fetchImpl: typeof fetch | null = httpFetch): typeof fetch {
   return async (input, init) => {
     if (!fetchImpl) throw codedError('fetch_unavailable');
@@ -73,7 +73,7 @@ export function createInstrumentedFetch(fetchImpl: typeof fetch | null = httpFet
   };
 }
 
-/** Settles when every response that has arrived so far is counted. */
+/** Resolves when all responses received so far have been counted. */
 export async function flushPendingMeasurements(): Promise<void> {
   while (pendingCounts.size > 0) await Promise.all(pendingCounts);
 }
@@ -140,7 +140,7 @@ function newBucket(key: string): Bucket {
   };
 }
 
-/** A copy is read only when the response does not state its length. */
+/** Reads a copy of the body only if the response has no "Content-Length". */
 async function countResponse(response: Response): Promise<number> {
   const stated = statedLength(response.headers);
   if (stated > 0) return stated;

@@ -6,14 +6,14 @@ interface RealtimeSignIn {
   session: AuthSessionProvider;
   scope: AccountScope;
   client: SupabaseClient;
-  /** That the client speaks with now. */
+  /** The token that the client currently uses. */
   accessToken: string;
   onLost: (reason: 'account_changed' | 'channel_error') => void;
 }
 
 /**
- * Renewed tokens go to the server at once: a channel ends with the one that the server knows. Returns the function that
- * ends it.
+ * Sends refreshed tokens to the realtime server immediately, because the server closes a channel when its token
+ * expires. Returns a function that stops this.
  */
 export function followSignIn({ session, scope, client, accessToken, onLost }: RealtimeSignIn): () => void {
   let known = accessToken;

@@ -35,7 +35,7 @@ it.each([
   else expect(await client.listInquiries()).toEqual(answer);
 });
 
-it('does not take the receipt of another inquiry', async () => {
+it('rejects a response for another inquiry', async () => {
   const receipt = { success: true, replayed: false, inquiry: { id: OTHER, status: 'new', version: 2 }, message };
   requestJson.mockResolvedValue(receipt);
   const sent = { body: 'Text', requestKey: ID };
@@ -43,7 +43,7 @@ it('does not take the receipt of another inquiry', async () => {
   expect(await client.addMessage({ ...sent, inquiryId: OTHER })).toEqual(receipt);
 });
 
-it('refuses a bad payload before it asks who is signed in', async () => {
+it('rejects invalid arguments before it checks who is signed in', async () => {
   userId = null;
   const created = { category: 'other', subject: 'a'.repeat(121), body: 'Text', requestKey: ID };
   for (const refused of [
@@ -57,7 +57,7 @@ it('refuses a bad payload before it asks who is signed in', async () => {
   expect(requestJson).not.toHaveBeenCalled();
 });
 
-it('gives the page the code alone', async () => {
+it('passes only the error code to the page', async () => {
   const refusal = codedError('support_inquiry_closed', { message: 'The inquiry is closed.', status: 409 });
   requestJson.mockRejectedValueOnce(refusal);
   await expect(client.listInquiries()).rejects.toThrow(/^support_inquiry_closed$/);

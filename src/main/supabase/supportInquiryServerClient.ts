@@ -1,4 +1,7 @@
-/** The account's correspondence with the support. Every refusal has its code as its message: that is all a page gets. */
+/**
+ * Reads and sends the account's messages to the support team. The message of each error is its code, because pages
+ * receive only that.
+ */
 import { z } from 'zod';
 import { type CodedError, codedError, codeOf } from '../../shared/errors/codedError.ts';
 import { readExact } from '../../shared/records/exactRecord.ts';

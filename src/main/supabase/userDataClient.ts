@@ -1,4 +1,4 @@
-/** The hosted back end's data client, acting as the signed-in user. */
+/** The back end's data client for the signed-in user. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
 import { type AccountScope, authSessionProvider as provider } from './auth/authSessionProvider.ts';
@@ -9,7 +9,7 @@ export type UserScopedDataContext =
   | {
       client: SupabaseClient;
       userId: string;
-      /** To be tested after every wait: an account switch may happen at any time. */
+      /** Check it after every `await`, because the account may change at any time. */
       expectedAccountScope: AccountScope;
       error?: undefined;
     }
@@ -31,8 +31,9 @@ export async function getUserScopedDataContext(): Promise<UserScopedDataContext>
 let held: { scope: AccountScope; patient: SupabaseClient; prompt: SupabaseClient } | null = null;
 
 /**
- * Made for each account: a request that waits, or is tried again, while the account changes never goes out as the next.
- * Without `retry`, for those who know another source, a read that breaks off has failed at once.
+ * Returns the data client for this account. A request that is delayed or retried during an account change fails instead
+ * of being sent as the next user. Set `retry` to false if you have another source for the data, so that failed reads
+ * aren't repeated.
  */
 export function accountClient(scope: AccountScope, { retry = true } = {}): SupabaseClient {
   if (!held || held.scope.userId !== scope.userId || held.scope.generation !== scope.generation) {
@@ -44,8 +45,8 @@ export function accountClient(scope: AccountScope, { retry = true } = {}): Supab
 }
 
 /**
- * With a realtime connection of its own. On one connection the same topic is one channel, whoever asks for it, and whoever
- * leaves it ends it for the others.
+ * Creates a client with its own realtime connection. On a shared connection, all subscribers of a topic share one
+ * channel, and the first one to leave would close it for the others.
  */
 export function createRealtimeClient(scope: AccountScope): SupabaseClient {
   return createAccountClient(() => accessTokenOf(scope));
@@ -54,6 +55,6 @@ export function createRealtimeClient(scope: AccountScope): SupabaseClient {
 async function accessTokenOf(scope: AccountScope): Promise<string> {
   const session = provider.isAccountScopeCurrent(scope) ? await ensureFreshSession() : null;
   if (session && provider.isAccountScopeCurrent(scope)) return session.access_token;
-  // By this name the client knows that trying again is of no use.
+  // The client doesn't retry errors with this name.
   throw Object.assign(codedError('auth_account_changed'), { name: 'AbortError' });
 }

@@ -1,4 +1,4 @@
-/** What every accepted sign-in brings about, whichever way it came. */
+/** The steps that follow every successful sign-in, however the user signed in. */
 import type { PageSession, SigninAnswer } from '../../../shared/channels/auth.ts';
 import { broadcastAccountCleanup } from './accountCleanup.ts';
 import { clearAccountSQLite } from './accountLocalRows.ts';
@@ -12,7 +12,8 @@ export function completeAcceptedSignIn(session: AuthSession): SigninAnswer {
   const userId = userIdOf(session);
   const userChanged = userId !== null && userId !== accountUserId();
   provider.beginSessionIncarnation(session);
-  // Before the new session is on disk: a crash in between must not open the next start with the rows of another account.
+  // Delete the previous account's rows before the new session is saved. Otherwise, after a crash in between, the next
+  // start would show them to the new account.
   if (userChanged) clearAccountSQLite();
   saveSession(session);
   forgetSocialSignIn();
@@ -27,18 +28,18 @@ export function completeAcceptedSignIn(session: AuthSession): SigninAnswer {
   };
 }
 
-/** Goes on behind the sign-in; a session that a start brought back is followed by the same. */
+/** Runs the background work that follows a sign-in. Also called when a saved session is restored at start. */
 export function followAcceptedSignIn(session: AuthSession): void {
   void syncOwnSocialProfileBestEffort(userIdOf(session), session);
   recoverLeftoverWriteLeases();
 }
 
-/** Whose account this computer works on: the signed-in one, or the one that has to sign in again. */
+/** Returns the id of the signed-in user, or of the user who has to sign in again. */
 export function accountUserId(): string | null {
   return userIdOf(provider.getCurrentSession()) ?? provider.getReauthState()?.userId ?? null;
 }
 
-/** Pages may act as the account. Renewing its session is the main process's alone, and so is what that takes. */
+/** Removes the tokens that pages must not have: only the main process refreshes the session. */
 export function sessionForPages(session: AuthSession): PageSession {
   const { refresh_token: _renewal, provider_token: _own, provider_refresh_token: _ownRenewal, ...forPages } = session;
   return forPages;

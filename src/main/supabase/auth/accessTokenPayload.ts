@@ -1,8 +1,8 @@
 const MAX_PAYLOAD_LENGTH = 16_384;
 
 /**
- * What an access token says of itself, or null. Nothing is verified here: it may tell tokens apart or refuse one, never
- * prove who somebody is.
+ * Returns the claims of an access token, or null if it can't be read. The signature is not verified, so use the claims
+ * only to compare tokens or to reject one, never as proof of who the user is.
  */
 export function decodeAccessTokenPayload(token: unknown): Record<string, unknown> | null {
   const parts = typeof token === 'string' ? token.split('.') : [];
@@ -13,6 +13,6 @@ export function decodeAccessTokenPayload(token: unknown): Record<string, unknown
     const isRecord = typeof claims === 'object' && claims !== null && !Array.isArray(claims);
     return isRecord ? (claims as Record<string, unknown>) : null;
   } catch {
-    return null; // Not a token of the back end.
+    return null; // The token doesn't come from the back end.
   }
 }

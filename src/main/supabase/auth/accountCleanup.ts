@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { resetR2SessionMetrics } from '../../storage/r2SessionMeter.ts';
 import { tellEveryWindow } from './authPlatform.ts';
 
-/** Tells every window to forget what it keeps of the account that has left. */
+/** Tells all windows to delete what they keep of the account that was signed out. */
 export function broadcastAccountCleanup(cleanup: AccountCleanup): void {
   try {
     resetR2SessionMetrics();

@@ -26,7 +26,7 @@ it.each([
   ['another sign-in of the same user', signInAgain, { result: 'answer', error: 'refused', sameSignIn: false }],
   ['a sign-out and a sign-in', signOutAndIn, { result: 'changed', error: 'changed', sameSignIn: false }],
   ['another user', replaceUser, { result: 'changed', error: 'changed', sameSignIn: false }],
-])('keeps results with their account through %s', async (_event, happen, expected) => {
+])('returns results only for the same account, after %s', async (_event, happen, expected) => {
   const accountChanged = () => Object.assign(new Error(), { code: 'changed' });
   const signIn = { userId: USER, sessionIncarnation: provider.getSessionIncarnation() };
   const guard = createAccountGuard({ expectedUserId: USER, accountChanged });
@@ -47,7 +47,7 @@ it.each([
   expect({ result: await result, error: await error, sameSignIn: isSameSignIn(signIn, provider) }).toEqual(expected);
 });
 
-it('refuses a user who is not signed in, before anything runs', async () => {
+it('rejects a user who is not signed in before running the operation', async () => {
   const guard = createAccountGuard({ expectedUserId: OTHER });
   let ran = false;
   const outcome = guard.run(() => {

@@ -1,8 +1,8 @@
 /**
- * Keeps work with the account that it was started for.
+ * Protects work from account changes while it waits.
  *
- * Create a guard before the first `await` and ask it after every one. Without it, the answer to the previous user's
- * request reaches the user who has signed in since.
+ * Create a guard before the first `await` and check it after every one. Otherwise the response to the previous user's
+ * request could be shown to the user who has signed in since.
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type AccountScope, type AuthSessionProvider, authSessionProvider, userIdOf } from './authSessionProvider.ts';
@@ -10,25 +10,25 @@ import { type AccountScope, type AuthSessionProvider, authSessionProvider, userI
 export type AccountSessions = Pick<AuthSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
 
 export interface AccountGuardOptions {
-  /** The user that a window names, trimmed. Leave it out to work for whoever is signed in. */
+  /** The user that a window sent along, trimmed. Omit it to use the signed-in user. */
   expectedUserId?: string | null;
-  /** Captured now unless the caller did so earlier. */
+  /** The scope to check. Defaults to the current one. */
   expectedAccountScope?: AccountScope;
-  /** Creates the error that `assertCurrent` throws; "auth_account_changed" by default. */
+  /** Creates the error that is thrown after an account change. Defaults to "auth_account_changed". */
   accountChanged?: () => Error;
   sessions?: AccountSessions;
 }
 
 export interface AccountGuard {
-  /** Goes along with every request to the API server, as `expectedAccountScope`. */
+  /** Pass it with every request to the API server, as `expectedAccountScope`. */
   readonly scope: AccountScope;
   isCurrent(): boolean;
   assertCurrent(): void;
-  /** Runs an operation, and throws instead of returning its result if the account has changed meanwhile. */
+  /** Runs the operation. Throws if the account has changed by the time it is done. */
   run<Result>(operation: () => Result | Promise<Result>): Promise<Result>;
 }
 
-/** Does not throw: a guard for a user who is not signed in is simply never current. */
+/** Never throws. For a user who isn't signed in, `isCurrent` always returns false. */
 export function createAccountGuard({
   expectedUserId,
   expectedAccountScope,
@@ -52,7 +52,7 @@ export function createAccountGuard({
   });
 }
 
-/** Whether the scope was captured for this user, who has stayed signed in since. */
+/** Returns whether the scope belongs to this user and the user has stayed signed in since it was captured. */
 export function isSameAccount(
   userId: string | null | undefined,
   scope: AccountScope | null | undefined,
@@ -61,7 +61,10 @@ export function isSameAccount(
   return Boolean(userId) && scope?.userId === userId && sessions.isAccountScopeCurrent(scope);
 }
 
-/** Returns `accountChanged()` in place of a result, or an error, that belongs to an account that is gone. */
+/**
+ * Runs the operation. If the account has changed by the time it is done, returns `accountChanged()` instead of the
+ * result or error.
+ */
 export async function runWhileCurrent<Result, Changed>(
   isCurrent: () => boolean,
   operation: () => Result | Promise<Result>,
@@ -78,15 +81,15 @@ export async function runWhileCurrent<Result, Changed>(
   return isCurrent() ? result : accountChanged();
 }
 
-/** One sign-in of one user. */
+/** Identifies one sign-in of one user. */
 export interface SignIn {
   userId: string;
   sessionIncarnation: number;
 }
 
 /**
- * Stricter than a guard: a second sign-in of the same user does not count as the same one, and the session must be
- * usable. Renewed tokens change nothing.
+ * Stricter than a guard: returns false if the same user has signed in again, or if the session can't be used. Refreshed
+ * tokens make no difference.
  */
 export function isSameSignIn(
   { userId, sessionIncarnation }: SignIn,

@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest';
 import { getDb, initDb } from '../../db/index.ts';
 import { clearAccountSQLite } from './accountLocalRows.ts';
 
-it("takes the account's rows and leaves the library and every account's tabs", async () => {
+it("deletes the account's rows and keeps the library and the tabs of all accounts", async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'account-rows-'));
   const db = await initDb({ DB_FILE_PATH: path.join(folder, 'tarvex.db') });

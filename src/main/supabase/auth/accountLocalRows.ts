@@ -2,8 +2,8 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { getDb } from '../../db/index.ts';
 
 /**
- * Takes the account's rows out of the local database when it leaves. Projects, boards and history come back from the
- * server. The library stays, since it exists on this computer alone, and so do the open tabs of every account.
+ * Deletes the account's projects, boards, jobs and history from the local database when the user signs out. They are on
+ * the server. The library stays, because it exists only on this computer, and so do the saved tabs of each account.
  */
 export function clearAccountSQLite(): void {
   const db = getDb();
@@ -12,7 +12,7 @@ export function clearAccountSQLite(): void {
       for (const table of ['jobs', 'history', 'boards', 'projects']) db.run(`DELETE FROM ${table}`);
       db.run("DELETE FROM project_tab_sessions WHERE id = 'default'");
     });
-    // Otherwise the file keeps its size, and with it the time that this save takes.
+    // Without VACUUM, the file would keep its size, and saving it would take as long as before.
     db.exec('VACUUM');
     db.saveDb();
     console.log('[Auth] SQLite account data cleared (library preserved)');

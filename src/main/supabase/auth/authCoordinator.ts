@@ -1,4 +1,4 @@
-/** Everything that changes who is signed in, one at a time. */
+/** The operations that change who is signed in. Only one of them runs at a time. */
 import type { SocialProvider } from '../../../shared/channels/auth.ts';
 import { createAdminMfaEnrollmentService } from '../../services/account/adminMfaEnrollmentService.ts';
 import { authRepository } from './authRepository.ts';

@@ -1,9 +1,9 @@
-/** What the sign-in flows remember from one call to the next. It starts empty at every start of the program. */
+/** The state that the sign-in operations share. It is held in memory only. */
 import type { User } from '@supabase/supabase-js';
 import type { SocialProvider } from '../../../shared/channels/auth.ts';
 import type { PasswordRecoveryHandle } from './passwordRecoverySession.ts';
 
-/** All times are in milliseconds since the epoch. */
+/** All times in this file are in milliseconds since the epoch. */
 export interface AuthTransition {
   readonly kind: string;
   readonly nonce: string;
@@ -14,18 +14,18 @@ export interface PasswordRecovery {
   handle: PasswordRecoveryHandle;
   user: User;
   expiresAt: number;
-  /** A completion is running. */
+  /** True while the password is being changed. */
   inFlight: boolean;
 }
 
-/** The signed-in user went to the browser to prove who they are. */
+/** The user was sent to the browser to confirm their identity, and the result is still awaited. */
 export interface PendingReauthOAuth {
   userId: string;
   provider: SocialProvider;
   expiresAt: number;
 }
 
-/** A re-authentication took place; with Apple's token when it was done with Apple. */
+/** Records that the user has confirmed their identity. Contains Apple's token if they did so with Apple. */
 export type AppleRevocationGrant = Readonly<
   { userId: string; expiresAt: number } & (
     | { token: string; tokenTypeHint: 'refresh_token' | 'access_token' }
@@ -33,11 +33,11 @@ export type AppleRevocationGrant = Readonly<
   )
 >;
 
-/** Wrong passwords of one user. */
+/** Counts the wrong passwords of one user. */
 export interface ReauthFailures {
   userId: string;
   count: number;
-  /** 0 while not blocked. */
+  /** 0 if the user isn't blocked. */
   blockedUntil: number;
 }
 

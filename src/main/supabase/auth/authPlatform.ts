@@ -1,4 +1,4 @@
-/** The desktop's share in the session code: where secrets are kept, the windows that are told, and the browser. */
+/** The parts of the desktop host that the sign-in code needs: encryption, windows and the browser. */
 import type { AppWindow, Secrets, Shell } from '../../../desktop/contract.ts';
 import type { Events } from '../../../shared/channels/index.ts';
 import { sendEvent } from '../../bridge/channels.ts';
@@ -12,7 +12,7 @@ export interface AuthPlatform {
 
 type BoundDesktop = Omit<AuthPlatform, 'shell'> & Partial<Pick<AuthPlatform, 'shell'>>;
 
-/** Until the start binds the desktop, nothing secret is kept, nobody is told and no browser opens. */
+/** Used until the desktop host is bound at start: nothing is saved or sent, and no browser opens. */
 let platform: AuthPlatform = {
   secrets: {
     available: () => false,
@@ -23,7 +23,7 @@ let platform: AuthPlatform = {
   shell: { openExternal: async () => unavailable() },
 };
 
-/** Takes the pieces one by one: others of the desktop must not be touched before the start. */
+/** Takes these three parts individually, because other parts of the desktop host can't be used before the start. */
 export function bindAuthPlatform({ secrets, windows, shell = platform.shell }: BoundDesktop): void {
   platform = { secrets, windows, shell };
 }
@@ -36,7 +36,7 @@ export function tellEveryWindow<Name extends keyof Events>(channel: Name, payloa
   tell(platform.windows.all(), channel, payload);
 }
 
-/** Only there somebody signs in. */
+/** Sends an event to the main window only, because users sign in there. */
 export function tellMainWindow<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
   tell(
     platform.windows.all().filter((window) => !isAuxiliaryWindow(window)),

@@ -1,4 +1,4 @@
-/** The hosted back end's authentication as the sign-in flows use it. Errors and exceptions of its client pass unchanged. */
+/** All calls to the back end's sign-in service. Errors are passed on unchanged. */
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { backEndSettings, supabase } from '../client.ts';
 
@@ -17,7 +17,7 @@ export const authRepository = Object.freeze({
   getSession: () => supabase().auth.getSession(),
   onAuthStateChange: (callback: Parameters<ReturnType<typeof supabase>['auth']['onAuthStateChange']>[0]) =>
     supabase().auth.onAuthStateChange(callback),
-  /** This installation only; the account stays signed in elsewhere. */
+  /** Signs out on this computer only. */
   signOut: () => supabase().auth.signOut({ scope: 'local' }),
 
   signUpWithEmail: ({ email, password }: Credentials) =>
@@ -26,13 +26,13 @@ export const authRepository = Object.freeze({
   updatePassword: (password: string) => supabase().auth.updateUser({ password }),
   requestPasswordRecovery: ({ email }: Pick<Credentials, 'email'>) =>
     supabase().auth.resetPasswordForEmail(email, { redirectTo: callbackAddress() }),
-  /** For a sign-up whose address already has an account. */
+  /** Used when somebody signs up with an address that already has an account. */
   requestExistingSignupRecovery: ({ email }: Pick<Credentials, 'email'>) =>
     supabase().auth.resetPasswordForEmail(email, { redirectTo: `${callbackAddress()}/existing-signup` }),
   resendSignupConfirmation: ({ email }: Pick<Credentials, 'email'>) =>
     supabase().auth.resend({ type: 'signup', email, options: { emailRedirectTo: callbackAddress() } }),
 
-  /** The chooser is always shown, so that nobody signs in with whatever account the browser used last. */
+  /** Always asks which account to use. Otherwise Google would silently take the one that was used last. */
   signInWithGoogle: () => authorisationAddress('google', { prompt: 'select_account' }),
   signInWithKakao: () => authorisationAddress('kakao'),
   signInWithApple: () => authorisationAddress('apple'),
@@ -46,7 +46,7 @@ export const authRepository = Object.freeze({
   getRendererSupabaseConfig: () => ({ ok: true as const, ...backEndSettings() }),
 });
 
-/** For logs: the message of a refusal may hold an address. */
+/** Returns the error code for logs. The message must not be logged, because it may contain an e-mail address. */
 export function refusalCode(error: unknown): string {
   return (codeOf(error) ?? 'provider_error').slice(0, 80);
 }
@@ -58,7 +58,7 @@ function authorisationAddress(provider: 'google' | 'kakao' | 'apple', queryParam
   });
 }
 
-/** The page that hands the tokens of a link to this program. A local back end serves it itself. */
+/** The page that passes the tokens from a sign-in link to this program. A local back end serves its own page. */
 function callbackAddress(): string {
   return process.env.TARVEXBRD_AUTH_CALLBACK_URL || `${backEndSettings().url}/auth/callback`;
 }

@@ -137,7 +137,7 @@ test.each<
   );
 });
 
-test('renewed tokens reach everyone who holds the session object', () => {
+test('refreshed tokens are set on the existing session object', () => {
   const held = provider.setCurrentSession(session(U));
   const renewed = session(U, { name: 'new' });
   provider.applyRefreshedSessionTokens({ ...renewed, user: { ...renewed.user, email: 'changed@example.com' } });
@@ -145,14 +145,14 @@ test('renewed tokens reach everyone who holds the session object', () => {
   expect(held).toEqual(renewed);
 });
 
-test('an ended session leaves a mark for its account only', () => {
+test('an ended session is remembered together with its user', () => {
   signedIn();
   expect(provider.markReauthRequired(undefined, '  ')).toEqual({ userId: U, reason: 'session_expired' });
   expect(provider.getCurrentSession()).toBeNull();
   expect(provider.markReauthRequired(session(' '))).toBeNull();
 });
 
-test('a listener that fails neither undoes the change nor silences the others', () => {
+test('a listener that throws does not affect the change or other listeners', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   provider.subscribeSessionChanges(() => {
     throw Object.assign(new Error('late'), { code: 'listener_broke' });

@@ -1,26 +1,26 @@
 /**
- * The one signed-in session of the main process, and how account-bound work tells that it still belongs to it.
+ * Holds the one signed-in session of the main process, and tells whether the account has changed.
  *
- * Work that waits captures an `AccountScope` before its first wait and asks `isAccountScopeCurrent` after every one.
- * Nothing here waits, persists or loads sign-in code, so any service may import it.
+ * Capture an `AccountScope` before the first `await` and check `isAccountScopeCurrent` after every one. This module is
+ * synchronous, saves nothing and imports no sign-in code, so any service may import it.
  */
 import type { Session } from '@supabase/supabase-js';
 
-/** Held as the back end's client answered it and never copied: its identity tells a newer session of one account apart. */
+/** The session object from the back end's client. Don't copy it: a different object means a newer session. */
 export type AuthSession = Session;
 
-/** As much of a session as names its account. */
+/** The part of a session that identifies its user. */
 export interface SessionOwner {
   user: { id: string };
 }
 
 export interface AccountScope {
   userId: string | null;
-  /** Rises whenever the held user changes or has to sign in again. */
+  /** Increases whenever the user changes or has to sign in again. */
   generation: number;
 }
 
-/** The user who must sign in again before anything of the account can go on. */
+/** The user who has to sign in again before they can continue. */
 export interface ReauthState {
   userId: string;
   reason: string;
@@ -67,17 +67,17 @@ export const authSessionProvider = Object.freeze({
 
 export type AuthSessionProvider = typeof authSessionProvider;
 
-/** The held object itself. Callers only read it. */
+/** Returns the session object itself. Callers must not modify it. */
 function getCurrentSession(): AuthSession | null {
   return state.session;
 }
 
-/** Takes a refreshed or re-issued session; a session of the same account keeps the incarnation. */
+/** Replaces the session. If the user stays the same, this doesn't count as a new sign-in. */
 function setCurrentSession(session: AuthSession | null): AuthSession | null {
   return assignCurrentSession(session, { forceNewIncarnation: false });
 }
 
-/** Installs the session of a new sign-in, also when the same account signs in again. */
+/** Sets the session after a sign-in. Also counts as a new sign-in if the user is the same. */
 function beginSessionIncarnation(session: AuthSession): AuthSession | null {
   return assignCurrentSession(session, { forceNewIncarnation: true });
 }
@@ -86,7 +86,9 @@ function getSessionIncarnation(): number {
   return state.incarnation;
 }
 
-/** Renews the tokens inside the held object, so that whoever holds on to it still recognizes it. */
+/**
+ * Updates the tokens in the existing session object, so that code that compares session objects still recognizes it.
+ */
 function applyRefreshedSessionTokens(refreshed: AuthSession): boolean {
   const held = state.session;
   const userId = userIdOf(held);
@@ -109,7 +111,7 @@ function clearCurrentSession(): void {
   assignCurrentSession(null, { forceNewIncarnation: false });
 }
 
-/** Drops the session and remembers whose it was. */
+/** Removes the session and remembers which user has to sign in again. */
 function markReauthRequired(
   session: SessionOwner | null = state.session,
   reason = 'session_expired',
@@ -128,7 +130,7 @@ function getReauthState(): ReauthState | null {
   return state.reauth && { ...state.reauth };
 }
 
-/** Keeps the session but lets no request use it until its tokens could be refreshed. */
+/** Keeps the session, but marks it as unusable until its tokens have been refreshed. */
 function markSessionUnavailable(session: SessionOwner | null = state.session): boolean {
   if (!state.session || userIdOf(session) !== userIdOf(state.session)) return false;
   state.usable = false;
@@ -173,7 +175,7 @@ function assignCurrentSession(
   return state.session;
 }
 
-/** Runs over a copy, so that listeners may come and go while they are being told. */
+/** Iterates over a copy, because listeners may be added or removed during the loop. */
 function notify(reason: SessionChangeReason): void {
   const token = state.session?.access_token;
   const receipt: SessionChangeReceipt = Object.freeze({
@@ -192,7 +194,7 @@ function notify(reason: SessionChangeReason): void {
   }
 }
 
-/** Sessions come from a server and from a file, so the id is not trusted to be there. */
+/** Returns the user's id, or null if it is missing. Sessions come from a server or a file and may be incomplete. */
 export function userIdOf(session: SessionOwner | null | undefined): string | null {
   const id: unknown = session?.user?.id;
   return isFilledText(id) ? id.trim() : null;

@@ -18,7 +18,10 @@ export type AuthTransitionKind =
 
 const BUSY = Object.freeze({ ok: false, error: 'auth_transition_in_progress' } as const);
 
-/** One change of who is signed in at a time. A second one is refused at once and never waits: its user may try again. */
+/**
+ * Runs an operation that changes who is signed in. If another one is running, it is rejected immediately instead of
+ * queued, because the user can try again.
+ */
 export async function runAuthTransition<Answer>(
   kind: AuthTransitionKind,
   operation: () => Promise<Answer>,

@@ -1,4 +1,4 @@
-/** Signing up and signing in with an e-mail address and a password. */
+/** Sign-up and sign-in with e-mail address and password. */
 import type { AuthCalls, AuthRefusal, SigninAnswer, SignupAnswer } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { completeAcceptedSignIn, sessionForPages } from './acceptedSignIn.ts';
@@ -9,7 +9,7 @@ import { isUserBanned, rejectBannedSession } from './sessionRefresh.ts';
 
 type Credentials = AuthCalls['auth:signin']['argument'];
 
-/** Installs nothing: the account's session begins with the mailed link or a later sign-in. */
+/** Creates the account but doesn't sign in. The user signs in with the link in the e-mail or with the password. */
 export async function handleSignupUnlocked({ email, password }: Credentials): Promise<SignupAnswer | AuthRefusal> {
   if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
   if (typeof password !== 'string' || password.length < ACCOUNT_PASSWORD_MIN_LENGTH) {
@@ -19,7 +19,8 @@ export async function handleSignupUnlocked({ email, password }: Credentials): Pr
   if (error) return { ok: false, error: error.message };
   const { user, session } = data;
   if (user && session) return { ok: true, user, session: sessionForPages(session), needsEmailConfirmation: false };
-  // An address that has an account is answered like a new one; only its owner learns the difference, by mail.
+  // Return the same response for existing accounts, so that nobody can find out which addresses have one. The owner is
+  // informed by e-mail.
   if (user?.identities?.length === 0) await mailExistingAccount(email);
   return { ok: true, session: null, needsEmailConfirmation: true };
 }
@@ -32,13 +33,16 @@ async function mailExistingAccount(email: string): Promise<void> {
   if (failure) console.warn('[Auth] existing-signup mail failed:', refusalCode(failure));
 }
 
-/** Any window may ask, whatever else is under way. */
+/** Sends the confirmation e-mail again. This is allowed at any time and from any window. */
 export async function handleResendConfirmation({ email }: { email: string }): Promise<{ ok: true } | AuthRefusal> {
   const { error } = await authRepository.resendSignupConfirmation({ email });
   return error ? { ok: false, error: error.message } : { ok: true };
 }
 
-/** Takes the place of whoever is signed in. No length rule: older accounts have shorter passwords. */
+/**
+ * Signs in and replaces the previous session. The password length isn't checked, because older accounts may have
+ * shorter passwords.
+ */
 export async function handleSigninUnlocked({ email, password }: Credentials): Promise<SigninAnswer | AuthRefusal> {
   clearPendingReauthOAuth();
   if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };

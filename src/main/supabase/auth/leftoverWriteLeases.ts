@@ -5,8 +5,8 @@ import { authSessionProvider as provider } from './authSessionProvider.ts';
 let lastIncarnation = 0;
 
 /**
- * Hands back, behind the sign-in, what a crash, a quit or a sign-out left open on the server, also for an account that
- * never writes again. One pass for each sign-in.
+ * Releases write leases that stayed open on the server after a crash or a sign-out. Runs in the background, once after
+ * each sign-in, so that leases are also released if the user doesn't write anything.
  */
 export function recoverLeftoverWriteLeases(): void {
   const incarnation = provider.getSessionIncarnation();

@@ -1,4 +1,4 @@
-/** A forgotten password: the mail, and the new password under the grant that the mailed link opens. */
+/** Resetting a forgotten password: requests the e-mail, and sets the new password once its link has been opened. */
 import type { AuthCalls, AuthRefusal } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
@@ -12,13 +12,13 @@ type Unchecked<Fields> = { [Name in keyof Fields]?: unknown };
 
 export const PASSWORD_RECOVERY_GRANT_MS = 15 * 60_000;
 const PASSWORD_RECOVERY_TOTP_PATTERN = /^[0-9]{6}$/;
-/** By the back end's code; any other refusal is a plain failure. */
+/** Maps error codes of the back end to ours. All other errors become `password_recovery_update_failed`. */
 const UPDATE_REFUSALS: ReadonlyMap<string | null, string> = new Map([
   ['same_password', 'password_recovery_same_password'],
   ['insufficient_aal', 'password_recovery_mfa_required'],
 ]);
 
-/** The answer never tells whether the address has an account. */
+/** Always succeeds for a valid address, so that nobody can find out whether it has an account. */
 export async function handleRequestPasswordRecovery(
   payload?: Unchecked<{ email: string }> | null,
 ): Promise<{ ok: true } | AuthRefusal> {
@@ -29,7 +29,7 @@ export async function handleRequestPasswordRecovery(
   return { ok: true };
 }
 
-/** Changes the password without signing in; the screen then does so with the new one. */
+/** Changes the password without signing in. The page then signs in with the new password. */
 export async function handleCompletePasswordRecoveryUnlocked(
   payload?: Unchecked<AuthCalls['auth:complete-password-recovery']['argument']> | null,
 ): Promise<Completion> {
@@ -65,7 +65,7 @@ async function refusalOfCode({ handle }: PasswordRecovery, code: unknown): Promi
   return isUnavailable ? 'password_recovery_mfa_unavailable' : 'password_recovery_mfa_code_invalid';
 }
 
-/** The grant may have ended meanwhile: forced sign-outs and saved sessions do not wait for their turn. */
+/** The recovery may have ended while the password was being changed, because a forced sign-out doesn't wait for it. */
 async function changePassword(recovery: PasswordRecovery, newPassword: string): Promise<Completion> {
   const failure = await failureOf(recovery.handle.updatePassword(newPassword));
   if (!failure) {
@@ -80,7 +80,7 @@ async function changePassword(recovery: PasswordRecovery, newPassword: string): 
   return { ok: false, error: UPDATE_REFUSALS.get(codeOf(failure)) ?? 'password_recovery_update_failed' };
 }
 
-/** Also ends an expired grant, which would otherwise go on refusing every sign-in. */
+/** Ends the recovery even if it has expired: as long as it exists, nobody can sign in. */
 export async function handleCancelPasswordRecoveryUnlocked(
   payload?: Unchecked<{ recoveryId: string }> | null,
 ): Promise<Cancellation> {
@@ -93,7 +93,7 @@ export async function handleCancelPasswordRecoveryUnlocked(
   return { ok: true, recoveryEnded: true };
 }
 
-/** False: the expected grant is no longer the one held, and nothing changes. */
+/** Ends the recovery. Returns false if `expectedRecovery` is no longer the active one; nothing is changed then. */
 export function clearPasswordRecoverySession(
   reason = 'password-recovery-ended',
   expectedRecovery: PasswordRecovery | null = state.activePasswordRecovery,

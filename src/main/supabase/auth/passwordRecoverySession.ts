@@ -1,4 +1,4 @@
-/** A forgotten password is changed under a session of its own, which never meets the signed-in one. */
+/** A separate session for changing a forgotten password. It never replaces the signed-in session. */
 
 import type { SupabaseClient, User } from '@supabase/supabase-js';
 import { type CodedError, codedError } from '../../../shared/errors/codedError.ts';
@@ -24,7 +24,7 @@ export async function createPasswordRecoverySession(tokens: {
   return { data: { handle, user }, error: null };
 }
 
-/** An operation that is under way when the handle is disposed ends on the client it started with. */
+/** After `dispose`, running operations can still finish, but new ones are rejected. */
 function createHandle(auth: Auth) {
   let current: Auth | null = auth;
   return Object.freeze({

@@ -1,6 +1,7 @@
 /**
- * What is remembered of a re-authentication: that one is awaited from the browser, and that one took place. The second
- * lets a deleted account end its link with Apple; both live in memory alone.
+ * Remembers that a user was sent to the browser to confirm their identity, and that they have done so. The second
+ * record contains Apple's token, which is needed to unlink Apple when the account is deleted. Both are held in memory
+ * only.
  */
 import type { User } from '@supabase/supabase-js';
 import type { SocialProvider } from '../../../shared/channels/auth.ts';
@@ -28,7 +29,7 @@ export function expectReauthOAuth(userId: string, socialProvider: SocialProvider
   state.appleRevocationGrant = null;
 }
 
-/** Whoever reads the expectation ends it. */
+/** Returns the pending confirmation and removes it, so that it can be used only once. */
 export function consumePendingReauthOAuth(): PendingReauthOAuth | null {
   const pending = state.pendingReauthOAuth;
   state.pendingReauthOAuth = null;
@@ -41,8 +42,8 @@ export function clearPendingReauthOAuth(): void {
 }
 
 /**
- * Whether it was Apple that just signed the user in: the back end moves the used identity to the moment of the sign-in,
- * which tells it from a browser window that was opened for another provider earlier.
+ * Returns whether the user has just signed in with Apple. The back end updates the identity that was used at each
+ * sign-in. This detects a sign-in with another provider, for example from a browser window that was opened earlier.
  */
 export function isFreshAppleSignIn(user: User): boolean {
   const identities = user.identities ?? [];
@@ -57,7 +58,7 @@ export function rememberAppleRevocationGrant(userId: string | null, tokens: Prov
   state.appleRevocationGrant = userId ? Object.freeze({ userId, expiresAt, ...appleTokenOf(tokens) }) : null;
 }
 
-/** A token that Apple gave earlier still holds. */
+/** Keeps an existing Apple token, because it is still valid. */
 export function rememberReauthWithoutAppleToken(userId: string): void {
   if (grantOf(userId)?.token) return;
   rememberAppleRevocationGrant(userId);
@@ -67,7 +68,7 @@ export function hasAppleRevocationGrant(userId: string | null): boolean {
   return grantOf(userId) !== null;
 }
 
-/** Reading does not use the grant up: a deletion may have to be asked for again. */
+/** Returns Apple's token without removing it, because deleting the account may need a second attempt. */
 export function peekAppleRevocationGrant(expectedAccountScope: AccountScope): AppleRevocation | null {
   const grant = grantOf(expectedAccountScope.userId);
   if (!grant?.token || !provider.isAccountScopeCurrent(expectedAccountScope)) return null;

@@ -12,10 +12,10 @@ it.each([
   ['30 seconds ahead of this clock', [signedIn('OAuth', -30)], true],
   ['31 seconds ahead', [signedIn('oauth', -31)], false],
   ['once long ago and once now', [signedIn('password', 9_000), signedIn('totp', 1)], true],
-  ['with a mailed code alone', [signedIn('otp', 1)], false],
-  ['at no readable time', [{ method: 'password', timestamp: 'soon' }, null], false],
-  ['nobody knows how', undefined, false],
-])('a sign-in %s', (_case, amr, fresh) => {
+  ['with a code from an e-mail only', [signedIn('otp', 1)], false],
+  ['at an unreadable time', [{ method: 'password', timestamp: 'soon' }, null], false],
+  ['with an unknown method', undefined, false],
+])('a sign-in %s is recent enough: %s', (_case, amr, fresh) => {
   expect(isRecentAuthFreshEnough(tokenOf({ amr }), NOW * 1000)).toBe(fresh);
 });
 
@@ -23,7 +23,7 @@ it.each([
   [['email', 'kakao', 'google'], 'password', ['google', 'kakao']],
   [['apple', 'kakao'], 'kakao', ['kakao', 'apple']],
   [['github'], 'unsupported', []],
-])('an account with %j is asked by %s', (linked, method, social) => {
+])('an account with %j has to confirm with: %s', (linked, method, social) => {
   const user = { identities: linked.map((provider) => ({ provider })) } as unknown as User;
   expect([reauthMethodOf(user), linkedSocialProviders(user)]).toEqual([method, social]);
   const [first] = linked;

@@ -1,12 +1,15 @@
-/** Whether and how a user has to prove anew who they are. The server decides for itself; this only spares a refusal. */
+/**
+ * Decides whether and how users have to confirm their identity. The server checks this again; asking first only avoids
+ * an error.
+ */
 import type { User } from '@supabase/supabase-js';
 import type { ReauthState, SocialProvider } from '../../../shared/channels/auth.ts';
 import { newestSignInSeconds } from '../../../shared/records/newestSignIn.ts';
 import { decodeAccessTokenPayload } from './accessTokenPayload.ts';
 
-/** A minute less than the server allows, for the way there. */
+/** The server allows one more minute, which leaves time for the request. */
 const RECENT_AUTH_PROMPT_MAX_AGE_SECONDS = 240;
-/** The server's clock may be ahead. */
+/** Tolerates a server clock that is ahead of this computer's. */
 const CLOCK_ALLOWANCE_SECONDS = 30;
 const SOCIAL_PROVIDERS: readonly SocialProvider[] = ['google', 'kakao', 'apple'];
 
@@ -25,7 +28,7 @@ export function linkedSocialProviders(user: User): SocialProvider[] {
   return SOCIAL_PROVIDERS.filter((provider) => linked.includes(provider));
 }
 
-/** An account that has a password is asked for it; the browser is then only offered. */
+/** Prefers the password if the account has one, otherwise the first linked provider. */
 export function reauthMethodOf(user: User): ReauthState['method'] {
   if (linkedProviders(user).includes('email')) return 'password';
   return linkedSocialProviders(user)[0] ?? 'unsupported';

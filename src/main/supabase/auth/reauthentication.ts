@@ -1,6 +1,6 @@
 /**
- * The signed-in user proves anew who they are, without signing out: before the account is deleted, which the server
- * accepts only right after a sign-in, and before the password is changed.
+ * Lets signed-in users confirm their identity without signing out. This is required before they delete the account or
+ * change the password.
  */
 import type { AuthCalls, AuthRefusal, ReauthState, SocialProvider } from '../../../shared/channels/auth.ts';
 import { ACCOUNT_PASSWORD_MIN_LENGTH } from '../../../shared/constants/passwordLimitsData.ts';
@@ -32,7 +32,7 @@ const REAUTH_FAILURE_COOLDOWN_MS = 60_000;
 const NOT_AUTHENTICATED = Object.freeze({ ok: false, error: 'not_authenticated' } as const);
 const INVALID_INPUT = Object.freeze({ ok: false, error: 'invalid_input' } as const);
 
-/** Why the password did not prove the account, as each of the two that ask for it says it. */
+/** Error codes for a failed password check. Changing the password has one different code. */
 const REAUTH_REFUSALS = {
   wrongPassword: 'invalid_current_password',
   unavailable: 'reauth_unavailable',
@@ -47,7 +47,8 @@ export function handleGetReauthState(): ReauthState | AuthRefusal {
   if (!session || !userId || !provider.isCurrentSessionUsable()) return NOT_AUTHENTICATED;
   const { user } = session;
   const providers = linkedSocialProviders(user);
-  // Only a sign-in with Apple brings the token that ends the account's link with Apple, so its users get the chance.
+  // Only a new sign-in with Apple provides the token that is needed to unlink Apple from a deleted account, so ask for
+  // one.
   const wantsAppleToken = providers.includes('apple') && !hasAppleRevocationGrant(userId);
   const required = wantsAppleToken || !isRecentAuthFreshEnough(session.access_token);
   return { ok: true, required, method: reauthMethodOf(user), providers, email: user.email || null, userId };
@@ -76,7 +77,7 @@ export async function handleReauthenticatePasswordUnlocked(
   return { ok: true };
 }
 
-/** The callback link completes it. */
+/** Opens the browser. The sign-in link that comes back completes the confirmation. */
 export async function handleReauthenticateOAuthUnlocked(
   payload?: Unchecked<{ provider: SocialProvider }>,
 ): Promise<AuthCalls['auth:reauthenticate-oauth']['answer']> {
@@ -114,12 +115,15 @@ export async function handleChangePasswordUnlocked(
     ({ error }) => error && (error.message || 'update_failed'),
     (thrown: unknown) => messageOf(thrown) || 'update_failed',
   );
-  // The client keeps the session that it changed the password with, also when the account has left meanwhile.
+  // The client now holds the session that changed the password. Replace it if another account has signed in since.
   if (!provider.isAccountScopeCurrent(scope)) await repairSupabaseClientForCurrentAccount();
   return failure ? { ok: false, error: failure } : { ok: true };
 }
 
-/** Signs the account in once more. After a refusal the data client is back on the account that is signed in. */
+/**
+ * Checks the password by signing in again. If another account has signed in meanwhile, the data client is switched back
+ * to it.
+ */
 async function provePassword({ user }: AuthSession, password: string): Promise<PasswordProof> {
   const scope = provider.captureAccountScope();
   const email = user.email ?? '';
@@ -143,7 +147,9 @@ async function provePassword({ user }: AuthSession, password: string): Promise<P
   return { refusal: 'banned' };
 }
 
-/** Only these say that the password is wrong; anything else must not count against whoever typed the right one. */
+/**
+ * Only these errors mean a wrong password. Other errors, such as a network failure, must not count as failed attempts.
+ */
 function isInvalidReauthCredentials(error: unknown): boolean {
   const isInvalidCode = codeOf(error)?.toLowerCase() === 'invalid_credentials';
   return isInvalidCode || statusOf(error) === 400 || messageOf(error) === 'Invalid login credentials';
@@ -158,7 +164,7 @@ function reauthCooldownRemainingMs(userId: string): number {
   return failures?.userId === userId ? failures.blockedUntil - Date.now() : 0;
 }
 
-/** The count outlives the pause: every further wrong password starts another. */
+/** The count isn't reset when the block ends, so every further wrong password blocks the user again. */
 function recordReauthFailure(userId: string): void {
   const held = state.reauthFailureState;
   const count = held?.userId === userId ? held.count + 1 : 1;

@@ -1,4 +1,4 @@
-/** The signed-in session and the mark of an ended one, kept encrypted between two runs. Nothing here throws. */
+/** Saves the session, or the user who has to sign in again, in encrypted files. No function throws. */
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../services/storage/localFileStorageService.ts';
 import { PATHS } from '../../utils/appPaths.ts';
@@ -14,8 +14,8 @@ const SESSION: SecretFile = { name: 'session.enc', label: 'session' };
 const REAUTH_STATE: SecretFile = { name: 'reauth-state.enc', label: 'reauth state' };
 
 /**
- * The earlier mark goes first: a process that ends in between leaves no session at worst, and never a mark that would
- * refuse the new one.
+ * Deletes the reauth state first. After a crash in between, the user has to sign in again at worst; in the other order,
+ * the new session would be rejected at the next start.
  */
 export function savePersistedSession(session: AuthSession | null): void {
   if (!session) clearPersistedSession();
@@ -23,7 +23,7 @@ export function savePersistedSession(session: AuthSession | null): void {
   if (session) write(SESSION, session);
 }
 
-/** As it was saved; whoever installs it checks its tokens. */
+/** Returns the session as it was saved. Its tokens may have expired. */
 export function loadPersistedSession(): AuthSession | null {
   return read(SESSION) as AuthSession | null;
 }
@@ -64,7 +64,7 @@ function write({ name, label }: SecretFile, value: unknown): void {
   }
 }
 
-/** A file that cannot be read stays: the keyring may be locked only for now. */
+/** Keeps a file that can't be read, because the keyring may only be locked for now. */
 function read({ name, label }: SecretFile): unknown {
   const { secrets } = authPlatform();
   try {
@@ -81,7 +81,7 @@ function remove({ name }: SecretFile): void {
   try {
     files.removeFileSync(pathOf(name));
   } catch {
-    // What cannot be removed is replaced by the next save, and the server has ended its tokens.
+    // Ignore the error: the next save overwrites the file, and the server no longer accepts its tokens.
   }
 }
 

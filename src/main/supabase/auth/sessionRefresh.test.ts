@@ -55,16 +55,16 @@ const signIn = (userId: string, options = {}) => {
   return session;
 };
 const nameOf = (session: AuthSession | null) => decodeAccessTokenPayload(session?.access_token)?.name ?? null;
-/** Whose tokens the next query would carry. */
+/** Returns the account whose tokens the data client would send. */
 const clientAccount = async () => (await supabase().auth.getSession()).data.session?.user.id ?? null;
 
-describe('a session that is due', () => {
+describe('a session that is about to expire', () => {
   it.each([
     [61, 'first'],
     [60, 'renewed'],
     [-10, 'renewed'],
-  ])('with %i seconds left is answered as the %s one', async (expiresIn, name) => {
-    vi.useFakeTimers({ toFake: ['Date'] }); // A slow computer would count the seconds down.
+  ])('with %i seconds left, the %s session is returned', async (expiresIn, name) => {
+    vi.useFakeTimers({ toFake: ['Date'] }); // Keeps a slow computer from using up the seconds.
     onTestFinished(() => void vi.useRealTimers());
     signIn(U, { expiresIn });
     const scope = provider.captureAccountScope();
@@ -75,17 +75,17 @@ describe('a session that is due', () => {
     expect(provider.isAccountScopeCurrent(scope)).toBe(true);
   });
 
-  it('is renewed before its end when the server refuses it', async () => {
+  it('is refreshed early when the server rejects it', async () => {
     signIn(U);
     expect(nameOf(await ensureFreshSession({ force: true }))).toBe('renewed');
   });
 });
 
-describe('a session that cannot be renewed', () => {
+describe('a session that cannot be refreshed', () => {
   it.each([
     ['its tokens are used up', -10, 'token', { error_code: 'refresh_token_already_used', msg: 'used' }],
     ['it was ended elsewhere', 30, 'token', { error_code: 'session_not_found', msg: 'gone' }],
-  ])('asks for a new sign-in when %s', async (_case, expiresIn, refused, body) => {
+  ])('requires a new sign-in when %s', async (_case, expiresIn, refused, body) => {
     signIn(U, { expiresIn });
     backEnd.rule = async (call) => (call === refused ? { status: 403, body } : null);
     expect(await ensureFreshSession()).toBeNull();
@@ -97,18 +97,21 @@ describe('a session that cannot be renewed', () => {
     expect(await getUserScopedDataContext()).toEqual({ error: 'auth_required' });
   });
 
-  it.each([30, -10])('with %i seconds left is kept for the next try while the server is busy', async (expiresIn) => {
-    signIn(U, { name: 'busy', expiresIn });
-    backEnd.rule = async () => ({ status: 429, body: { error_code: 'over_request_rate_limit' } });
-    expect(await ensureFreshSession()).toBeNull();
-    expect(provider.isCurrentSessionUsable()).toBe(false);
-    expect(nameOf(loadPersistedSession())).toBe('busy');
-    backEnd.rule = async () => null;
-    vi.setSystemTime(Date.now() + 30_000);
-    expect(await getUserScopedDataContext()).toMatchObject({ userId: U });
-  });
+  it.each([30, -10])(
+    'with %i seconds left, the session is kept for a retry while the server is busy',
+    async (expiresIn) => {
+      signIn(U, { name: 'busy', expiresIn });
+      backEnd.rule = async () => ({ status: 429, body: { error_code: 'over_request_rate_limit' } });
+      expect(await ensureFreshSession()).toBeNull();
+      expect(provider.isCurrentSessionUsable()).toBe(false);
+      expect(nameOf(loadPersistedSession())).toBe('busy');
+      backEnd.rule = async () => null;
+      vi.setSystemTime(Date.now() + 30_000);
+      expect(await getUserScopedDataContext()).toMatchObject({ userId: U });
+    },
+  );
 
-  it('ends at once for a banned account', async () => {
+  it('ends immediately for a banned account', async () => {
     signIn(U, { expiresIn: 30 });
     const banned = testSession(U, { bannedUntil: '2999-01-01T00:00:00Z' });
     backEnd.rule = async (call) => ({ status: 200, body: call === 'token' ? banned : banned.user });
@@ -124,7 +127,7 @@ describe('a session that cannot be renewed', () => {
     ]);
   });
 
-  it('ends in every window when a banned account confirms its password', async () => {
+  it('ends in all windows when a banned account confirms its password', async () => {
     const ofBanned = testSession(U, { bannedUntil: '2999-01-01T00:00:00Z' });
     const user = { ...ofBanned.user, email: 'user@example.com' };
     signIn(U).user.email = user.email;
@@ -138,7 +141,7 @@ describe('a session that cannot be renewed', () => {
   });
 });
 
-describe('an account that moves during the renewal', () => {
+describe('an account change during a refresh', () => {
   const during = async (change: () => void) => {
     const reached = Promise.withResolvers<void>();
     const gate = Promise.withResolvers<void>();
@@ -160,20 +163,20 @@ describe('an account that moves during the renewal', () => {
     expect([provider.getCurrentSession(), loadPersistedSession(), await clientAccount()]).toEqual([null, null, null]);
   });
 
-  it('keeps the data client to itself', async () => {
+  it('keeps the new account in the data client', async () => {
     signIn(U, { expiresIn: -10 });
     expect(await during(() => signIn(V))).toBeNull();
     expect(await clientAccount()).toBe(V);
     expect(provider.captureAccountScope().userId).toBe(V);
   });
 
-  it('keeps its newer session', async () => {
+  it('keeps the newer session of the same account', async () => {
     signIn(U, { expiresIn: -10 });
     expect(nameOf(await during(() => signIn(U, { name: 'newer' })))).toBe('newer');
     expect(nameOf(loadPersistedSession())).toBe('newer');
   });
 
-  it('never leaves the old account in the client, even when the repair fails', async () => {
+  it('removes the old account from the client even if restoring the new one fails', async () => {
     signIn(U, { expiresIn: -10 });
     const refresh = during(() => {
       signIn(V);
@@ -191,7 +194,7 @@ describe('an account that moves during the renewal', () => {
 it.each([
   ['asks its user to sign in again when it has ended', 400, 'refresh_token_not_found', [null, 1]],
   ['goes on when it only had to be renewed', 200, '', ['renewed', 0]],
-])('a session whose token the tables refuse %s', async (_case, status, code, outcome) => {
+])('when the tables reject the access token, the session %s', async (_case, status, code, outcome) => {
   signIn(U, { name: `refused ${status}` });
   backEnd.handle = (_request, response) => void response.writeHead(401).end('{}');
   if (code) backEnd.rule = async () => ({ status, body: { error_code: code } });
@@ -204,7 +207,7 @@ it.each([
   expect(backEnd.calls.filter((call) => call.startsWith('token'))).toHaveLength(1);
 });
 
-it('follows a renewal that the data client made by itself', async () => {
+it('saves tokens that the data client refreshed by itself', async () => {
   const held = signIn(U, { expiresIn: 80 });
   await supabase().auth.setSession(held);
   await supabase().auth.getSession();
@@ -212,7 +215,7 @@ it('follows a renewal that the data client made by itself', async () => {
   expect([nameOf(held), nameOf(loadPersistedSession())]).toEqual(['renewed', 'renewed']);
 });
 
-it('keeps tokens out of the files when nothing can encrypt them', async () => {
+it('does not write tokens to files when encryption is unavailable', async () => {
   const file = path.join(userDataFolder, 'tarvexboard', 'session.enc');
   savePersistedSession(testSession(U));
   expect(fs.statSync(file).mode & 0o777).toBe(0o600);

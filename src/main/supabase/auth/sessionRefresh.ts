@@ -1,6 +1,6 @@
 /**
- * Keeps the signed-in session alive: renewed on demand, one renewal at a time for each account scope, and turned into a
- * mark for a new sign-in when the back end has ended it.
+ * Refreshes the tokens of the signed-in session. Concurrent calls for the same account share one refresh. If the back
+ * end has ended the session, the user has to sign in again.
  */
 import type { User } from '@supabase/supabase-js';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
@@ -38,13 +38,13 @@ const TERMINAL_CODES = [
 ];
 const TERMINAL_TEXTS = ['refresh token not found', 'invalid refresh token', 'refresh token has already been used'];
 
-/** Shown to the client so that it renews. */
+/** An expired token, which makes the client refresh the session. */
 const EXPIRED_ACCESS_TOKEN = ['{}', '{"exp":1}', '{}'].map((part) => Buffer.from(part).toString('base64url')).join('.');
 
 let refreshInFlight: { scope: AccountScope; result: Promise<AuthSession | null> } | null = null;
 let followsTokenRefreshes = false;
 
-/** A session fit for requests, or null. It rejects only when the back end's client does. */
+/** Returns a session that can be used for requests, or null. Rejects only if the back end's client throws. */
 export async function ensureFreshSession({ force = false } = {}): Promise<AuthSession | null> {
   const session = provider.getCurrentSession();
   if (!session || !hasTokens(session)) return null;
@@ -97,13 +97,13 @@ async function refreshSession(
   return renewed;
 }
 
-/** Puts a session's tokens into the data client. The client renews only an access token that has expired already. */
+/** Sets the session of the data client. The client refreshes the tokens only if the access token has expired. */
 export async function restoreSessionToClientResult(session: Tokens): Promise<InstalledSession> {
   if (!hasTokens(session)) return { session: null, error: null };
   const { data, error } = await authRepository.setSession(session);
   if (!error) return { session: data.session, error: null };
   console.warn('[Auth] Session restore failed:', error.message);
-  // The client gives the server's "session_not_found" a name of its own and drops the code.
+  // The client replaces the server's code "session_not_found" with an error name of its own, so restore the code.
   if (error.name === 'AuthSessionMissingError') return { session: null, error: { code: 'session_not_found' } };
   return { session: null, error };
 }
@@ -113,16 +113,16 @@ export async function restoreSessionToClient(session: Tokens): Promise<AuthSessi
 }
 
 /**
- * Really renews the tokens: a server that has just refused the access token would refuse it again. The client's own
- * refresh would first renew the session that it still holds, and so spend the refresh token twice.
+ * Refreshes the tokens even if the access token hasn't expired, because the server may have rejected it. Don't use the
+ * client's own refresh method: it would first refresh the session that it still holds and use the refresh token twice.
  */
 async function renewSession(session: AuthSession): Promise<InstalledSession> {
-  // The client would answer a failure of the last minute again instead of asking the server.
+  // Reset the client, because it would repeat a recent error instead of asking the server again.
   if (secondsLeft(session) <= 0) await forgetClientSession();
   return restoreSessionToClientResult({ ...session, access_token: EXPIRED_ACCESS_TOKEN });
 }
 
-/** Files first: what the process holds is never ahead of what the next start finds. */
+/** Writes the files first, so that the next start never finds an older session than the one in use. */
 export function saveSession(session: AuthSession | null): void {
   const recovery = authCoordinatorState.activePasswordRecovery;
   authCoordinatorState.activePasswordRecovery = null;
@@ -140,7 +140,8 @@ export function markSessionReauthRequired(
   const state = provider.markReauthRequired(session, reason);
   if (!state) return null;
   if (persistTerminalState) {
-    // The mark first: a process that ends in between must not install the discarded tokens again.
+    // Save the reauth state first. After a crash in between, the next start would otherwise use the rejected tokens
+    // again.
     savePersistedReauthState(state);
     clearPersistedSession();
   }
@@ -181,14 +182,20 @@ export async function rejectBannedSession(reason = 'account_banned'): Promise<{ 
   return { ok: false, error: reason };
 }
 
-/** For the account that the windows show. They would go on working while nothing is saved any more. */
+/**
+ * Ends the session of a banned account and tells the windows. Otherwise users could continue working without anything
+ * being saved.
+ */
 export async function endBannedSession(): Promise<{ ok: false; error: string }> {
   const refusal = await rejectBannedSession();
   broadcastAccountCleanup({ reason: 'forced-signout' });
   return refusal;
 }
 
-/** For a data client that may hold stale tokens or those of another account. */
+/**
+ * Sets the data client back to the signed-in account when it may hold old tokens or those of another account. Returns
+ * false if that fails; the client then has no session.
+ */
 export async function repairSupabaseClientForCurrentAccount(): Promise<boolean> {
   for (let attempt = 1; attempt <= REPAIR_ATTEMPTS; attempt += 1) {
     try {
@@ -197,7 +204,7 @@ export async function repairSupabaseClientForCurrentAccount(): Promise<boolean> 
       console.warn('[authService] stale refresh account repair failed:', messageOf(error));
     }
   }
-  // No request may go out as somebody else; the next one installs the held session again.
+  // Remove the session, so that no request is sent as another account. The next request sets the current session again.
   await forgetClientSession();
   provider.markSessionUnavailable();
   return false;
@@ -217,7 +224,7 @@ async function putClientOnCurrentAccount(): Promise<boolean> {
   return true;
 }
 
-/** Whether the back end has ended the session for good, so that its tokens will never work again. */
+/** Returns whether the back end has ended the session, so that its tokens will never work again. */
 export function isTerminalSessionRestoreError(error: unknown): boolean {
   const { message } = (error ?? {}) as { message?: unknown };
   const text = typeof message === 'string' ? message.toLowerCase() : '';
@@ -231,8 +238,8 @@ function normalizeAuthErrorCode(error: unknown): string {
 }
 
 /**
- * The data client renews tokens by itself when it is used shortly before their end. A token that the server refuses is
- * renewed at once: either the next request passes, or the session has ended and its user learns it.
+ * Saves tokens that the data client refreshes by itself. Also refreshes the session as soon as the server rejects its
+ * access token, so that the user is asked to sign in if the session has ended.
  */
 export function initializeAuthStateSyncListener(): void {
   if (followsTokenRefreshes) return;
@@ -271,7 +278,10 @@ function adoptRefreshedTokens(refreshed: AuthSession): void {
   }
 }
 
-/** A renewal of an earlier sign-in may end after the account has signed in again; its tokens are not the newer ones. */
+/**
+ * Compares the session ids in the tokens. A refresh that was started before the user signed in again must not overwrite
+ * the newer tokens.
+ */
 function isSameSignIn(one: AuthSession, other: AuthSession): boolean {
   const [id, otherId] = [one, other].map((session) => decodeAccessTokenPayload(session.access_token)?.session_id);
   return id === otherId;
@@ -285,7 +295,7 @@ function isExpiring(session: AuthSession): boolean {
   return secondsLeft(session) <= REFRESH_LEAD_SECONDS;
 }
 
-/** Nothing is left of a session that does not say when it ends. */
+/** Returns 0 if the session has no expiry time. */
 function secondsLeft({ expires_at: expiresAt }: AuthSession): number {
   if (typeof expiresAt !== 'number' || expiresAt <= 0) return 0;
   return expiresAt - Math.floor(Date.now() / 1000);

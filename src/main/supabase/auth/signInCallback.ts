@@ -1,6 +1,7 @@
 /**
- * The link that comes back from a mail or the browser, with its tokens. It signs in, opens a password recovery, or proves
- * that the signed-in user is still there. The program did not ask for every link it gets: a refused one changes nothing.
+ * Handles sign-in links from e-mails and the browser. Depending on its type, a link signs in, starts a password
+ * recovery, or confirms the identity of the signed-in user. Any program can open such a link, so a rejected one must
+ * not change anything.
  */
 import { randomUUID } from 'node:crypto';
 import type { SigninAnswer } from '../../../shared/channels/auth.ts';
@@ -30,7 +31,7 @@ export interface CallbackTokens {
   access_token: string;
   refresh_token: string;
   type: string | null;
-  /** The social provider's own. */
+  /** Tokens of the social provider, such as Apple. */
   provider_token?: string;
   provider_refresh_token?: string;
 }
@@ -38,16 +39,16 @@ export interface CallbackTokens {
 interface CallbackRefusal {
   ok: false;
   error: string;
-  /** The link answered a re-authentication. */
+  /** Set if the link was opened to confirm the identity of the signed-in user. */
   reauth?: true;
 }
 
 type RecoveryOpened = { ok: true; passwordRecovery: true; recoveryId: string };
 export type CallbackAnswer = RecoveryOpened | (SigninAnswer & { reauth: boolean }) | CallbackRefusal;
 
-/** Links that the back end mails; a social sign-in comes back without a type. */
+/** The types of links in e-mails. Links from a social sign-in have no type. */
 const MAILED_LINK_TYPES: readonly (string | null)[] = ['signup', 'magiclink', 'invite'];
-/** The window signed in by itself while the link was on its way from the browser. There is nothing to say about it. */
+/** The user signed in by another way while the link was being opened. No error is shown for this. */
 const ALREADY_SIGNED_IN = 'already_signed_in';
 const NO_SESSION = 'Failed to restore session from OAuth tokens';
 
@@ -73,7 +74,7 @@ export async function consumeOAuthTokensUnlocked(tokens: CallbackTokens): Promis
   return { ...completeAcceptedSignIn(session), reauth: false };
 }
 
-/** Under a client of its own: nobody is signed in by it. */
+/** Uses a separate client, so that nobody is signed in. */
 async function openPasswordRecovery(tokens: CallbackTokens): Promise<RecoveryOpened | CallbackRefusal> {
   const { data } = await createPasswordRecoverySession(tokens);
   if (!data) return refusal(NO_SESSION);
@@ -90,11 +91,12 @@ async function openPasswordRecovery(tokens: CallbackTokens): Promise<RecoveryOpe
 }
 
 async function completeReauthentication(tokens: CallbackTokens, expected: PendingReauthOAuth): Promise<CallbackAnswer> {
-  // What the token says of itself only ever refuses: no request may go out as another account in the meantime.
+  // Check the user id in the token first. It isn't verified, but it is enough to reject a link before any request is
+  // sent as another account.
   const named = decodeAccessTokenPayload(tokens.access_token)?.sub;
   if (typeof named === 'string' && named !== expected.userId) return mismatch('reauth_account_mismatch');
   const session = await restoreSessionToClient(tokens);
-  // Forced sign-outs do not wait for their turn, and a link must not undo one.
+  // A forced sign-out may have happened in the meantime, and the link must not undo it.
   const hasLeft = accountUserId() !== expected.userId;
   if (session && (hasLeft || userIdOf(session) !== expected.userId)) {
     await repairSupabaseClientForCurrentAccount();
@@ -108,7 +110,7 @@ async function completeReauthentication(tokens: CallbackTokens, expected: Pendin
   return { ...answer, reauth: true };
 }
 
-/** The token is not verified: all that depends on it is whether the refused link gets a message. */
+/** The token isn't verified: this only decides whether an error is shown for the rejected link. */
 function isOfCurrentAccount({ access_token }: CallbackTokens): boolean {
   return decodeAccessTokenPayload(access_token)?.sub === accountUserId();
 }

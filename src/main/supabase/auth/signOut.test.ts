@@ -20,12 +20,12 @@ afterAll(() => {
   fs.rmSync(userDataFolder, { recursive: true });
 });
 
-it('does not wait for a server that renews nothing, and spares the next account', async () => {
+it('does not wait for a server that does not respond, and keeps the next account signed in', async () => {
   vi.stubEnv('SUPABASE_URL', backEnd.url);
   vi.stubEnv('SUPABASE_ANON_KEY', 'public');
   vi.spyOn(console, 'error').mockImplementation(() => {});
   bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' });
-  // The client renews a session that is about to expire before it ends it.
+  // The client refreshes a session that is about to expire before it signs out.
   const expiring = testSession(U, { expiresIn: 30 });
   await restoreSessionToClient(expiring);
   provider.beginSessionIncarnation(expiring);

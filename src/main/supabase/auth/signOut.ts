@@ -1,7 +1,7 @@
 /**
- * Ends the session on this computer and leaves nothing of the account behind for the next one. The session goes before
- * the first wait, so that no request or renewal still under way can bring it back. A write lease that is still held stays
- * in its journal, and the account's next sign-in hands it back.
+ * Signs out and deletes the account's data on this computer. The session is removed before the first `await`, so that
+ * no running request or refresh can restore it. Write leases stay in their journal and are released at the account's
+ * next sign-in.
  */
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import type { AuthCalls, SessionAnswer } from '../../../shared/channels/auth.ts';
@@ -16,8 +16,8 @@ import { clearPendingReauthOAuth } from './reauthRecords.ts';
 import { repairSupabaseClientForCurrentAccount, saveSession } from './sessionRefresh.ts';
 
 /**
- * The window goes on showing the account's work until the sign-out is answered. Without a network, the back end's client
- * tries for half a minute to renew an expired session before it ends it.
+ * The window shows the account's data until the sign-out is done. Without a network, the back end's client would spend
+ * half a minute trying to refresh an expired session first.
  */
 const SIGN_OUT_LIMIT_MS = 6_000;
 const LATE = 'signout_timeout';
@@ -40,7 +40,10 @@ export async function handleSignoutUnlocked(): Promise<SignoutAnswer> {
   return failure ? { ok: false, error: failure } : { ok: true };
 }
 
-/** Asked for by a window that names the account and the sign-in it saw: a newer one is not its to end. */
+/**
+ * Signs out at the request of a window. The window sends the account and the sign-in that it knows, so that it can't
+ * end a newer one.
+ */
 export async function handleForceSignout(
   payload?: { expectedUserId?: unknown; expectedSessionIncarnation?: unknown } | null,
 ): Promise<ForcedSignoutAnswer> {
@@ -54,14 +57,14 @@ export async function handleForceSignout(
   return forceSignoutCurrentAccount();
 }
 
-/** The server has taken the account's deletion. */
+/** Called when the server has accepted the deletion of the account. */
 export async function handleAcceptedAccountDeletion(expectedAccountScope: AccountScope): Promise<ForcedSignoutAnswer> {
   const answer = await forceSignoutCurrentAccount({ expectedAccountScope, reason: 'account-deleted' });
   if (answer.ok && expectedAccountScope.userId) await removeFilesOfDeletedAccount(expectedAccountScope.userId);
   return answer;
 }
 
-/** Never waits for the network or for its turn. */
+/** Signs out without waiting for the network or for other sign-in operations. */
 export async function forceSignoutCurrentAccount({
   expectedAccountScope,
   reason = 'forced-signout',
@@ -72,7 +75,7 @@ export async function forceSignoutCurrentAccount({
   if (expectedAccountScope && !provider.isAccountScopeCurrent(expectedAccountScope)) {
     return { ok: false, error: 'auth_account_changed' };
   }
-  // Otherwise a browser window that is still open could sign the account in again.
+  // Otherwise a browser window that is still open could sign in to the account again.
   clearPendingReauthOAuth();
   saveSession(null);
   const scope = provider.captureAccountScope();
@@ -97,7 +100,7 @@ export function handleGetSession(): SessionAnswer {
   };
 }
 
-/** Answers the back end's refusal, or an empty text. */
+/** Returns the error message, or an empty string if the sign-out succeeded. */
 async function signOutClient(): Promise<string> {
   const request = Promise.try(authRepository.signOut);
   try {
@@ -109,7 +112,7 @@ async function signOutClient(): Promise<string> {
   }
 }
 
-/** A late sign-out also ends the session of an account that has signed in since. */
+/** A sign-out that completes late also removes the session of the next account from the client, so set it again. */
 async function restoreNextAccount(): Promise<void> {
   if (provider.getCurrentSession()) await repairSupabaseClientForCurrentAccount();
 }

@@ -1,6 +1,6 @@
 /**
- * Takes name and picture of a Google or Kakao account over into the profile. The back end's procedure always overwrites
- * the name, so one that the user chose here is put back afterwards. None of it ever holds up or refuses a sign-in.
+ * Copies the name and picture of a Google or Kakao account to the user's profile. The back end always overwrites the
+ * name, so a name that the user chose here is restored afterwards. Errors never delay or prevent the sign-in.
  */
 import type { User } from '@supabase/supabase-js';
 import { z } from 'zod';
@@ -18,7 +18,7 @@ import {
   userIdOf,
 } from './authSessionProvider.ts';
 
-/** Accounts of these are synced, by the issuer that each puts into its users' data. */
+/** The providers to copy from, with the issuer that identifies each of them in the user's data. */
 const SYNCED_PROVIDERS = { google: 'https://accounts.google.com', kakao: 'https://kapi.kakao.com' };
 
 const syncReceipt = z.tuple([
@@ -47,7 +47,7 @@ export async function syncOwnSocialProfileBestEffort(
       throw codedError('project_profile_sync_receipt_invalid');
     }
     const [{ display_name: syncedName }] = receipt.data;
-    // Without a name of its own an account has its address there, and the provider's name is better than that.
+    // Accounts without a chosen name have their e-mail address as the name. The provider's name is better than that.
     const isChosen = chosenName !== null && chosenName !== session.user.email && chosenName !== syncedName;
     if (isChosen) await restoreStoredDisplayNameBestEffort(chosenName);
     return true;
@@ -76,6 +76,6 @@ async function readStoredDisplayNameBestEffort(scope: AccountScope): Promise<str
 
 async function restoreStoredDisplayNameBestEffort(displayName: string): Promise<void> {
   await handleUpdateDisplayName({ displayName }).catch(() => {
-    // The provider's name stays; the user can change it in the settings.
+    // Ignore the error: the user can change the name in the settings.
   });
 }

@@ -1,4 +1,6 @@
-/** Signing in with Google, Kakao or Apple: the browser does it, and a link brings the tokens back. */
+/**
+ * Sign-in with Google, Kakao or Apple. The user signs in in the browser, and a link returns the tokens to this program.
+ */
 import type { AuthCalls, SocialProvider } from '../../../shared/channels/auth.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -20,7 +22,7 @@ export async function handleSocialSigninUnlocked(
   provider: SocialProvider,
   { forReauthentication = false } = {},
 ): Promise<BrowserTrip> {
-  // A trip that never came back must not refuse this one.
+  // Forget an earlier confirmation that was never completed, because its result would otherwise be expected instead.
   if (!forReauthentication) clearPendingReauthOAuth();
   if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
   const { data, error } = await AUTHORISATION_ADDRESS[provider]();
@@ -31,7 +33,7 @@ export async function handleSocialSigninUnlocked(
   return { ok: true, pendingBrowser: true };
 }
 
-/** Nobody waits for the browser, but whoever looks out for it has to learn that it did not open. */
+/** Runs in the background. If the browser can't be opened, the main window shows an error. */
 async function openBrowser(address: string, reauth: boolean): Promise<void> {
   try {
     await authPlatform().shell.openExternal(address);

@@ -1,12 +1,12 @@
 /**
- * Notes that a social sign-in went from here to the browser. Any web page can open a link with tokens of an account of
- * its own, so a link that nobody here is waiting for must not sign anybody in. The note outlives a restart: the program
- * may have been closed while its user was in the browser.
+ * Remembers that a social sign-in was started in this program. Any web page can open a sign-in link with the tokens of
+ * a foreign account, so links without a started sign-in are rejected. This is stored in a file, because the user may
+ * close the program while the browser is open.
  */
 import { localFileStorageService as files } from '../../services/storage/localFileStorageService.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 
-/** As long as a provider's page may stay open. */
+/** How long a sign-in in the browser may take. */
 const MAX_AGE_MS = 60 * 60_000;
 
 export function noteSocialSignIn(now = Date.now()): void {
@@ -23,7 +23,7 @@ export function forgetSocialSignIn(): void {
   try {
     files.removeFileSync(markPath());
   } catch {
-    // It lapses by itself, and no sign-in may fail for it.
+    // Ignore the error, so that the sign-in doesn't fail. The file expires by itself.
   }
 }
 

@@ -23,7 +23,7 @@ afterEach(() => {
   fs.rmSync(userDataFolder, { recursive: true });
 });
 
-/** The program's modules as a new process has them. */
+/** Loads the modules again, as in a new process. */
 async function startProcess() {
   vi.resetModules();
   (await import('../../utils/appPaths.ts')).bindAppPaths({
@@ -105,7 +105,7 @@ it.each<[string, Start, Outcome]>([
     { session: testSession(U), reauth: { userId: U, reason: 'session_expired' } },
     { uiState: 'login', accountUserId: U, files: ['reauth-state.enc'], reason: 'session_expired' },
   ],
-])('starts with %s', async (_case, { session, reauth, rule }, { files, reason, ...readiness }) => {
+])('starting with %s', async (_case, { session, reauth, rule }, { files, reason, ...readiness }) => {
   const program = await startProcess();
   fs.mkdirSync(path.join(userDataFolder, 'tarvexboard'));
   if (session) program.savePersistedSession(session);
@@ -123,7 +123,7 @@ it.each<[string, Start, Outcome]>([
   expect(provider.getReauthState()?.reason).toBe(reason);
 });
 
-it('signs in with tokens that the server renewed only after the start had gone on', async () => {
+it('signs in when the server refreshes the tokens only after the start has continued', async () => {
   const program = await startProcess();
   program.savePersistedSession(testSession(U, { expiresIn: -10 }));
   const gate = Promise.withResolvers<null>();
@@ -139,7 +139,7 @@ it('signs in with tokens that the server renewed only after the start had gone o
   expect(await next.initAuth({ followSignIn: () => {} })).toMatchObject({ user: { id: U } });
 });
 
-it('signs in by itself once a server that was down at the start is back', async () => {
+it('signs in automatically when a server that was down at start is available again', async () => {
   const program = await startProcess();
   program.savePersistedSession(testSession(U));
   const answer = backEnd.rule;

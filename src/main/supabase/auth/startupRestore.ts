@@ -1,4 +1,4 @@
-/** Brings back the session that the last run saved, or leaves the right first screen. */
+/** Restores the saved session when the program starts, and decides whether the first screen is the sign-in. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -27,7 +27,7 @@ import {
   warnBanned,
 } from './sessionRefresh.ts';
 
-/** What the main window's first screen must match before it is shown. */
+/** What the main window needs to know to show the right first screen. */
 export interface StartupReadiness {
   uiState: 'authenticated' | 'login';
   sessionIncarnation: number;
@@ -35,14 +35,14 @@ export interface StartupReadiness {
 }
 
 export interface StartupRestoreOptions {
-  /** Starts what follows every accepted sign-in, without being waited for. */
+  /** Starts the background work that follows a sign-in. */
   followSignIn?: (session: AuthSession) => void;
   timeoutMs?: number;
-  /** Between the attempts after a start without a network. */
+  /** The pause between attempts if the server can't be reached at start. */
   retryMs?: number;
 }
 
-/** Without a network the back end's client tries again for half a minute. The window opens before that. */
+/** Without a network, the back end's client retries for half a minute. The window has to open before that. */
 const RESTORE_TIMEOUT_MS = 6_000;
 const RETRY_MS = 5_000;
 
@@ -101,11 +101,11 @@ export function captureStartupAuthReadiness(): StartupReadiness {
 }
 
 interface StartedInstallation extends InstalledSession {
-  /** The answer that did not come in time. */
+  /** The pending request, if it didn't finish in time. */
   late: Promise<InstalledSession> | null;
 }
 
-/** Every failure, a late answer included, leaves the saved file for the next start. */
+/** Sets the saved session. After an error or a timeout, the file is kept for the next start. */
 async function installWithin(timeoutMs: number, saved: AuthSession): Promise<StartedInstallation> {
   const installation = install(saved);
   try {
@@ -120,12 +120,12 @@ function install(saved: AuthSession): Promise<InstalledSession> {
   return restoreSessionToClientResult(saved).catch((error: unknown) => ({ session: null, error }));
 }
 
-/** After a start without a network, restores the session as soon as the network is back. */
+/** Keeps trying to restore the session until the server can be reached. */
 async function restoreLater(saved: AuthSession, late: Promise<InstalledSession> | null, retryMs: number) {
   let installed = (await late) ?? { session: null, error: null };
   while (!installed.session && !isTerminalSessionRestoreError(installed.error)) {
     await wait(retryMs, undefined, { ref: false });
-    // The user signed in meanwhile, and the client must keep that session.
+    // Stop if the user has signed in meanwhile, because the client must keep that session.
     if (!isAwaited(saved.user.id)) return;
     installed = await install(saved);
   }
@@ -137,8 +137,8 @@ function isAwaited(userId: string): boolean {
 }
 
 /**
- * By now the screen asks for a sign-in. On a busy computer the server often answers a moment later, and the user must not
- * have to type the password for that: the window goes on as if the answer had come in time.
+ * Completes the sign-in when the session is restored after the sign-in screen has appeared. On a slow computer this is
+ * often only a moment later, and the user shouldn't have to enter the password for that.
  */
 async function settleLateInstallation({ session }: InstalledSession): Promise<void> {
   if (!session) return;
@@ -146,7 +146,7 @@ async function settleLateInstallation({ session }: InstalledSession): Promise<vo
     await repairSupabaseClientForCurrentAccount();
     return;
   }
-  // The server may have renewed the tokens, and the next start would be refused with the old ones.
+  // The server may have replaced the tokens, and the next start would fail with the old ones.
   savePersistedSession(session);
   if (isUserBanned(session.user) || authCoordinatorState.activePasswordRecovery) return;
   await runAuthTransition('restore-session', async () => {

@@ -1,4 +1,4 @@
-/** For tests: sessions as the hosted back end hands them out, and a sign-in service that keeps them going. */
+/** Test helpers: creates sessions like those of the back end, and runs a sign-in server that refreshes them. */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { AuthSession } from './authSessionProvider.ts';
@@ -8,7 +8,7 @@ type Answer = { status: number; body: object };
 
 export interface TestSessionOptions {
   name?: string;
-  /** Of the sign-in that the session goes back to; its name unless given. */
+  /** The id of the sign-in that created the session. Defaults to `name`. */
   signInId?: string;
   expiresIn?: number;
   bannedUntil?: string;
@@ -29,15 +29,18 @@ export function testSession(userId: string, options: TestSessionOptions = {}): A
   };
 }
 
-/** Renews every session into one named "renewed", and refuses every password that no rule accepts. */
+/** Returns a session named "renewed" for every refresh, and rejects every password unless `rule` accepts it. */
 export async function startTestBackEnd() {
   const backEnd = {
     url: '',
-    /** What was asked and with which session's token: "user first", "token first", "logout first". */
+    /**
+     * The calls so far, each with the name of the session whose token was sent: "user first", "token first", "logout
+     * first".
+     */
     calls: [] as string[],
-    /** An answer other than the usual one, or a wait before it. */
+    /** Overrides the response to a call, or delays it. */
     rule: (async () => null) as (call: string) => Promise<Answer | null>,
-    /** Whatever is not about signing in. */
+    /** Handles requests that don't belong to the sign-in service. */
     handle: ((_request, response) => void response.writeHead(404).end()) as Handler,
     close(): void {
       server.closeAllConnections();
