@@ -9,8 +9,8 @@ type OpenAccount = Awaited<ReturnType<typeof signInToOwnCloud>>;
 let opened: Promise<OpenAccount> | undefined;
 
 /**
- * The main process's services in this process, signed in to a cloud. Benchmarks of one run share them: the services
- * keep the address of the first cloud, and a second one would never hear of its account.
+ * Starts the services of the main process in this process and signs in to a local cloud. All benchmarks of a run share
+ * them, because the services keep the address of the first cloud.
  */
 export function openAccount(): Promise<OpenAccount> {
   opened ??= signInToOwnCloud();

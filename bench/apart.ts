@@ -4,8 +4,8 @@ import { promisify } from 'node:util';
 import type { Measured } from './table.ts';
 
 /**
- * Runs a program that prints its rows. Here, collecting the garbage of all other benchmarks would count as
- * a pause.
+ * Runs a benchmark in a process of its own and returns the rows that it prints. In this process, garbage collections
+ * caused by other benchmarks would be measured as pauses.
  */
 export async function measureApart(program: URL): Promise<Measured[]> {
   const { stdout } = await promisify(execFile)(process.execPath, [fileURLToPath(program)]);

@@ -1,7 +1,4 @@
-/**
- * Photographs on their way into the asset folder and back, beside a plain loop that does the least that must be done
- * with the same bytes.
- */
+/** Imports and reads photos through the asset service, compared with a minimal loop that processes the same bytes. */
 import { createHash, randomBytes } from 'node:crypto';
 import { mkdir, open, rename } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -26,18 +23,18 @@ export async function measureAssets(): Promise<Measured[]> {
 
   const ids: string[] = [];
   const imported = await timed(async () => {
-    await inTurns(photographs, async (sourceBytes) => {
+    await runConcurrently(photographs, async (sourceBytes) => {
       ids.push((await prepareAssetLocally({ sourceBytes, mimeType: 'image/jpeg' })).assetId);
     });
   });
   const kept = await timed(async () => {
-    for (const bytes of photographs) await keep(bareFolder, bytes);
+    for (const bytes of photographs) await storeFile(bareFolder, bytes);
   });
 
   const [sample] = photographs;
   const png = await sharp(sample).png({ compressionLevel: 1 }).toBuffer();
   const encoded = await timed(async () => {
-    await inTurns(Array(ENCODED).fill(png), (sourceBytes) =>
+    await runConcurrently(Array(ENCODED).fill(png), (sourceBytes) =>
       prepareAssetLocally({
         sourceBytes,
         mimeType: 'image/png',
@@ -48,7 +45,10 @@ export async function measureAssets(): Promise<Measured[]> {
   });
   const bareEncoded = await timed(async () => {
     for (let index = 0; index < ENCODED; index += 1)
-      await keep(bareFolder, await sharp(png).autoOrient().jpeg({ quality: IMAGE_STORAGE_JPEG_QUALITY }).toBuffer());
+      await storeFile(
+        bareFolder,
+        await sharp(png).autoOrient().jpeg({ quality: IMAGE_STORAGE_JPEG_QUALITY }).toBuffer(),
+      );
   });
 
   const read = await timed(async () => {
@@ -70,8 +70,8 @@ export async function measureAssets(): Promise<Measured[]> {
   ];
 }
 
-/** A few at once, as they come from a drop. */
-async function inTurns<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
+/** Runs a few items concurrently, as when several files are dropped at once. */
+async function runConcurrently<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
   const waiting = items.values();
   await Promise.all(
     Array.from({ length: AT_ONCE }, async () => {
@@ -80,8 +80,8 @@ async function inTurns<Item>(items: readonly Item[], work: (item: Item) => Promi
   );
 }
 
-/** Hashed, flushed and put in place. */
-async function keep(folder: string, bytes: Uint8Array): Promise<void> {
+/** Does the minimum to store a file safely: hash, write, flush and rename. */
+async function storeFile(folder: string, bytes: Uint8Array): Promise<void> {
   const name = hashOf(bytes);
   const staging = join(folder, `${name}.part`);
   const file = await open(staging, 'w');
@@ -95,7 +95,9 @@ function hashOf(bytes: Uint8Array): string {
   return createHash('sha256').update(bytes).digest('hex');
 }
 
-/** One picture of 12 megapixels, told apart by a comment behind its end. */
+/**
+ * Creates copies of one 12-megapixel photo. Random bytes after the end of the image make each copy a different file.
+ */
 async function makePhotographs(count: number): Promise<Buffer[]> {
   const noise = await sharp({
     create: { ...SIZE, channels: 3, background: '#887766', noise: { type: 'gaussian', mean: 128, sigma: 30 } },

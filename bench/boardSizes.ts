@@ -1,4 +1,4 @@
-/** What an edit costs on a large board, beside the same edit on a small one: in the page, in the cloud, and for others. */
+/** Compares an edit on a large board with the same edit on a small one: the work in the page and in the cloud. */
 import type { Page } from 'playwright-core';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
 import { type Program, signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
@@ -12,7 +12,7 @@ const SIZES = { small: 100, large: 4_000 } as const;
 type Size = keyof typeof SIZES;
 const ROUNDS = 3;
 const NUDGES = 4;
-/** Longer than the program waits before it saves an edit. */
+/** Longer than the delay after which the program saves an edit. */
 const SAVED_MS = 4_000;
 const LONGEST_WAIT_MS = 180_000;
 
@@ -92,7 +92,7 @@ async function openBoard(page: Page, board: string): Promise<number> {
 }
 
 async function nudgeNode(page: Page) {
-  // The whole large board is too far away to select a node on it.
+  // Zoom in first: when the whole large board is visible, its nodes are too small to select.
   await page.keyboard.press('Control+0');
   await page.waitForTimeout(1_000);
   const box = await page.locator('.react-flow__node').first().boundingBox();

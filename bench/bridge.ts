@@ -1,4 +1,4 @@
-/** Calls and bytes between a page and the main process, beside the same over a bare WebSocket. */
+/** Compares calls and data between a page and the main process with a plain WebSocket. */
 import { once } from 'node:events';
 import { WebSocketServer } from 'ws';
 import { startProgram } from '../tests/support/program.ts';
@@ -47,7 +47,7 @@ export async function measureBridge(): Promise<Measured[]> {
       return {
         calls: await rate(() => bridge.invoke('app:get-version')),
         bareCalls: await rate(() => echo('{"id":1,"channel":"app:get-version"}')),
-        // A name that nothing knows: the bytes travel, and nobody works with them.
+        // An unknown name: the bytes are transferred but not processed.
         speed: await speed((bytes) => bridge.invoke('app:startup-mark', { name: 'bench', bytes })),
         bareSpeed: await speed(echo),
       };
@@ -58,7 +58,7 @@ export async function measureBridge(): Promise<Measured[]> {
   await program.quit();
   return [
     { what: 'calls, 50 at once', ours: measured.calls, bare: measured.bareCalls, unit: '/s', moreIsBetter: true },
-    // The bare socket sends everything back again, so its way is twice as long.
+    // The plain socket echoes every message, so it transfers the data twice.
     {
       what: 'large messages out',
       ours: measured.speed,

@@ -1,4 +1,4 @@
-/** A large CSV file is dropped on a board of the real program, which must go on answering while it converts the file. */
+/** Drops a large CSV file on a board and measures the longest pause of the main process while it converts the file. */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { dropFiles } from '../tests/support/pageActions.ts';

@@ -1,4 +1,7 @@
-/** Opens, turns and saves pages of a long drawing document through its channels, beside a short document. */
+/**
+ * Opens documents, changes pages and saves them through the service's channels. Compares a long document with a short
+ * one.
+ */
 import { createDrawingDocumentService } from '../src/main/services/drawing/drawingDocumentService.ts';
 import { createFakeChannels, createFakeWindow } from '../src/main/services/window/fakeWindow.ts';
 import type { PublicDrawingDocument } from '../src/shared/drawing/drawingDocument.ts';
@@ -48,7 +51,7 @@ export async function measureDrawings(): Promise<Measured[]> {
       const note = async (what: keyof typeof times, work: () => Promise<unknown>) => {
         (times[what][length] as number[]).push(await timed(work));
       };
-      // A copy that nobody has read yet: what is known of a document would make its opening quicker.
+      // Use a new copy in each round, because the service caches documents that it has read.
       const { id, pages } = await call('create', { cloneDocumentFromId: originals[length].id });
       await note('open', () => call('load', { id }));
       const pageId = pages[2]?.id;

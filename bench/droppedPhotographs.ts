@@ -1,4 +1,4 @@
-/** Photographs are dropped on a board of the real program, whose main process must go on answering meanwhile. */
+/** Drops photos on a board and measures the longest pause of the main process while it imports them. */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { dropFiles } from '../tests/support/pageActions.ts';
@@ -13,13 +13,13 @@ const UNNOTICED_MS = 50;
 export async function measureDroppedPhotographs(): Promise<Measured[]> {
   const { program, page, folder, longestPause } = await startWatchedProgram();
   const photographs = await Promise.all(Array.from({ length: PHOTOGRAPHS }, (_, index) => makePhotograph(index)));
-  // The board selects them once all have arrived.
+  // The board selects the photos when all of them have been added.
   const selected = page.getByText(`${PHOTOGRAPHS}개 선택됨`);
   const pauses: number[] = [];
   for (let round = 1; round <= ROUNDS; round += 1) {
     const dropped = photographs.map(async (photograph, index) => {
       const file = join(folder, `photograph ${round}-${index}.jpg`);
-      // A comment behind the end of the picture makes it a new one.
+      // Extra bytes after the end of the image make it a new file in each round.
       await writeFile(file, Buffer.concat([photograph, Buffer.from(`${round}`)]));
       return file;
     });

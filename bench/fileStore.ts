@@ -1,4 +1,6 @@
-/** A store in a process of its own for the benchmark of file transfers: it drops what it gets, and serves one file. */
+/**
+ * An object store for the file transfer benchmark, in a process of its own. It discards uploads and serves one file.
+ */
 import { createReadStream, statSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';

@@ -1,4 +1,6 @@
-/** A large file on its way to the file library and back, beside hashing and streaming the same file. */
+/**
+ * Uploads and downloads a large file through the file library, compared with only hashing and streaming the same file.
+ */
 import { fork } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -22,7 +24,7 @@ const MEGABYTES = 1024;
 const MOST_MEMORY_MB = 100;
 const LONGEST_PAUSE_MS = 50;
 const SENDERS = 2;
-/** Never asked: its addresses lead to the store of the benchmark. */
+/** No request is sent here: `fetch` replaces this address with that of the local store. */
 const STORE = 'https://bench.r2.cloudflarestorage.com';
 const SCOPE = { userId: '00000000-0000-4000-8000-000000000001', generation: 1 };
 
@@ -34,7 +36,7 @@ export async function measureFileTransfers(): Promise<Measured[]> {
   const [port] = await once(store, 'message');
   const fetch: HttpClient = (url, init) => httpFetch(url.replace(STORE, `http://127.0.0.1:${port}`), init);
   const library = createFileLibrary({
-    server: createLibraryServer({ accounts: signedIn, request: answerer(checksumSha256) }),
+    server: createLibraryServer({ accounts: signedIn, request: createFakeApi(checksumSha256) }),
     journal: createTransferJournal(join(folder, 'journal')),
     unfinished: createUnfinishedFiles(() => join(folder, 'unfinished')),
     fetch,
@@ -78,8 +80,8 @@ const signedIn = {
   subscribeSessionChanges: () => () => true,
 };
 
-/** As the API server answers while everything goes well. */
-function answerer(checksumSha256: string) {
+/** Returns the responses of the API server for transfers without errors. */
+function createFakeApi(checksumSha256: string) {
   const transfers = new Map<string, object>();
   return async (path: string, { body }: { body?: unknown }): Promise<unknown> => {
     const request = body as { id: string; parts: { partNumber: number; contentMd5: string }[] };
@@ -121,7 +123,7 @@ async function endOf(readState: () => Promise<string | undefined>): Promise<void
   }
 }
 
-/** The checksums have to be known before the first part may be sent, so the file is read twice here, too. */
+/** Reads the file twice, as the program does, because the checksums are needed before the first part can be sent. */
 async function hashAndSend(path: string, fetch: HttpClient): Promise<void> {
   const [whole, parts] = [createHash('sha256'), createHash('md5')];
   for await (const block of createReadStream(path, { highWaterMark: 1024 ** 2 })) {

@@ -1,4 +1,4 @@
-/** Prints the longest time for which the main process does nothing else, while it opens, saves and imports much. */
+/** Prints how long the event loop is blocked while a large database is opened and saved and photos are imported. */
 import { join } from 'node:path';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
 import { type LocalDatabase, openDatabase } from '../src/main/db/localDatabase.ts';
@@ -27,7 +27,7 @@ async function measurePauses(): Promise<Measured[]> {
   for (let round = 0; round < ROUNDS; round += 1) {
     saving.push(await longestStatementDuringSave(database));
     opening.push((await watched(() => openDatabase(file))).pauseMs);
-    // A comment behind the end of the picture makes it a new one.
+    // Extra bytes after the end of the image make it a new file in each round.
     const fresh = photographs.map((photograph) => Buffer.concat([photograph, Buffer.from(`${round}`)]));
     const imports = () =>
       Promise.all(fresh.map((sourceBytes) => prepareAssetLocally({ sourceBytes, mimeType: 'image/jpeg' })));
@@ -41,7 +41,7 @@ async function measurePauses(): Promise<Measured[]> {
   ];
 }
 
-/** Statements may have to wait for the disk, which costs no processor time. */
+/** Measures elapsed time instead of processor time, because statements may have to wait for the disk. */
 async function longestStatementDuringSave(database: LocalDatabase): Promise<number> {
   let longest = 0;
   const timer = setInterval(() => {

@@ -1,11 +1,11 @@
-/** The home screen with a long list of projects, beside a short one. */
+/** Compares the time until the home screen shows its projects between a long list and a short one. */
 import { type Program, signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
 import { type Measured, median } from './table.ts';
 
 const SIZES = { few: 5, many: 500 } as const;
 type Size = keyof typeof SIZES;
 const ROUNDS = 5;
-/** Until the lists of the server have come and are stored for the next start. */
+/** How long it takes until the lists from the server have arrived and are cached for the next start. */
 const SETTLED_MS = 4_000;
 
 export async function measureManyProjects(): Promise<Measured[]> {
@@ -16,7 +16,7 @@ export async function measureManyProjects(): Promise<Measured[]> {
   for (let round = 0; round <= ROUNDS; round += 1) {
     for (const size of Object.keys(SIZES) as Size[]) {
       const time = await openHome(programs[size]);
-      // The first round stores the list.
+      // The first round only fills the cache.
       if (round > 0) times[size].push(time);
     }
   }

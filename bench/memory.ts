@@ -1,4 +1,4 @@
-/** What the program holds on its first screen, beside the bare browser with one empty window. */
+/** Measures the program's memory on the first screen: all processes, compared with the main process alone. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { startProgram } from '../tests/support/program.ts';
 import type { Measured } from './table.ts';
@@ -11,17 +11,17 @@ export async function measureMemory(): Promise<Measured[]> {
   await program.page('main');
   const main = Number(program.process.pid);
   const total = heldByFamily(main);
-  const ownOnly = heldBy(main);
+  const ownOnly = memoryOf(main);
   await program.quit();
   return [{ what: 'all processes, main process alone', ours: total, bare: ownOnly, unit: 'MB' }];
 }
 
-/** A process with all that it started, in megabytes. */
+/** Returns the memory of a process and all its child processes, in megabytes. */
 export function heldByFamily(pid: number): number {
-  return familyOf(pid).reduce((sum, id) => sum + heldBy(id), 0);
+  return processTree(pid).reduce((sum, id) => sum + memoryOf(id), 0);
 }
 
-function familyOf(pid: number): number[] {
+function processTree(pid: number): number[] {
   const parents = new Map<number, number[]>();
   for (const name of readdirSync('/proc').filter((entry) => /^\d+$/.test(entry))) {
     const parent = Number(/^PPid:\s+(\d+)/m.exec(statusOf(Number(name)))?.[1]);
@@ -31,13 +31,13 @@ function familyOf(pid: number): number[] {
   return withChildren(pid);
 }
 
-/** Shared pages are counted once, in parts. */
-function heldBy(pid: number): number {
+/** Returns the memory of one process. Memory that processes share is divided among them. */
+function memoryOf(pid: number): number {
   try {
     const text = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8');
     return Number(/^Pss:\s+(\d+)/m.exec(text)?.[1]) / MEGABYTE;
   } catch {
-    return 0; // It has ended meanwhile.
+    return 0; // The process has exited in the meantime.
   }
 }
 

@@ -5,16 +5,18 @@ interface TraceEvent {
   ph: string;
   pid: number;
   tid: number;
-  /** The time that the thread has worked, in microseconds. */
+  /** The processor time of the thread, in microseconds. */
   tdur?: number;
 }
 
-/** How long the page's thread works meanwhile, in milliseconds. Work of other programs on the computer does not count. */
+/**
+ * Returns how long the page's main thread works during the action, in milliseconds of processor time. Other programs
+ * don't affect it.
+ */
 export async function measurePageWork(page: Page, action: () => Promise<unknown>): Promise<number> {
   const browser = page.context().browser();
   const categories = ['devtools.timeline', 'disabled-by-default-devtools.timeline'];
   await browser?.startTracing(page, { categories });
-  // Names the page's thread among all others.
   await page.evaluate(() => performance.mark('measured-page'));
   await action();
   const trace = JSON.parse(String(await browser?.stopTracing())) as { traceEvents: TraceEvent[] };

@@ -1,13 +1,16 @@
-/** Loaded into the program's main process. Writes down how long the process did nothing else, a line for each time. */
+/**
+ * Is loaded into the program's main process and writes the length of each pause of the event loop to a file, one per
+ * line.
+ */
 import { appendFileSync } from 'node:fs';
 
 const file = process.env.BENCH_PAUSES;
 const SHORTEST_MS = 5;
 
-// The main process starts others, which inherit this file.
+// Child processes load this file as well, because they inherit the environment.
 if (file && process.argv[1]?.endsWith('main.js')) {
   let before = threadTime();
-  // By the thread's own time: waiting for a busy computer is no fault of the program.
+  // Uses the thread's processor time, so that a busy computer doesn't count as a pause.
   setInterval(() => {
     const pause = threadTime() - before;
     if (pause >= SHORTEST_MS) appendFileSync(file, `${pause}\n`);

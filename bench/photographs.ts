@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 
-/** A photograph of 24 megapixels. Each index gives another one. */
+/** Returns a 24-megapixel photo. Each index results in a different one. */
 export async function makePhotograph(index: number): Promise<Buffer> {
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
   const background = { r: 40 * index, g: 120, b: 100 };

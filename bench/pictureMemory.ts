@@ -1,11 +1,11 @@
-/** What a picture on a board costs while the board is looked through, beside the picture held whole. */
+/** Measures the memory for each image while the user moves around on a board, compared with a fully decoded image. */
 import { chromium } from 'playwright-core';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
 import { serveBoardPage } from './board/serveBoardPage.ts';
 import { heldByFamily } from './memory.ts';
 import type { Measured } from './table.ts';
 
-/** As on the large board. */
+/** The number of images on the large board. */
 const PICTURES = 800;
 const WHOLE_PICTURE_KB = (1600 * 1200 * 4) / 1024;
 
@@ -13,7 +13,7 @@ export async function measurePictureMemory(): Promise<Measured[]> {
   if (process.platform !== 'linux') return [];
   const { address, close } = await serveBoardPage();
   try {
-    const [without, withAll] = [await heldBy(`${address}?pictures=none`), await heldBy(address)];
+    const [without, withAll] = [await measureMemory(`${address}?pictures=none`), await measureMemory(address)];
     const ours = ((withAll - without) * 1024) / PICTURES;
     return [{ what: 'memory a picture', ours, bare: WHOLE_PICTURE_KB, unit: 'KB' }];
   } finally {
@@ -21,8 +21,10 @@ export async function measurePictureMemory(): Promise<Measured[]> {
   }
 }
 
-/** By a fresh browser, in megabytes, once it has seen the whole board from afar and walked over a part of it. */
-async function heldBy(address: string): Promise<number> {
+/**
+ * Returns the memory of a new browser in megabytes after it has shown the whole board and then moved over a part of it.
+ */
+async function measureMemory(address: string): Promise<number> {
   const server = await chromium.launchServer({ executablePath: locateBrowser(), args: ['--js-flags=--expose-gc'] });
   try {
     const browser = await chromium.connect(server.wsEndpoint());

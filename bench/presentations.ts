@@ -1,4 +1,4 @@
-/** Reads presentations, beside bare unzipping and XML parsing of the same files. */
+/** Reads presentations, compared with only unzipping the files and parsing their XML. */
 import { XMLParser } from 'fast-xml-parser';
 import { unzipSync } from 'fflate';
 import { createSlideReader, openPptxPackage } from '../src/renderer/documents/presentation/nalvePptxReader.ts';

@@ -1,4 +1,4 @@
-/** Lists, opens and saves boards through the project store, beside the plain queries for the same rows. */
+/** Lists, opens and saves boards through the project service, compared with plain queries for the same rows. */
 import { readStoredNodes } from '../src/main/services/ai/jobs/storedNodes.ts';
 import { register } from '../src/main/services/project/projectService.ts';
 import { createFakeChannels } from '../src/main/services/window/fakeWindow.ts';

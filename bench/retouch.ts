@@ -1,4 +1,4 @@
-/** How long the page does nothing else while somebody drags a slider over a large photograph. */
+/** Measures how long the page is blocked while the user drags a slider to adjust a large photo. */
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
@@ -8,7 +8,7 @@ import type { Measured } from './table.ts';
 const LONGEST_BLOCK_MS = 50;
 const MOVES = 60;
 const PAUSE_MS = 25;
-/** Until the sharp preview has replaced the quick one. */
+/** How long it takes until the sharp preview has replaced the quick one. */
 const SETTLE_MS = 8_000;
 
 const CASES = [
@@ -21,7 +21,7 @@ interface TraceEvent {
   ph: string;
   pid: number;
   tid: number;
-  /** The time that the thread has worked, in microseconds. */
+  /** The processor time of the thread, in microseconds. */
   tdur?: number;
 }
 
@@ -47,7 +47,7 @@ export async function measureRetouch(): Promise<Measured[]> {
   }
 }
 
-/** Without the time in which other programs had the processor. */
+/** Returns the longest task in milliseconds of processor time, so that other programs don't affect it. */
 async function longestBlock(page: Page): Promise<number> {
   const slider = await page.locator('[role=slider][aria-valuemin="-100"]').first().boundingBox();
   if (!slider) throw new Error('There is no slider to drag.');

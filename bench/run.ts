@@ -1,4 +1,4 @@
-/** `npm run bench` measures everything, `npm run bench -- start board` only what is named. */
+/** `npm run bench` runs all benchmarks, `npm run bench -- start board` only the named ones. */
 import { spawnSync } from 'node:child_process';
 import { measureApart } from './apart.ts';
 import { measureAssets } from './assets.ts';
@@ -75,7 +75,8 @@ if (single) {
   printTable(title, await measure());
   process.exit(0);
 }
-// Each has a process of its own. Otherwise, it would pay for the garbage of the ones before, and a failure would end all.
+// Run each benchmark in its own process. Otherwise it would have to collect the garbage of earlier ones, and a failure
+// would stop all the others.
 const failed = names.filter((name) => {
   const { status } = spawnSync(process.execPath, [import.meta.filename, name], { stdio: 'inherit' });
   return status !== 0;

@@ -1,4 +1,4 @@
-/** How long a frame takes while one of 1,000 objects follows the pointer. */
+/** Measures frame times while one of 1,000 objects is dragged. */
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
@@ -7,7 +7,7 @@ import { type Measured, median } from './table.ts';
 
 const ROUNDS = 3;
 const MOVES = 50;
-/** The middle of a rectangle, in the window. */
+/** The center of a rectangle, in window coordinates. */
 const START = { x: 40 + (60 + 18 * 57) / 2, y: 30 + (60 + 10 * 62) / 2 };
 
 export async function measureSlideDrags(): Promise<Measured[]> {
@@ -33,7 +33,7 @@ export async function measureSlideDrags(): Promise<Measured[]> {
   }
 }
 
-/** The mean time of a frame. */
+/** Returns the mean frame time in milliseconds. */
 async function drag(page: Page): Promise<number> {
   await page.mouse.move(START.x, START.y);
   await page.mouse.down();

@@ -1,4 +1,4 @@
-/** A second start of the program, beside the bare browser showing an empty local page. */
+/** Compares a second start of the program with a plain browser that opens an empty local page. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
@@ -57,7 +57,7 @@ async function askForWindows(child: ChildProcess): Promise<ControlledWindow[]> {
   return 'answer' in message && Array.isArray(message.answer) ? (message.answer as ControlledWindow[]) : [];
 }
 
-/** From the start of the process to the first frame that was drawn. */
+/** Returns the time from starting the process to the first frame. */
 async function showEmptyPage(profileFolder: string): Promise<number> {
   const profile = prepareBrowserProfile(profileFolder);
   const drawn = Promise.withResolvers<void>();

@@ -1,15 +1,15 @@
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
-/** One line of the report. Only the ratio can be compared between computers and days. */
+/** One line of the report. Compare only the ratio between different computers or days. */
 export interface Measured {
   what: string;
   ours: number;
   bare: number;
   unit: string;
-  /** The largest ratio that we are content with. */
+  /** The ratio should not exceed this value. */
   goal?: number;
-  /** For speeds, where more is better, the ratio is turned round, so that it always reads "times the bare effort". */
+  /** For speeds, where more is better. The ratio is inverted, so that a smaller ratio is always better. */
   moreIsBetter?: boolean;
 }
 
@@ -23,12 +23,12 @@ export function printTable(title: string, rows: readonly Measured[]): void {
   }
 }
 
-/** Past the console, which the measured services fill with their own lines. */
+/** Doesn't use the console, because the benchmarks turn it off to hide the services' log messages. */
 function write(line: string): void {
   process.stdout.write(`${line}\n`);
 }
 
-/** The middle one: other programs on the computer disturb single rounds. */
+/** The median is used because other programs disturb single rounds. */
 export function median(values: readonly number[]): number {
   return [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }
@@ -36,7 +36,7 @@ export function median(values: readonly number[]): number {
 setFlagsFromString('--expose-gc');
 const collectGarbage = runInNewContext('gc') as () => void;
 
-/** Starts without garbage: that of the program's own work would otherwise be charged to its reference, or the reverse. */
+/** Collects garbage first. Otherwise the garbage of one measurement would slow down the next one. */
 export async function timed(work: () => Promise<unknown> | unknown): Promise<number> {
   collectGarbage();
   const start = performance.now();

@@ -1,4 +1,4 @@
-/** A large tour on its way out of the program, beside hashing and copying the same files. */
+/** Exports a large tour, compared with only hashing and copying the same files. */
 import { createHash, randomBytes } from 'node:crypto';
 import { constants, createReadStream } from 'node:fs';
 import { copyFile, mkdir, open, readdir, rm, writeFile } from 'node:fs/promises';
@@ -85,7 +85,7 @@ async function writeRandomFile(path: string): Promise<void> {
   await handle.close();
 }
 
-/** The least that a backup must do with its files, and as safe on the disk. */
+/** Does the minimum for a safe backup: hash, copy and flush. */
 async function hashAndCopy(files: readonly string[], target: string): Promise<void> {
   for (const [index, file] of files.entries()) {
     const hash = createHash('sha256');

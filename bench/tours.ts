@@ -1,4 +1,4 @@
-/** A panorama on its way into a tour, beside the image library making the same pictures. */
+/** Imports a panorama into a tour, compared with the image library creating the same images. */
 import { randomBytes } from 'node:crypto';
 import sharp from 'sharp';
 import { runVrAccountOperation } from '../src/main/services/vr/account/vrAccountScope.ts';
@@ -16,7 +16,7 @@ export async function measureTours(): Promise<Measured[]> {
   const ours: number[] = [];
   const bare: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
-    // Bytes behind the end of the picture make it another file.
+    // Extra bytes after the end of the image make it a new file in each round.
     const bytes = Buffer.concat([panorama, randomBytes(16)]);
     ours.push(await timed(() => runVrAccountOperation(() => preparePanoramaVariantGroup(bytes, 'room.jpg'))));
     bare.push(
@@ -32,7 +32,7 @@ export async function measureTours(): Promise<Measured[]> {
   return [{ what: 'import of an 8K panorama', ours: median(ours), bare: median(bare), unit: 'ms', goal: 1.2 }];
 }
 
-/** Soft shapes with some grain, as a rendered room has. */
+/** Returns a panorama of soft shapes with some grain, similar to a rendered room. */
 async function makePanorama(): Promise<Buffer> {
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
   const shapes = await sharp({ create: { width: 256, height: 128, channels: 3, background: '#887766', noise } })

@@ -1,4 +1,4 @@
-/** What a key costs in a large document, beside the same key in a small one. */
+/** Compares the work for each key typed in a large document with that in a small one. */
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
@@ -9,7 +9,7 @@ const ROUNDS = 3;
 const KEYS = 40;
 const PAUSE_MS = 25;
 const DOUBLE_CLICK_MS = 600;
-/** As long as the editors gather changes. */
+/** How long the editors collect changes before they process them. */
 const SETTLE_MS = 2_000;
 
 const CASES = [
@@ -48,16 +48,16 @@ interface TraceEvent {
   ph: string;
   pid: number;
   tid: number;
-  /** The time that the thread has worked, in microseconds. */
+  /** The processor time of the thread, in microseconds. */
   tdur?: number;
 }
 
-/** The work of the page for each key, without the time in which other programs had the processor. */
+/** Returns the page's processor time per key in milliseconds. Other programs don't affect it. */
 async function typeInto(page: Page, field: string): Promise<number> {
   const box = await page.locator(field).first().boundingBox();
   if (!box) throw new Error(`There is no ${field} to write in.`);
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
-  // A table on a board is selected first, and then its cell.
+  // On a board, the first click selects the table, and the double-click then opens the cell.
   await page.mouse.click(x, y);
   await page.waitForTimeout(DOUBLE_CLICK_MS);
   await page.mouse.dblclick(x, y);

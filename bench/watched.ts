@@ -1,7 +1,7 @@
-/** What work in this process costs the others: its memory, and how long it kept the event loop. */
+/** What the measured work costs this process: additional memory, and the longest time it blocks the event loop. */
 export interface Costs {
   memoryMb: number;
-  /** The longest time in which this process did nothing else. */
+  /** The longest time in which the event loop was blocked. */
   pauseMs: number;
 }
 
@@ -10,7 +10,7 @@ export async function watched(work: () => Promise<unknown>): Promise<Costs> {
   let most = start;
   let longest = 0;
   let before = threadTime();
-  // By the thread's own time: waiting for a busy computer is no fault of the work.
+  // Uses the thread's processor time, so that a busy computer doesn't count as a pause.
   const timer = setInterval(() => {
     const now = threadTime();
     longest = Math.max(longest, now - before);

@@ -1,4 +1,4 @@
-/** The real program on an empty board. It writes down for how long its main process did nothing else. */
+/** Starts the program with an empty board and measures the pauses of its main process. */
 import { chmod, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -20,7 +20,7 @@ interface WatchedProgram {
 
 export async function startWatchedProgram(): Promise<WatchedProgram> {
   const folder = makeTestFolder('tarvexbrd-watched');
-  // As root, the browser runs as another user, who has to read the dropped files.
+  // When started as root, the browser runs as another user, who must be able to read the dropped files.
   await chmod(folder, 0o755);
   const pauses = join(folder, 'pauses.txt');
   await writeFile(pauses, '');
@@ -31,7 +31,7 @@ export async function startWatchedProgram(): Promise<WatchedProgram> {
   await page.getByRole('button', { name: '건너뛰기' }).click(PATIENCE);
   await page.getByRole('button', { name: '새 프로젝트' }).first().click(PATIENCE);
   await page.locator('[data-board-canvas]').waitFor(PATIENCE);
-  // Otherwise, the garbage collection that follows the start would be charged to the first file.
+  // Wait for the garbage collection after the start. Otherwise it would be measured with the first file.
   await pause(SETTLING_MS);
   return {
     program,

@@ -1,7 +1,7 @@
 /**
- * How quickly a board of 4,000 nodes, 800 of them pictures, moves under the hand, beside a bare page of the flow library
- * that shows the same nodes as empty boxes. The page's browser should draw without a limit on its frames
- * (`--disable-frame-rate-limit --disable-gpu-vsync`), or both come out alike.
+ * Measures frame times while panning and zooming a board with 4,000 nodes, 800 of them images. The comparison is a page
+ * that shows the same nodes as empty boxes with the flow library only. Start the browser with
+ * `--disable-frame-rate-limit --disable-gpu-vsync`; otherwise both pages reach the same maximum frame rate.
  */
 import type { Page } from 'playwright-core';
 import { serveBoardPage } from './serveBoardPage.ts';
@@ -9,7 +9,7 @@ import { serveBoardPage } from './serveBoardPage.ts';
 type Shown = 'board' | 'bare';
 
 export interface FrameTimes {
-  /** Milliseconds. */
+  /** All times are in milliseconds. */
   mean: number;
   median: number;
   slowest5Percent: number;
@@ -17,7 +17,7 @@ export interface FrameTimes {
 
 export type BoardMeasures = Record<Journey, Record<Shown, FrameTimes> & { ratio: number }>;
 
-/** Where the view is at each frame. */
+/** Functions that return the viewport for each frame. */
 const JOURNEYS = {
   panNear: 'frame => ({ x: -4000 - frame * 23, y: -3000 - frame * 11, zoom: 1 })',
   panMiddle: 'frame => ({ x: -900 - frame * 9, y: -600 - frame * 6, zoom: 0.35 })',
@@ -30,7 +30,7 @@ const JOURNEYS = {
 type Journey = keyof typeof JOURNEYS;
 
 const FRAMES = 240;
-/** Each journey is made several times, in turns, because other programs disturb the measuring. */
+/** Each movement is repeated, alternating between the two pages, because other programs disturb single rounds. */
 const ROUNDS = 3;
 
 export async function measureBoard(page: Page): Promise<BoardMeasures> {

@@ -6,7 +6,10 @@ import { build, preview } from 'vite';
 
 const BOARD_PAGE = join(import.meta.dirname, 'page');
 
-/** The page that shows the large board, or another one; its own first lines say what its address can ask for. */
+/**
+ * Builds and serves a benchmark page, by default the large board. The first lines of each page describe its URL
+ * parameters.
+ */
 export async function serveBoardPage(root = BOARD_PAGE): Promise<{ address: string; close: () => Promise<void> }> {
   const outDir = await mkdtemp(join(tmpdir(), 'tarvexbrd-board-bench-'));
   const shared = { root, configFile: false, logLevel: 'error' } as const;

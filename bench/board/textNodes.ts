@@ -1,4 +1,4 @@
-/** Text nodes in rows of fifty. */
+/** Returns text nodes, arranged in rows of fifty. */
 export function textNodes(count: number) {
   return Array.from({ length: count }, (_, index) => ({
     id: `node_${index}`,

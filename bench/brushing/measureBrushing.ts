@@ -1,4 +1,4 @@
-/** How long a frame takes while somebody selects a part of a large photograph with the brush. */
+/** Measures frame times while the brush selects a part of a large photo. */
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { locateBrowser } from '../../src/desktop/browser/locateBrowser.ts';
@@ -33,7 +33,7 @@ export async function measureBrushing(): Promise<Measured[]> {
   }
 }
 
-/** The mean time of a frame. */
+/** Returns the mean frame time in milliseconds. */
 async function brush(page: Page): Promise<number> {
   await page.mouse.move(START.x, START.y);
   await page.mouse.down();

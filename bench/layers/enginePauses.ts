@@ -1,4 +1,4 @@
-/** Prints how long the layer engine keeps its process from everything else, with a photograph of 24 megapixels. */
+/** Prints how long the layer engine blocks the event loop of its caller while it processes a 24-megapixel photo. */
 import sharp from 'sharp';
 import { createLayerEngineThread } from '../../src/main/services/layers/engine/layerEngineThread.ts';
 import { type Measured, median } from '../table.ts';

@@ -1,4 +1,7 @@
-/** Ten programs with the same shared board open. They run in a process of their own: the cloud's work is measured apart. */
+/**
+ * Ten clients that have the same shared board open. They run in a process of their own, so that the work of the cloud
+ * can be measured separately.
+ */
 import { setTimeout as wait } from 'node:timers/promises';
 import { connectCloud } from '../../cloud/control.ts';
 import { makeTestFolder } from '../../src/desktop/testFolders.ts';
@@ -8,7 +11,7 @@ import { connectToCloud, signInAs } from '../../tests/support/signedInAccount.ts
 import { textNodes } from '../board/textNodes.ts';
 
 const EDITORS = 10;
-/** Long enough for the cloud to write a large board to its row. */
+/** Together long enough for the cloud to save a large board to the database. */
 const [EDITS, BETWEEN_EDITS_MS] = [40, 500];
 const SETTLED_MS = 3_000;
 
@@ -20,7 +23,7 @@ const session = await signInAs(cloud, 'bench@example.com');
 for (const size of sizes) await shareNewBoard(cloud, session, `board_${size}`, textNodes(Number(size)));
 process.send?.('ready');
 
-/** Answers how long each edit took to reach everybody. */
+/** Replies with the time that each edit took to reach all clients. */
 process.on('message', async (size: string) => {
   const editors = await Promise.all(Array.from({ length: EDITORS }, () => openLiveBoard(session, `board_${size}`)));
   const [author, ...others] = editors;

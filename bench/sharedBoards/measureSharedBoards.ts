@@ -7,7 +7,7 @@ const SIZES = { small: 100, large: 4_000 } as const;
 type Size = keyof typeof SIZES;
 const ROUNDS = 2;
 
-/** What an edit of a shared board costs the cloud, and how soon ten people see it. */
+/** Measures how much an edit of a shared board costs the cloud, and how long it takes to reach ten people. */
 export async function measureSharedBoards(): Promise<Measured[]> {
   const cloud = await startLocalCloud();
   const folder = cloud.environment.TARVEXBRD_LOCAL_CLOUD;

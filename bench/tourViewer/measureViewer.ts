@@ -1,4 +1,4 @@
-/** Looking around in a scene with 50 hotspots, and opening a tour of 70 scenes. */
+/** Measures looking around in a scene with 50 hotspots, and opening a tour with 70 scenes. */
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { locateBrowser } from '../../src/desktop/browser/locateBrowser.ts';
@@ -45,7 +45,7 @@ export async function measureViewer(): Promise<Measured[]> {
   }
 }
 
-/** The mean time of a frame while the pointer drags the view to and fro. */
+/** Returns the mean frame time while the pointer drags the view back and forth. */
 function lookAround(page: Page): Promise<number> {
   return page.evaluate(async (frames) => {
     const canvas = document.querySelector('canvas');

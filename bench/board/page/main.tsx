@@ -1,6 +1,6 @@
 /**
- * Shows the board on the program's canvas; with `?show=bare` the same nodes as empty boxes of the library, with
- * `?pictures=none` the board without its pictures.
+ * Shows the board on the program's canvas. `?show=bare` shows the same nodes as empty boxes of the library,
+ * `?pictures=none` shows the board without its images.
  */
 import { ReactFlow } from '@xyflow/react';
 import '@xyflow/react/dist/base.css';
@@ -25,7 +25,7 @@ interface Viewport {
 
 declare global {
   interface Window {
-    /** Moves whatever is shown, as the hand would. */
+    /** Moves the viewport, as a user would. */
     boardBench: { setViewport(viewport: Viewport): void; selectAll?(): void };
   }
 }

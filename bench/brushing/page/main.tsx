@@ -1,4 +1,4 @@
-/** Selects a part of a photograph of 3000 × 2000 pixels with the brush; with `?show=bare` it only paints on a canvas over it. */
+/** Selects a part of a 3000 × 2000 pixel photo with the brush. `?show=bare` only paints on a canvas above the photo. */
 import { type PointerEvent, useRef } from 'react';
 import { createRoot } from 'react-dom/client';
 import { loadImage } from '../../../src/renderer/ai/board/pictureFacts.ts';
@@ -9,7 +9,7 @@ import { languageSetting } from '../../../src/renderer/platform/language.ts';
 import { UiProvider } from '../../../src/renderer/ui/UiProvider.tsx';
 
 const SIZE = { width: 3000, height: 2000 };
-/** As large as the mask of the editor, and painted with an equal brush. */
+/** The same size as the editor's mask, painted with the same brush size. */
 const CANVAS = { width: 2048, height: 1365 };
 const BRUSH = 0.048 * CANVAS.width;
 
@@ -41,7 +41,7 @@ function BareCanvas({ picture }: { picture: HTMLImageElement }) {
     pen.beginPath();
     pen.moveTo(clientX * scale, clientY * scale);
   }
-  // On a layer of its own, the photograph is not drawn again with every stroke.
+  // A separate compositing layer keeps the browser from redrawing the photo with every stroke.
   const layer = { position: 'absolute', inset: 0, width: '100%', willChange: 'transform' } as const;
   return (
     <div style={{ position: 'relative' }}>

@@ -1,4 +1,4 @@
-/** Paints on a document of 24 megapixels with ten layers, and on a canvas of the same size. */
+/** Paints on a 24-megapixel document with ten layers, and on a plain canvas of the same size. */
 
 import {
   createNewImageDocument,
@@ -93,7 +93,7 @@ async function paintCanvas(): Promise<number> {
   return frameTime((frame) => dab(pen, dabAt(frame)));
 }
 
-/** The pixels that undo keeps of one stroke, in MB. */
+/** Returns how much memory undo needs for the pixels of one stroke, in MB. */
 function undoMemory(size: Size): number {
   const { editor, layerId } = openDocument(size);
   const { doc } = editor.state.getState();

@@ -1,4 +1,4 @@
-/** Adjusts a photograph of 24 megapixels; with `?webgl` on the graphics card, or on its imitation in software. */
+/** Adjusts a 24-megapixel photo. `?webgl` uses WebGL, which the browser may emulate in software. */
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { RetouchFields } from '../../../src/renderer/ai/retouch/RetouchFields.tsx';

@@ -1,4 +1,4 @@
-/** Shows 1,000 objects on the canvas of the slides; with `?show=bare` the same ones on the canvas library alone. */
+/** Shows 1,000 objects on the canvas for slides. `?show=bare` shows the same objects with the canvas library only. */
 import { Canvas, type FabricObject, util } from 'fabric';
 import { createSlideCanvas } from '../../../src/renderer/documents/slides/canvas/slideCanvas.ts';
 

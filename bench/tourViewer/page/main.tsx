@@ -1,4 +1,6 @@
-/** Shows a tour of 70 scenes with 50 hotspots in the first; with `?show=bare` only its panorama, on the library alone. */
+/**
+ * Shows a tour with 70 scenes and 50 hotspots in the first one. `?show=bare` shows only its panorama with the library.
+ */
 import { EquirectangularAdapter, Viewer } from '@photo-sphere-viewer/core';
 import '@photo-sphere-viewer/core/index.css';
 import { createRoot } from 'react-dom/client';

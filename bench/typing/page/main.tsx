@@ -1,4 +1,7 @@
-/** Shows a page with `?blocks=2000`, a page with a table with `?pageTable=200`, or a table on a board with `?boardTable=200`. */
+/**
+ * Shows a page with `?blocks=2000`, a page with a table with `?pageTable=200`, or a table on a board with
+ * `?boardTable=200`.
+ */
 import '@xyflow/react/dist/base.css';
 import { createRoot } from 'react-dom/client';
 import { createMemoryAssets } from '../../../src/renderer/board/assets/memoryAssets.ts';

@@ -22,7 +22,7 @@ export async function handleSocialSigninUnlocked(
   provider: SocialProvider,
   { forReauthentication = false } = {},
 ): Promise<BrowserTrip> {
-  // Forget an earlier confirmation that was never completed, because its result would otherwise be expected instead.
+  // Otherwise the sign-in link would be treated as the result of an earlier identity check that was never completed.
   if (!forReauthentication) clearPendingReauthOAuth();
   if (state.activePasswordRecovery) return { ok: false, error: 'password_recovery_in_progress' };
   const { data, error } = await AUTHORISATION_ADDRESS[provider]();
