@@ -1,4 +1,4 @@
-/** A data URL in a form fit for logs: "data:image/png;base64,<base64:1000 chars>". Any other value is unchanged. */
+/** Shortens a data URL for logs: "data:image/png;base64,<base64:1000 chars>". Returns any other value unchanged. */
 export function summarizeDataUrl<Value>(value: Value): Value | string {
   if (typeof value !== 'string' || !value.startsWith('data:')) return value;
   const comma = value.indexOf(',');

@@ -1,6 +1,6 @@
 /**
- * How the source and the guides of an edit are brought into a frame that the image model keeps: a result that comes back
- * in another frame than its source shows everything moved.
+ * Decides how the source image of an edit and its guide images are fitted to a size that the image model preserves. If
+ * the model returned another aspect ratio, everything in the result would appear shifted.
  */
 import { firstPresent, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import type { AspectRatio } from './standardAspectGeometry.ts';
@@ -23,13 +23,13 @@ export interface PaddingTarget {
   providerInputStrategy?: string;
 }
 
-/** A canvas of exactly this ratio, for a picture that has it almost. */
+/** Pads the image to exactly this ratio. Used if the image already almost has it. */
 export interface ExactAspectRequest extends AspectRatio {
   mode: string;
   tolerance: number;
 }
 
-/** A canvas of whichever ratio takes the smallest border. */
+/** Pads the image to whichever of these ratios needs the smallest border. */
 export interface NearestAspectRequest {
   mode: string;
   candidates: readonly AspectRatio[];
@@ -41,14 +41,14 @@ const GPT_IMAGE_2_LONG_EDGE: Readonly<Record<string, number>> = { '1K': 1024, '2
 const ASPECT_TOLERANCE = 0.005;
 const BALANCED_MODEL = 'gemini-3.1-flash-image';
 const IMG_EDIT_PRESERVE_VIEW_STRATEGY = 'img-edit-preserve-view-transparent-64-padding-v1';
-/** The focus-and-extend screens declare it for pictures that they have cut or grown already. */
+/** The focus-and-extend screens send this for images that they have already cropped or extended. */
 const FOCUS_EXTEND_STRATEGY = 'focus-extend-transparent-64-padding-v1';
 
 const PRO_EXACT_ASPECT_RATIOS = ratios([3, 2], [4, 3], [16, 9]);
 
 /**
- * On a standard ratio the model leaves the scene where it was; on others it moves it by up to 140 pixels. The small step
- * keeps photographs that have such a ratio already from growing out of it.
+ * With a standard aspect ratio, the model keeps the scene in place; with others, it shifts it by up to 140 pixels. The
+ * small bucket size avoids unnecessary borders on photos that already have a standard ratio.
  */
 const BALANCED_STANDARD_ASPECT_PADDING: NearestAspectRequest = {
   mode: 'nearest-standard-pad',
@@ -105,12 +105,15 @@ export function getPaddingTarget(requestPolicy: LooseRecord): PaddingTarget {
   };
 }
 
-/** A source that can't be padded ends the request, unless the screen that made it says otherwise. */
+/**
+ * Returns whether the request must fail if the source can't be padded. The screen that creates the request can turn
+ * this off.
+ */
 export function shouldRequireSourcePadding({ providerInputPreparation }: LooseRecord): boolean {
   return recordOf(providerInputPreparation).sourcePaddingRequired !== false;
 }
 
-/** Drawn over the source: it has to follow wherever the source goes. */
+/** Returns whether a guide image is aligned with the source and therefore needs the same padding. */
 export function shouldPadWithSource({ role }: LooseRecord): boolean {
   return role === DETAIL_EDIT_PROVIDER_IMAGE_ROLES.ANNOTATED_SELECTION || isHardEdgeEditMaskRole(role);
 }

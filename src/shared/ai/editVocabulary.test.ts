@@ -16,7 +16,7 @@ it.each([
   [' CEILING ', 'ceiling'],
   ['', null],
   ['sofa', null],
-])('%j is a surface of the kind %j', (label, kind) => expect(surfaceKindOfLabel(label)).toBe(kind));
+])('classifies the surface %j as %j', (label, kind) => expect(surfaceKindOfLabel(label)).toBe(kind));
 
 it.each([
   ['Child seat', 'seated'],
@@ -26,12 +26,12 @@ it.each([
   ['car', 'car'],
   ['Car motion', 'carMotion'],
   ['', null],
-])('%j is a figure of the kind %j', (label, key) => {
+])('classifies the figure %j as %j', (label, key) => {
   expect(classifyPersonMotionKey(label)).toBe(key);
   expect(peopleStampKey(label)).toBe(key ?? 'standing');
 });
 
-it('hands the instruction of a surface to the next one of its group', () => {
+it('moves the instruction of a removed surface to the next surface of its group', () => {
   const entry = (surfaceId: string, groupKey: string, instruction: string) => ({
     surfaceId,
     groupKey,
@@ -51,7 +51,7 @@ it('describes areas and surfaces without repeating itself', () => {
   expect(surfaceDescriptorPhrase({ material: 'Floor surface', label: 'oak planks' }, 'floor')).toBe('oak planks');
 });
 
-it('adds the constraints once, behind those that are there', () => {
+it('adds the constraints only once, after existing ones', () => {
   const once = withGlobalConstraints('Make it warmer');
   expect(once.split('\n').slice(0, 2)).toEqual(['[Global Constraints]', expect.stringMatching(/^- /)]);
   expect(withGlobalConstraints(once)).toBe(once);
@@ -59,7 +59,7 @@ it('adds the constraints once, behind those that are there', () => {
   expect([lines[2], lines[3]?.startsWith('- Change only'), lines.at(-2)]).toEqual(['- Two', true, '']);
 });
 
-it('lists the selected presets in their order', () => {
+it('lists the selected presets in the order of the categories', () => {
   const catalog = [{ key: 'lighting', id: 'golden', label: 'Golden hour', prompt: 'low sun' }] as const;
   expect(presetInstructionItems({ extra: 'old-one', lighting: 'golden' }, catalog)).toMatchObject([
     { key: 'lighting', category: 'Lighting', label: 'Golden hour', prompt: 'low sun', slug: null },

@@ -1,5 +1,5 @@
 /**
- * Turns what users pick or write in the image tools into the words that the server's prompt builder knows. Labels may be
+ * Converts what users select or type in the image tools into the terms of the server's prompt builder. Labels may be
  * Korean or English.
  */
 import {
@@ -15,7 +15,7 @@ import {
 export const SURFACE_KINDS = ['ceiling', 'wall', 'floor', 'rug', 'glass'] as const;
 export type SurfaceKind = (typeof SURFACE_KINDS)[number];
 
-/** Walls come before floors: "벽지 바닥" is a wall. */
+/** Walls must come before floors, because "벽지 바닥" is a wall. */
 const SURFACE_WORDS: readonly (readonly [SurfaceKind, readonly string[]])[] = [
   ['ceiling', ['ceiling', '천장', '천정']],
   ['wall', ['wall', '벽체', '벽']],
@@ -31,14 +31,17 @@ export function surfaceKindOfLabel(label: unknown): SurfaceKind | null {
 
 export interface SurfaceEntry {
   surfaceId: string;
-  /** Entries with the same key are one surface for the user. */
+  /** Entries with the same key are shown as one surface. */
   groupKey: string;
   instruction: string;
   refAssetId: string | null;
   refAsset: LooseRecord | null;
 }
 
-/** The instruction of a group is saved with its first entry, so it moves on when that one is removed. */
+/**
+ * Moves the instruction of a group to its next entry when the first one is removed, because it is saved with the first
+ * entry.
+ */
 export function carrySurfaceInstruction<Entry extends SurfaceEntry>(
   entries: readonly Entry[],
   removedId: string | null,
@@ -54,7 +57,7 @@ export function carrySurfaceInstruction<Entry extends SurfaceEntry>(
 
 const DESCRIPTOR_FIELDS = ['target_phrase', 'appearance_phrase', 'material', 'sourceLabel', 'label', 'name', 'id'];
 
-/** What the surface looks like; empty if nothing says more than its kind. */
+/** Returns a description of the surface, or an empty string if nothing is known beyond its kind. */
 export function surfaceDescriptorPhrase(surface: LooseRecord, kindLabel: string): string {
   const kind = kindLabel.toLowerCase();
   const phrases = DESCRIPTOR_FIELDS.map((field) => textOf(surface[field]));
@@ -63,7 +66,7 @@ export function surfaceDescriptorPhrase(surface: LooseRecord, kindLabel: string)
 
 const AREA_FIELDS = ['surface', 'material', 'color', 'texture', 'category'] as const;
 
-/** Goes into the prompt unchanged. */
+/** Returns the text that describes an area in the prompt. */
 export function areaPromptText(area: LooseRecord, fallbackTitle = 'Area'): string {
   const title = firstText(area.title, area.label, area.name) ?? fallbackTitle;
   const facts = AREA_FIELDS.map((field) => {
@@ -102,7 +105,7 @@ export interface StampPlacement {
   sornStampSizeSample?: { footY: number; height: number };
 }
 
-/** Where a figure stands and which way it looks. Nothing for other objects of a drawing. */
+/** Returns the position and direction of a figure, or an empty object for other stamps. */
 export function stampPlacementFields(stamp: LooseRecord): StampPlacement {
   if (!isPeopleStampLabel(stamp.normalizedStampType)) return {};
   const facing = firstText(stamp.sornStampFacing, stamp.facing)?.toLowerCase();
@@ -124,7 +127,7 @@ const CONSTRAINTS = [
   '- Do not add text, borders or watermarks.',
 ];
 
-/** Adds the rules that hold for every edit, once. */
+/** Adds the constraints that apply to every edit, unless the prompt already contains them. */
 export function withGlobalConstraints(prompt: string): string {
   if (!prompt.trim()) return CONSTRAINTS.join('\n');
   const lines = prompt.split('\n');
@@ -160,7 +163,7 @@ const CATEGORY_LABELS: Readonly<Record<InstructionKey, string>> = {
   extra: 'Extra',
 };
 
-/** One item for each kind of instruction that has a preset selected. */
+/** Returns one item for each category that has a selected preset. */
 export function presetInstructionItems(
   selected: Partial<Record<InstructionKey, string | null>>,
   catalog: InstructionCatalog,

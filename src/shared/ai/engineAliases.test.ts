@@ -21,17 +21,17 @@ it.each([
   ['x.verylongext', 'x.verylongext'],
   ['.png', 'Tarvex-Render.png'],
   ['  ', 'Tarvex-Render'],
-])('offers %s as %s', (given, offered) => {
+])('changes the file name %s to %s', (given, offered) => {
   expect(maskEngineNamesInFileName(given)).toBe(offered);
   expect(maskEngineNamesInFileName(offered)).toBe(offered);
 });
 
-it('masks texts and leaves absent ones absent', () => {
+it('masks engine names in texts and returns null unchanged', () => {
   expect(maskEngineNamesInText('Made with Gemini 3 Pro Image')).toBe('Made with Tarvex-Studio 3 Pro Image');
   expect(maskEngineNamesInText(null)).toBeNull();
 });
 
-it('names exports by alias and local time', () => {
+it('builds export names from the alias and the local time', () => {
   const timestamp = new Date(2026, 2, 2, 9, 5, 7);
   expect(buildEngineExportStem('kling-v3', { prefix: 'video', suffixParts: ['16:9', ' 5 s ', ''], timestamp })).toBe(
     'video_Tarvex-Real_16-9_5-s_20260302_090507',
@@ -40,7 +40,7 @@ it('names exports by alias and local time', () => {
   expect(buildEngineExportStem(null, { timestamp: Number.NaN })).toMatch(/^Tarvex-Render_\d{8}_\d{6}$/);
 });
 
-it('knows engines in any case and nothing that tables inherit', () => {
+it('finds engines in any letter case and ignores inherited object properties', () => {
   expect(getEngineAlias(' KLING-V3 ')).toBe('Tarvex-Real');
   expect(getEngineAlias('constructor')).toBe('Tarvex-Render');
   expect(sanitizeFilePart('--a--')).toBe('a');

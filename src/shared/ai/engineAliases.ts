@@ -1,8 +1,8 @@
-/** Files and texts that the program writes for its users carry its own engine names, never those of AI providers. */
+/** Replaces the names of AI providers with the program's own engine names in file names and texts for users. */
 
 const FALLBACK_ALIAS = 'Tarvex-Render';
 
-/** Provider model id to alias. */
+/** Maps the provider's model id to our name for it. */
 export const ENGINE_ALIASES: Readonly<Record<string, string>> = Object.freeze({
   'luma-dream-machine': 'Tarvex-Flow',
   luma: 'Tarvex-Flow',
@@ -43,7 +43,7 @@ export interface ExportStemOptions {
   timestamp?: Date | number;
 }
 
-/** Prefix, alias, suffixes and time, joined by "_". */
+/** Returns a file name without extension: prefix, alias, suffixes and time, joined by "_". */
 export function buildEngineExportStem(engineName: FileText, options: ExportStemOptions = {}): string {
   const { prefix, suffixParts = [], timestamp } = options;
   return [
@@ -81,7 +81,7 @@ export function maskEngineNamesInText(text: string | null | undefined): string |
   return text && maskEngineNames(text);
 }
 
-/** One part of a file name that every file system takes. */
+/** Returns the text as a part of a file name that is valid on every file system. */
 export function sanitizeFilePart(value: FileText, fallback = ''): string {
   const part = plainText(value)
     .trim()
@@ -92,7 +92,7 @@ export function sanitizeFilePart(value: FileText, fallback = ''): string {
   return part || fallback;
 }
 
-/** Local time as YYYYMMDD_HHMMSS. */
+/** Returns the local time as YYYYMMDD_HHMMSS. */
 export function formatFileTimestamp(timestamp: Date | number = Date.now()): string {
   const given = new Date(timestamp);
   const time = Number.isNaN(given.getTime()) ? new Date() : given;
@@ -101,12 +101,12 @@ export function formatFileTimestamp(timestamp: Date | number = Date.now()): stri
   return `${date}_${digits(time.getHours())}${digits(time.getMinutes())}${digits(time.getSeconds())}`;
 }
 
-/** Latin letters only: in Korean, particles follow a name without a space. */
+/** Only Latin letters count as part of a word, because Korean particles follow a name without a space. */
 const LETTER = '\\p{Script=Latin}';
 
 /**
- * Longer ids go first, so that "veo-3.1-lite" is not taken for "veo-3.1". An id inside a longer word is left alone, or
- * "Plumage.jpg" would lose its "luma".
+ * Longer ids come first, so that "veo-3.1-lite" isn't replaced as "veo-3.1". Ids inside longer words are ignored;
+ * otherwise "Plumage.jpg" would lose its "luma".
  */
 const MASKS = Object.entries(ENGINE_ALIASES)
   .toSorted(([one], [other]) => other.length - one.length)

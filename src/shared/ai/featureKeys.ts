@@ -1,4 +1,6 @@
-/** Which tool a generation belongs to, whatever release wrote the record: history entries, jobs and board nodes. */
+/**
+ * Finds out which tool created a generation, for history entries, jobs and board nodes of any version of the program.
+ */
 import {
   compactTextOf,
   firstPresent,
@@ -16,7 +18,7 @@ const KNOWN_WORDS = [
   ...['detailedit', 'detaileditor', 'imageeditor', 'imgedit', 'imageedit', 'imagestylizer'],
   ...['concepttoimage', 'concept2img', 'conceptgenerator', 'texttoimage', 'txt2img', 'materialvisualizer'],
 ];
-/** For these two, hyphens and spaces count. */
+/** These two must match exactly, including hyphens. */
 const EXACT_WORDS = ['img2style', 'style-render'];
 
 /** Like `normalizeImageEditFeature`, but returns null for unknown words. */
@@ -34,7 +36,7 @@ const FEATURE_OF_TYPE: Readonly<Record<string, ImageEditFeature>> = {
   TEXT_TO_IMAGE: 'textToImage',
 };
 
-/** The feature of a job or history entry; null if it is no image generation. */
+/** Returns the feature of a job or history entry, or null if it isn't an image generation. */
 export function resolveAiFeatureKey(record: LooseRecord): ImageEditFeature | null {
   const options = recordOf(record.options);
   const policy = recordOf(firstPresent(options.requestPolicy, record.requestPolicy));
@@ -54,7 +56,10 @@ export interface ResultSource {
   sourceNodeId?: unknown;
 }
 
-/** With the source of the result, if the recipe does not name it. */
+/**
+ * Returns the recipe of a concept-to-image result, or null if there is none. Missing source fields are filled from
+ * `source`.
+ */
 export function readConceptToImageRecipe(data: LooseRecord, source: ResultSource = {}): LooseRecord | null {
   const parts = [data, recordOf(data.img2imgEdit), recordOf(data.requestPolicy)];
   const recipe = parts.map(({ conceptToImageRecipe }) => conceptToImageRecipe).find(isRecord);
@@ -68,7 +73,7 @@ export function readConceptToImageRecipe(data: LooseRecord, source: ResultSource
   };
 }
 
-/** What an edit was asked for, in the user's words. Null if nothing was written. */
+/** Returns what the user asked for, such as the prompt, or null if there is no text. */
 export function historyRecipeLabel(record: LooseRecord): string | null {
   const edit = recordOf(firstPresent(recordOf(record.options).img2imgEdit, record.img2imgEdit));
   const request = recordOf(
@@ -91,11 +96,11 @@ interface GroupedEntry {
 export interface SourceGroup<Entry> {
   key: string;
   sourceAssetId: string | null;
-  /** Oldest first. */
+  /** Ordered from oldest to newest. */
   entries: Entry[];
 }
 
-/** Groups results by their source picture. The group with the newest result comes first. */
+/** Groups results by their source image. The group with the newest result comes first. */
 export function groupHistoryBySource<Entry extends GroupedEntry>(entries: readonly Entry[]): SourceGroup<Entry>[] {
   const timeOf = ({ createdAt }: Entry) => Date.parse(createdAt ?? '') || 0;
   const keyOf = ({ id, sourceAssetId }: Entry) => (sourceAssetId ? `source:${sourceAssetId}` : `entry:${id}`);
@@ -112,7 +117,7 @@ export type ReopenTarget =
   | { tool: 'threed' | 'video'; historyId: string }
   | { tool: 'image-edit'; feature: ImageEditFeature | null; domain: string | null; historyId: string };
 
-/** The tool that a result opens again. `data` is that of its node, if it is on a board. */
+/** Returns the tool in which a result can be opened again. `data` belongs to its node, if it is on a board. */
 export function resultReopenTarget(entry: LooseRecord, data: LooseRecord = {}): ReopenTarget {
   const historyId = firstText(data.historyId, entry.id) ?? '';
   const type = (firstText(data.historyType, entry.type) ?? '').toUpperCase();

@@ -13,11 +13,11 @@ it.each([
   ['material-visualizer', 'interior', 'selectAndChange'],
   ['img2img', 'interior', null],
   ['constructor', undefined, null],
-])('%s in the domain %s is the product %s', (feature, domain, product) => {
+])('%s with the domain %s is the product %s', (feature, domain, product) => {
   expect(productForFeatureDomain(feature, domain)).toBe(product);
 });
 
-it('keeps the case of its keys', () => {
+it('matches keys with their exact letter case', () => {
   expect(getMenuItemDisplayName('bgremove')).toBe('BG Remover');
   expect(getMenuItemDisplayName('bgRemove')).toBeNull();
   expect(getFeatureBaseName('IMG2STYLE')).toBe('Interior/Arch Preset');

@@ -48,7 +48,7 @@ export const MENU_ID_TO_PRODUCT = Object.freeze({
   tileManager: 'tileManager',
 } as const satisfies Readonly<Record<string, ProductKey>>);
 
-/** Keyed by the image-edit feature, with its domain where the domain decides the name. */
+/** Keyed by the image-edit feature, and by its domain if the name depends on it. */
 export const FEATURE_DOMAIN_TO_PRODUCT = Object.freeze({
   'detail-edit:interior': 'interiorEdit',
   'detail-edit:architecture': 'archEdit',
@@ -61,7 +61,7 @@ export const FEATURE_DOMAIN_TO_PRODUCT = Object.freeze({
   imgEdit: 'imgEdit',
 } as const satisfies Readonly<Record<string, ProductKey>>);
 
-/** The names of features whose domain is unknown, by every alias that jobs and history entries have used. */
+/** Names for features without a known domain. The keys are all aliases that jobs and history entries have ever used. */
 export const BASE_PRODUCTS = Object.freeze({
   'detail-edit': 'Interior/Arch Edit',
   img2img: 'Interior/Arch Edit',
@@ -87,7 +87,7 @@ export function getProductName(productKey: unknown): string | null {
   return lookUp(PRODUCTS, productKey);
 }
 
-/** Null tells the caller to keep the label that it has. */
+/** Returns null for unknown features; the caller then keeps its existing label. */
 export function getFeatureBaseName(featureAlias: unknown): string | null {
   return lookUp(BASE_PRODUCTS, featureAlias);
 }
@@ -105,7 +105,7 @@ export function getMenuItemDisplayName(menuId: unknown): string | null {
   return getProductName(productForMenuId(menuId));
 }
 
-/** The keys come from stored records: "constructor" must not find anything. */
+/** Checks own properties only, because the keys come from stored records and could be "constructor". */
 function lookUp<Value>(table: Readonly<Record<string, Value>>, key: unknown): Value | null {
   return typeof key === 'string' && Object.hasOwn(table, key) ? (table[key] ?? null) : null;
 }

@@ -33,7 +33,7 @@ it.each([
   ['detail-edit', 1.25, { model: 'gemini-3-pro-image', requestedTier: 'performance' }, false],
   ['imgEdit', 1.5, { requestedTier: ' Balanced ' }, false],
   ['imgEdit', 1.5, { model: 'gemini-3.1-flash-image', requestedTier: 'performance' }, false],
-])('forces the ratio of %s at %s with %j: %s', (feature, ratio, options, isForced) => {
+])('the ratio of %s at %s with %j is forced: %s', (feature, ratio, options, isForced) => {
   expect(shouldForceGeminiImageAspectRatioForFeature(feature, ratio, options)).toBe(isForced);
 });
 
@@ -74,7 +74,7 @@ it.each([
   expect(Object.keys(buildGeminiImageConfig(request).config)).toEqual(['responseModalities', ...Object.keys(config)]);
 });
 
-it('never falls back from one provider variant to the other', () => {
+it('never uses one provider variant as a fallback for the other', () => {
   expect(resolveGeminiImageProviderFallbackChain('vertex')).toEqual(['vertex-ai']);
   expect(resolveGeminiImageProviderFallbackChain('')).toEqual(['developer-api']);
 });

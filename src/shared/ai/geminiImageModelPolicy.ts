@@ -1,4 +1,4 @@
-/** What a request to a Gemini image model may ask for: aspect ratio, image size and thinking level. */
+/** The options that a request to a Gemini image model may contain: aspect ratio, image size and thinking level. */
 import { textOf } from '../records/looseValues.ts';
 import { STANDARD_ASPECT_RATIOS } from './standardAspectGeometry.ts';
 
@@ -8,7 +8,7 @@ export const GEMINI_IMAGE_PROVIDER_VARIANT_VERTEX_AI = 'vertex-ai';
 export type GeminiImageProviderVariant =
   typeof GEMINI_IMAGE_PROVIDER_VARIANT_DEVELOPER_API | typeof GEMINI_IMAGE_PROVIDER_VARIANT_VERTEX_AI;
 
-/** How far a source ratio may lie from a supported one and still count as that ratio. */
+/** A source ratio counts as a supported ratio if it differs by no more than this. */
 export const GEMINI_IMAGE_ASPECT_FORCE_TOLERANCE = 0.005;
 
 export interface GeminiAspectRatio {
@@ -16,7 +16,7 @@ export interface GeminiAspectRatio {
   readonly ratio: number;
 }
 
-/** The order decides ties. */
+/** If two ratios are equally close, the first one is used. */
 export const GEMINI_SUPPORTED_ASPECT_RATIOS: readonly GeminiAspectRatio[] = Object.freeze(
   STANDARD_ASPECT_RATIOS.map(({ label, ratio }) => Object.freeze({ label, ratio })),
 );
@@ -94,7 +94,10 @@ export interface GeminiFeatureOptions {
   requestedTier?: unknown;
 }
 
-/** Whether a request of the feature must name its ratio rather than leave it to the source picture. */
+/**
+ * Returns whether requests of this feature must specify the aspect ratio. Otherwise the model uses that of the source
+ * image.
+ */
 export function shouldForceGeminiImageAspectRatioForFeature(
   feature: unknown,
   sourceAspectRatio: unknown,
@@ -119,7 +122,7 @@ export function isBalancedDetailEditAspectPolicy(request: { model?: unknown; req
   );
 }
 
-/** Nearest by logarithm, so that 2:1 and 1:2 are equally far from 1:1. */
+/** Compares logarithms, so that 2:1 and 1:2 are equally far from 1:1. */
 export function nearestGeminiAspectRatio(sourceAspectRatio: unknown): GeminiAspectRatio | null {
   const source = normalizeAspectRatioValue(sourceAspectRatio);
   if (source === null) return null;
@@ -154,7 +157,7 @@ export function normalizeGeminiImageProviderVariant(value: unknown): GeminiImage
     : GEMINI_IMAGE_PROVIDER_VARIANT_DEVELOPER_API;
 }
 
-/** One variant never stands in for the other. */
+/** Contains only the requested variant, because the two never replace each other. */
 export function resolveGeminiImageProviderFallbackChain(providerVariant: unknown): GeminiImageProviderVariant[] {
   return [normalizeGeminiImageProviderVariant(providerVariant)];
 }

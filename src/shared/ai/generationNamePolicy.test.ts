@@ -47,7 +47,7 @@ it.each([
     { type: 'IMG_EDIT', publicLabel: 'Rez Urur', engineName: 'Focus & Extend' },
     ['imgEdit', 'Rez Urur', 'IMG_EDIT'],
   ],
-])('names a generation with %s', (_, record, expected) => {
+])('returns the name of a generation with %s', (_, record, expected) => {
   const name = resolveGenerationName(record);
   expect(name && [name.productKey, name.name, name.category]).toEqual(expected);
 });

@@ -1,6 +1,6 @@
 /**
- * The product name of an image generation and the History category it belongs to, for every place that shows one. What
- * the record stored decides; saved labels are read only for Focus & Extend results that stored no mode.
+ * Returns the product name of an image generation and its history category. Both come from the stored fields. Saved
+ * labels are used only for older Focus & Extend results, which have no stored mode.
  */
 
 import { compactTextOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
@@ -8,7 +8,7 @@ import { getFeatureBaseName, getProductName, type ProductKey, productForFeatureD
 import type { ImageEditFeature } from './imageEditFeaturePolicy.ts';
 
 export interface GenerationName {
-  /** Null for an interior or architecture feature whose domain is unknown. */
+  /** Null for an interior or architecture edit with an unknown domain. */
   productKey: ProductKey | null;
   name: string;
   category: string;
@@ -73,7 +73,7 @@ const LABEL_FIELDS = [
   'engine_name',
 ];
 
-/** Null for whatever is no image generation: the caller then keeps its own tool label. */
+/** Returns null if the record isn't an image generation; the caller then keeps its own label. */
 export function resolveGenerationName(generation: unknown): GenerationName | null {
   const record = recordOf(generation);
   const feature = readImageFeature(record);
@@ -96,7 +96,7 @@ function productOf(record: LooseRecord, feature: ImageEditFeature): ProductKey |
   return productForFeatureDomain(feature, readImageEditDomain(record));
 }
 
-/** 1 for an Adjust render. The first place that holds a version decides alone. */
+/** Returns 1 for an Adjust render, otherwise null. Only the first field with a version counts. */
 export function readAdjustRealismVersion(generation: unknown): 1 | null {
   const record = recordOf(generation);
   const { policies } = recordParts(record);
@@ -105,7 +105,7 @@ export function readAdjustRealismVersion(generation: unknown): 1 | null {
   return version === 1 || version === '1' ? 1 : null;
 }
 
-/** The first place that holds a mode decides alone. */
+/** Returns the mode, or null if there is none. Only the first field with a mode counts. */
 export function readFocusExtendMode(generation: unknown): 'focus' | 'extend' | null {
   const record = recordOf(generation);
   const { policies, edits } = recordParts(record);
@@ -113,13 +113,13 @@ export function readFocusExtendMode(generation: unknown): 'focus' | 'extend' | n
   return mode === 'focus' || mode === 'extend' ? mode : null;
 }
 
-/** Results from before the mode was stored say it in their first label alone. */
+/** Detects older results, which have no stored mode, by their first label. */
 export function looksLikeFocusExtendLabel(generation: unknown): boolean {
   const record = recordOf(generation);
   return /focus\s*&?\s*extend/i.test(textOf(LABEL_FIELDS.map((field) => record[field]).find(textOf)));
 }
 
-/** A named feature wins over the type, but a type that is no image generation ends the search. */
+/** A stored feature takes precedence over the type. Returns null if the type isn't an image generation. */
 export function readImageFeature(record: LooseRecord): ImageEditFeature | null {
   const type = textOf(record.type).toUpperCase();
   if (type && !FEATURES_BY_TYPE.has(type)) return null;
@@ -154,7 +154,7 @@ function firstKnown<Known>(words: ReadonlyMap<string, Known>, candidates: readon
   return (word && words.get(word)) || null;
 }
 
-/** History entries and team receipts keep the recipe in their options, board nodes beside their other data. */
+/** History entries and team receipts store the recipe in `options`; board nodes store it next to their other data. */
 function recordParts(record: LooseRecord) {
   const options = recordOf(record.options);
   return {

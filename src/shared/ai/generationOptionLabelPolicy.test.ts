@@ -43,7 +43,7 @@ it('labels videos', () => {
   expect(getVideoModelLabel('', 'Vertex Veo 3.1 Lite')).toBe('Veo 3.1 Lite');
 });
 
-it('settles saved labels at once', () => {
+it('replaces tier names in saved labels, and does so only once', () => {
   const saved = 'Detail Editor (BALANCED 2K), outperformance';
   const settled = 'Detail Editor (NanoBanana2 2K), outperformance';
   expect(normalizeGenerationOptionLabelText(saved)).toBe(settled);

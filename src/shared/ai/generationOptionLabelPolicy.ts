@@ -1,6 +1,6 @@
 /**
- * The short texts that stand beside a product name: the options of a generation and the model that ran. A model outside
- * the tables has no engine name rather than a guessed one.
+ * Builds the short texts next to a product name: the options of a generation and the model that was used. Unknown
+ * models get no engine name, because a guessed one could be wrong.
  */
 import { textOf } from '../records/looseValues.ts';
 
@@ -10,14 +10,14 @@ const GENERIC_TIER_LABELS = new Map([
   ['performance', 'Performance'],
 ]);
 
-/** For Gemini the two upper tiers are known by the names of their models. */
+/** For Gemini, the upper two tiers are shown as the names of their models. */
 const GEMINI_TIER_LABELS = new Map([
   ['cheap', 'Cheap'],
   ['balanced', 'NanoBanana2'],
   ['performance', 'NanoBanana Pro'],
 ]);
 
-/** These model ids serve as tier words too. */
+/** These model ids are also used as tiers. */
 const GPT_IMAGE_TIER_LABELS = {
   'gpt-image-2.5-flare': 'GPT Image 2.5 Flare',
   'gpt-image-2.5-sunburst': 'GPT Image 2.5 Sunburst',
@@ -79,7 +79,7 @@ export interface GenerationOptions {
   fallback?: Fallback;
 }
 
-/** Tier and size: "NanoBanana Pro 2K". */
+/** Returns tier and size, such as "NanoBanana Pro 2K". */
 export function formatGenerationOptionLabel(options: GenerationOptions): Fallback {
   const { provider = 'gemini', tier, size, fallback = null } = options;
   return joined(' ', getGenerationTierLabel(tier, null, provider), getGenerationSizeLabel(size)) || fallback;
@@ -100,7 +100,7 @@ export function getGenerationSizeLabel(value: unknown, fallback: Fallback = null
   return GENERATION_SIZES.includes(size) ? size : textOf(fallback) || size;
 }
 
-/** Saved labels of Gemini results name the tier; the model's name took its place. */
+/** Replaces the tier in saved labels of Gemini results with the name of the model. */
 export function normalizeGenerationOptionLabelText(
   value: unknown,
   fallback: Fallback = null,
@@ -117,7 +117,7 @@ export interface ImageEngine {
   size?: unknown;
 }
 
-/** Model, quality and size: "GPT Image 2.5 Sunburst · low · 1K". */
+/** Returns model, quality and size, such as "GPT Image 2.5 Sunburst · low · 1K". */
 export function formatImageEngineLabel({ modelId, quality, size }: ImageEngine): string | null {
   const engineName = getImageModelLabel(modelId);
   if (!engineName) return null;
@@ -130,7 +130,7 @@ export function getImageModelLabel(modelId: unknown): string | null {
   return labelIn(IMAGE_MODEL_LABELS, textOf(modelId).toLowerCase()) ?? null;
 }
 
-/** Ids of text-to-image and video models count as they are written, unlike those of image engines. */
+/** Ids of text-to-image and video models are case-sensitive, unlike those of image engines. */
 export function getTxt2ImgModelLabel(value: unknown, fallback: Fallback = null): string {
   const modelId = textOf(value);
   return labelIn(TXT2IMG_MODEL_LABELS, modelId) ?? (textOf(fallback) || modelId);
@@ -161,7 +161,7 @@ export interface VideoOptions {
   fallback?: Fallback;
 }
 
-/** Model, resolution, duration and sound: "Seedance 2.5 1080p 5s audio". */
+/** Returns model, resolution, duration and sound, such as "Seedance 2.5 1080p 5s audio". */
 export function formatVideoOptionLabel(options: VideoOptions): string {
   const { modelId, resolution, duration, generateAudio, fallback = null } = options;
   const sound = generateAudio === true ? 'audio' : '';

@@ -30,11 +30,11 @@ it.each([
   expect(told).toEqual([source, grid, gridSource]);
 });
 
-it('keeps to the ratio of the output too', () => {
+it('also considers the aspect ratio of the output', () => {
   expect(gptImage25SourceSize('1K', { width: 3000, height: 2000 }, { width: 1600, height: 1200 })).toBeNull();
 });
 
-it('finds the aspect of a preset size and of no other', () => {
+it('finds the aspect ratio of preset sizes only', () => {
   expect(gptImage25Size('2K', '9:16')).toEqual({ width: 1440, height: 2560 });
   expect(gptImage25Size('2K', '4:3')).toBeNull();
   expect(gptImage25AspectRatio('1K', { width: 1536, height: 864 })).toBe('16:9');
@@ -49,6 +49,6 @@ it.each([
   ['gpt-image-2.5-flare', undefined, false],
   ['gpt-image-2.5-sunburst', 'create', false],
   ['gpt-image-2.5-sunburst', 'edit', true],
-])('offers %s on a page of kind %s: %s', (model, page, isOffered) => {
+])('model %s on a page of kind %s is available: %s', (model, page, isOffered) => {
   expect(isGptImage25AllowedForPage(model, page)).toBe(isOffered);
 });

@@ -1,4 +1,4 @@
-/** Models, qualities and request sizes of GPT image 2.5. */
+/** Models, qualities and image sizes of GPT image 2.5. */
 import type { ImageSize } from './standardAspectGeometry.ts';
 
 export const GPT_IMAGE_25_MODELS = Object.freeze(['gpt-image-2.5-flare', 'gpt-image-2.5-sunburst'] as const);
@@ -8,7 +8,7 @@ export const GPT_IMAGE_25_ASPECTS = Object.freeze(['1:1', '3:2', '2:3', '16:9', 
 type Sides = readonly [long: number, short: number];
 
 interface Tier {
-  /** The largest area that a search may choose. */
+  /** The largest area that a calculated size may have. */
   pixelBudget: number;
   square: Sides;
   threeToTwo: Sides;
@@ -28,11 +28,11 @@ const MIN_AREA = 655_360;
 const MAX_SIDE_RATIO = 3;
 const RATIO_TOLERANCE = 0.005;
 
-/** The provider draws a side that is no multiple of 32 short, by up to 1.5 %. */
+/** Other sides are returned up to 1.5 % too short by the provider. */
 const GRID = 32;
 const FINE_GRID = 16;
 const GRID_MISMATCH = 0.02;
-/** Without it a near-square photo would grow by half on its way to the grid. */
+/** Limits how much larger an image on the grid may be. Otherwise an almost square photo would become 50 % larger. */
 const GRID_AREA_GROWTH = 1.035;
 const GRID_SOURCE_AREA_SHARE = 0.9;
 
@@ -40,13 +40,16 @@ export function isGptImage25(modelId: unknown): boolean {
   return GPT_IMAGE_25_MODELS.some((model) => model === modelId);
 }
 
-/** A page policy only: the provider takes both models everywhere. */
+/** The provider accepts both models everywhere; the pages offer only one of them. */
 export function isGptImage25AllowedForPage(modelId: unknown, pageKind?: unknown): boolean {
   if (!isGptImage25(modelId) || pageKind === 'adjust') return true;
   return modelId === (pageKind === 'create' ? 'gpt-image-2.5-flare' : 'gpt-image-2.5-sunburst');
 }
 
-/** For requests whose source is padded to the request's exact ratio: the most picture for its area. */
+/**
+ * Returns the size for requests whose source is padded to exactly the requested ratio. Chooses the size that contains
+ * the most of the photo.
+ */
 export function gptImage25GridSize(tier: unknown, photo: Dimensions): ImageSize | null {
   const budget = TIERS.get(tier)?.pixelBudget;
   const photoRatio = ratioOf(photo);
@@ -59,7 +62,10 @@ export function gptImage25GridSize(tier: unknown, photo: Dimensions): ImageSize 
   });
 }
 
-/** For requests that send the photo at the request size itself: on the grid where that keeps both ratios. */
+/**
+ * Returns the size for requests that send the photo in the requested size. Uses a size on the grid if it matches both
+ * ratios, otherwise the result of `gptImage25SourceSize`.
+ */
 export function gptImage25GridSourceSize(
   tier: unknown,
   photo: Dimensions,
@@ -71,14 +77,14 @@ export function gptImage25GridSourceSize(
   if (!fallback || !budget || !ratios[0]) return null;
   const minArea = Math.max(MIN_AREA, areaOf(fallback) * GRID_SOURCE_AREA_SHARE);
   const onGrid = largestCandidate(GRID, ratios[0], minArea, budget, (size) => {
-    // Both ways round, because the later check of the prepared source divides the photo's ratio by the request's.
+    // Check both directions, because the later check of the prepared source divides the two ratios the other way round.
     const ratio = size.width / size.height;
     return ratios.every((wanted) => isClose(ratio, wanted) && isClose(wanted, ratio)) ? areaOf(size) : null;
   });
   return onGrid ?? fallback;
 }
 
-/** The largest size on the fine grid that is close to both ratios. */
+/** Returns the largest size on the fine grid that matches both ratios, or null if there is none. */
 export function gptImage25SourceSize(tier: unknown, photo: Dimensions, output: Dimensions = photo): ImageSize | null {
   const budget = TIERS.get(tier)?.pixelBudget;
   const photoRatio = ratioOf(photo);
@@ -117,7 +123,7 @@ export function gptImage25AspectRatio(tier: unknown, size: Dimensions): string {
   return TIERS.has(tier) && aspect ? aspect : '';
 }
 
-/** Only the ratio counts, never the pixels of the photo. `pictureIn` scores a size or refuses it with null. */
+/** Returns the allowed size with the highest score. `pictureIn` returns the score, or null to reject a size. */
 function largestCandidate(
   grid: number,
   photoRatio: number,
@@ -151,7 +157,7 @@ function isClose(ratio: number, wanted: number): boolean {
   return Math.abs(ratio / wanted - 1) <= RATIO_TOLERANCE;
 }
 
-/** Zero for a picture without a size or one that is more than three times as long as it is wide. */
+/** Returns 0 if the size is missing or one side is more than three times as long as the other. */
 function ratioOf(dimensions: Dimensions): number {
   const { width = 0, height = 0 } = dimensions ?? {};
   if (!(width > 0 && height > 0)) return 0;

@@ -19,19 +19,19 @@ it.each([
   ['CONCEPT_TO_IMAGE', 'conceptToImage'],
   ['text_to_image', 'textToImage'],
   ['materialVisualizer', 'material-visualizer'],
-])('takes %j for %s, and its own ids for themselves', (value, feature) => {
+])('normalizes %j to %s and keeps valid ids', (value, feature) => {
   expect(normalizeImageEditFeature(value)).toBe(feature);
   expect(normalizeImageEditFeature(feature)).toBe(feature);
 });
 
-it('resolves a request by its own field first', () => {
+it('uses the feature of the request itself first', () => {
   const requestPolicy = { feature: 'imgEdit' };
   expect(resolveImageEditFeature({ feature: 'material_visualizer', requestPolicy })).toBe('material-visualizer');
   expect(resolveImageEditFeature({ requestPolicy, img2imgEdit: { feature: 'img2style' } })).toBe('imgEdit');
   expect(getImageEditHistoryType('concept2img')).toBe('CONCEPT_TO_IMAGE');
 });
 
-describe('the public label', () => {
+describe('public label', () => {
   it.each([
     ['the defaults', { feature: 'img2style' }, 'Image Stylizer (NanoBanana2 1K)'],
     [
@@ -66,7 +66,7 @@ describe('the public label', () => {
     ],
     ['a name alone', { feature: 'material-visualizer', fallbackName: 'Material Change' }, 'Vozizora Vavedevodi'],
     ['a name that tells its options', { fallbackName: 'Nano Banana Pro 4K' }, 'Detail Editor (NanoBanana Pro 4K)'],
-  ])('of %s', (_, parts, label) => {
+  ])('for %s', (_, parts, label) => {
     expect(formatImageEditPublicLabel(parts)).toBe(label);
   });
 });

@@ -17,7 +17,7 @@ export const IMAGE_EDIT_FEATURE_MATERIAL_VISUALIZER = 'material-visualizer';
 
 export type { ImageEditFeature };
 
-/** Global references of one request; each of its edit requests may bring one more. */
+/** Reference images for the whole request. Each of its edit requests can have one more. */
 export const IMG_EDIT_MAX_REFERENCE_IMAGES = 2;
 export const IMG_EDIT_MAX_EDIT_REQUESTS = 2;
 
@@ -39,10 +39,10 @@ const FEATURES_BY_COMPACT_ALIAS = new Map<string, ImageEditFeature>([
   ['materialvisualizer', IMAGE_EDIT_FEATURE_MATERIAL_VISUALIZER],
 ]);
 
-/** These two count only as they are written: "style_render" has always been a detail edit. */
+/** These two must match exactly: "style_render" has always meant a detail edit. */
 const EXACT_STYLE_ALIASES = ['img2style', 'style-render'];
 
-/** Whatever names no other feature is a detail edit. */
+/** Returns the feature for any of its aliases. Unknown values become a detail edit. */
 export function normalizeImageEditFeature(value: unknown): ImageEditFeature {
   if (typeof value === 'string' && EXACT_STYLE_ALIASES.includes(value.toLowerCase())) {
     return IMAGE_EDIT_FEATURE_IMG2STYLE;
@@ -82,7 +82,7 @@ export const getImageEditJobType = (feature: unknown) => getImageEditFeaturePoli
 
 const GPT_IMAGE_25_TIERS = ['gpt-image-2.5-flare', 'gpt-image-2.5-sunburst'];
 
-/** The retired "cheap" tier, and everything unknown, runs as balanced. */
+/** Returns "balanced" for the former "cheap" tier and for unknown values. */
 export function normalizeDetailEditSupportedTier(tier: unknown): string {
   const word = textOf(tier).toLowerCase();
   return word === 'performance' || GPT_IMAGE_25_TIERS.includes(word) ? word : 'balanced';
@@ -92,7 +92,7 @@ export interface PublicLabelParts extends ImageEditRequestParts {
   fallbackName?: unknown;
 }
 
-/** The name of a result with its options: "Image Stylizer (NanoBanana2 2K)". */
+/** Returns the name of a result with its options, such as "Image Stylizer (NanoBanana2 2K)". */
 export function formatImageEditPublicLabel(parts: PublicLabelParts): string {
   const feature = resolveImageEditFeature(parts);
   const policy = recordOf(parts.requestPolicy);
@@ -163,7 +163,7 @@ function sizeIn(label: string): string | undefined {
   return /\b[124]k\b/i.exec(label)?.[0].toUpperCase();
 }
 
-/** Product words that earlier versions saved, with the words that took their place. */
+/** Product names in saved labels of earlier versions, and their current names. */
 const RENAMED_WORDS: Readonly<Partial<Record<ImageEditFeature, readonly (readonly [RegExp, string])[]>>> = {
   img2style: [[/^(?:Img2Style|Style Render|DetailEdit)\b/i, 'Image Stylizer']],
   conceptToImage: [[/^(?:Concept2Img|Concept\s+to\s+Image)\b/i, 'Concept Generator']],

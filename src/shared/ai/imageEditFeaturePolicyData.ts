@@ -1,10 +1,10 @@
 export interface ImageEditFeaturePolicy {
-  /** The `type` of the history entries of the feature's results. */
+  /** The `type` of history entries that this feature creates. */
   readonly historyType: string;
   readonly usageFeature: string;
   readonly parentFeature: string;
   readonly jobType: string;
-  /** Opens the public label of a result: "Image Stylizer (NanoBanana2 1K)". */
+  /** The start of the public label of a result, such as "Image Stylizer (NanoBanana2 1K)". */
   readonly labelPrefix: string;
 }
 
@@ -21,7 +21,10 @@ export type ImageEditFeature = keyof typeof features;
 
 export const imageEditFeaturePolicyData = {
   features,
-  /** The exact texts that team tools send and team recipes store. Text-to-image has a road of its own on team boards. */
+  /**
+   * The exact values that team tools send and team recipes store. Text-to-image isn't listed, because team boards
+   * handle it separately.
+   */
   teamImageFeatures: ['detail-edit', 'imgEdit', 'img2style', 'conceptToImage', 'material-visualizer'],
 };
 

@@ -30,7 +30,7 @@ const shared = {
   documentGeneration: 1,
 };
 
-it('accepts both forms and hands back the very record', () => {
+it('accepts both kinds of receipt and returns the same object', () => {
   expect(Object.keys(local)).toEqual(RECEIPT_KEYS);
   for (const receipt of [local, shared]) {
     const answer = validateJobMaterializationReceipt(receipt, { jobId: 'job-1', boardId: null });
@@ -60,7 +60,7 @@ it.each([
   ['collaboration_proof', { ...shared, durableSequence: '0' }],
   ['collaboration_proof', { ...shared, snapshotStatus: 'materialized_reference_pending' }],
   ['collaboration_proof', { ...shared, connectionGeneration: 0 }],
-])('refuses a receipt for its %s: %j', (fault, receipt) => {
+])('rejects a receipt with an invalid %s: %j', (fault, receipt) => {
   expect(validateJobMaterializationReceipt(receipt, { jobId: 'job-1' })).toEqual({
     ok: false,
     reason: `materialization_receipt_${fault}_invalid`,

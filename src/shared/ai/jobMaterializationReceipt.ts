@@ -1,6 +1,6 @@
 /**
- * A window's statement that the result of an AI job stands on a board. It names a result; whether the board is durable,
- * the main process decides from its own records.
+ * With this receipt, a window reports that the result of an AI job has been placed on a board. The main process checks
+ * in its own records whether the board has really been saved.
  */
 import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 
@@ -37,7 +37,7 @@ interface ReceiptBase extends ReceiptIdentity {
   references: readonly [{ nodeId: string; path: 'data.assetId'; assetId: string }];
 }
 
-/** The board is stored on this computer alone. */
+/** For boards that are stored on this computer only. */
 export interface LocalMaterializationReceipt extends ReceiptBase {
   persistenceKind: 'local';
   acceptedSequence: null;
@@ -49,7 +49,7 @@ export interface LocalMaterializationReceipt extends ReceiptBase {
   documentGeneration: null;
 }
 
-/** The board is a shared document: the sequences and generations are those of the connection that saved it. */
+/** For shared boards. The sequences and generations belong to the connection that saved the board. */
 export interface CollaborationMaterializationReceipt extends ReceiptBase {
   persistenceKind: 'collaboration';
   acceptedSequence: number;
@@ -71,7 +71,7 @@ export type ReceiptRefusal =
 
 export type ReceiptCheck = { ok: true; receipt: JobMaterializationReceipt } | { ok: false; reason: ReceiptRefusal };
 
-/** Only the identities that are given are compared. */
+/** Only the fields that are set are compared. */
 export type ExpectedReceiptIdentity = { readonly [Key in keyof ReceiptIdentity]?: ReceiptIdentity[Key] | null };
 
 const IDENTITY_KEYS = ['accountUserId', 'jobId', 'boardId', 'nodeId', 'assetId'] as const;

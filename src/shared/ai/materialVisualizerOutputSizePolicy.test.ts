@@ -12,7 +12,7 @@ it.each([
   ['1K', 1248, 832, '1K', [1024, 683], true],
   ['8K', 800, 600, '1K', [1024, 768], true],
   ['4K', 0, 0, '1K', null, false],
-])('plans %s for a photo of %i × %i', (requestedSize, width, height, effectiveSize, output, requestedAllowed) => {
+])('calculates %s for a photo of %i × %i', (requestedSize, width, height, effectiveSize, output, requestedAllowed) => {
   const outputSize = output && { width: output[0], height: output[1] };
   expect(resolveMaterialVisualizerOutputPlan({ requestedSize, sourceSize: { width, height } })).toMatchObject({
     effectiveSize,
@@ -21,7 +21,7 @@ it.each([
   });
 });
 
-it('reads dimensions from the first field that has any', () => {
+it('reads each dimension from the first field that contains one', () => {
   const height = 500.4;
   expect(normalizeMaterialVisualizerDimensions({ width: 0, sourceWidth: 1000.6, height })).toEqual({
     width: 1001,

@@ -1,6 +1,6 @@
 /**
- * The output sizes of the material visualiser. The model draws the whole photo at the chosen tier, so a tier larger than
- * the photo is a real output and no enlarged copy.
+ * The output sizes of the material visualizer. The model draws the whole photo again in the chosen size, so a size
+ * larger than the photo contains real detail and isn't just upscaled.
  */
 import { firstPresent, isRecord, recordOf, textOf } from '../records/looseValues.ts';
 import type { ImageSize } from './standardAspectGeometry.ts';
@@ -46,7 +46,7 @@ export function resolveMaterialVisualizerOutputPlan(
   };
 }
 
-/** Without a photo there is no ratio to draw a larger tier at. */
+/** Without a photo, the aspect ratio is unknown, so only the smallest size is available. */
 export function availableMaterialVisualizerOutputSizes(source?: unknown): MaterialVisualizerOutputSize[] {
   return normalizeMaterialVisualizerDimensions(source) ? [...MATERIAL_VISUALIZER_OUTPUT_SIZE_OPTIONS] : ['1K'];
 }

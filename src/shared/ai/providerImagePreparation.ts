@@ -1,6 +1,7 @@
 /**
- * Brings the source and the guides of an edit into one frame for the image model, and tells how: by that the prompt's
- * coordinates move along, and the server cuts the result back. An image engine does the work on pixels.
+ * Fits the source image of an edit and its guide images to the size that the image model needs. The returned metadata
+ * describes the change: the prompt's coordinates are adjusted accordingly, and the server crops the result back. The
+ * pixels are processed by an image engine.
  */
 
 import { isRecord, type LooseRecord, listOf, recordOf } from '../records/looseValues.ts';
@@ -22,18 +23,18 @@ export interface ProviderPicture<Data> {
   mime: string;
 }
 
-/** `metadata` says what was done to the picture. */
+/** `metadata` describes the change, such as the border that was added. */
 export type TransformResult<Data> =
   | (ProviderPicture<Data> & { metadata: LooseRecord; skippedReason?: undefined })
   | { skippedReason: string; plan?: object | null };
 
 type PadMode = 'edge-repeat' | 'transparent';
 
-/** The `…Transform` operations bring a guide to where the source went. */
+/** The `…Transform` functions apply the same change to a guide image that was applied to the source. */
 export interface ProviderImageEngine<Data> {
-  /** Names the engine in what the bundle tells. */
+  /** The name of the engine in the metadata. */
   preparedIn?: string;
-  /** Null for a value that holds no picture. */
+  /** Returns null if the value doesn't contain an image. */
   readPicture(value: unknown, mime: unknown): Promise<ProviderPicture<Data> | null>;
   applySafePadding(picture: ProviderPicture<Data>, target: PaddingTarget): Promise<TransformResult<Data>>;
   applySafePaddingTransform(picture: ProviderPicture<Data>, source: LooseRecord): Promise<TransformResult<Data>>;
@@ -48,7 +49,7 @@ export interface ProviderImageEngine<Data> {
     source: LooseRecord,
     padMode: PadMode,
   ): Promise<TransformResult<Data>>;
-  /** A lighter form of a guide where that does no harm. */
+  /** Returns a smaller encoding of a guide image, or null if its quality would suffer. */
   maybeReencodeGuide?(image: LooseRecord, picture: ProviderPicture<Data>): Promise<ProviderPicture<Data> | null>;
 }
 
@@ -62,12 +63,12 @@ export interface ProviderInput {
 export interface ProviderInputBundle<Data> {
   sourceData: Data;
   sourceMime: string;
-  /** A prepared guide has its new `data` and `mime`; every other picture is the record that came. */
+  /** Guide images that were adjusted have new `data` and `mime`. All other images are unchanged. */
   extraImages: readonly LooseRecord[];
   paddingMetadata: LooseRecord;
 }
 
-/** Where the source went: with a border, cut, or nowhere. */
+/** How the source was changed: padded, cropped or not at all. */
 interface Frame<Data> {
   picture: ProviderPicture<Data>;
   padding: LooseRecord | null;
@@ -133,7 +134,7 @@ async function fitSource<Data>(
   if (cut.skippedReason !== STANDARD_ASPECT_CROP_RESIZE_SOFT_SKIP) {
     return keep(unchanged, cut, isRequired && 'crop-resize');
   }
-  // The cut would take too much of the picture: a narrow border does, or nothing.
+  // Cropping would remove too much of the image. Add a narrow border instead, or leave it unchanged.
   const padded = await engine.applyStandardAspectPadResize(picture, target);
   const plans = { cropResizePlan: planOf(cut), padResizePlan: planOf(padded) };
   const grown = frameOf(padded, 'padding') ?? { ...unchanged, skipReason: padded.skippedReason };
@@ -168,7 +169,10 @@ function frameOf<Data>(result: TransformResult<Data>, step: 'padding' | 'transfo
   return { picture: { data, mime }, padding: null, transform: null, [step]: metadata };
 }
 
-/** `requiredStep` names the step without which the request must not go on. */
+/**
+ * Returns the unchanged image, or throws if `requiredStep` is set, because the request can't continue without that
+ * step.
+ */
 function keep<Data>(
   unchanged: Frame<Data>,
   { skippedReason }: TransformResult<Data>,

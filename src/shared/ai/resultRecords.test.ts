@@ -34,7 +34,7 @@ it.each([
   [{ type: 'UPSCALE', feature: 'upscaler' }, null],
 ])('the feature of %j is %j', (record, feature) => expect(resolveAiFeatureKey(record)).toBe(feature));
 
-it('knows the words for features, and no others', () => {
+it('recognizes only known feature names', () => {
   expect(['concept_to_image', 'Image Stylizer', 'upscaler', ''].map(recognizedImageEditFeature)).toEqual([
     'conceptToImage',
     'img2style',
@@ -43,7 +43,7 @@ it('knows the words for features, and no others', () => {
   ]);
 });
 
-it('opens a result in the tool that made it', () => {
+it('reopens a result in the tool that created it', () => {
   const entry = { id: 'h', type: 'IMG2IMG', options: { img2imgEdit: { domain: 'Exterior' } } };
   const edit = { tool: 'image-edit', feature: 'detail-edit', historyId: 'h' };
   expect(resultReopenTarget(entry)).toEqual({ ...edit, domain: 'architecture' });
@@ -53,7 +53,7 @@ it('opens a result in the tool that made it', () => {
   });
 });
 
-it('groups what was tried on one picture', () => {
+it('groups results by their source image', () => {
   const entry = (id: string, createdAt: string, sourceAssetId?: string) => ({
     id,
     createdAt,
@@ -70,7 +70,7 @@ it('groups what was tried on one picture', () => {
   ]);
 });
 
-it('finds the node of a result, and not one that shows something else by now', () => {
+it('finds the node of a result unless the node shows another image by now', () => {
   const node = (id: string, assetId: string) => ({ id, type: 'mediaNode', data: { assetId } });
   const nodes = [node('other', 'b'), node('first', 'a'), node('second', 'a')];
   expect(findResultMediaNode(nodes, { resultAssetId: 'a', resultNodeId: 'second' })).toBe('second');

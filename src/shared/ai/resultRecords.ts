@@ -1,4 +1,4 @@
-/** What a result is and where it came from, read from its node on a board or from its history entry. */
+/** Reads what an AI result is and where it came from, from its node on a board or its history entry. */
 import { isModel3dAsset } from '../board/nodes/mediaKinds.ts';
 import { firstText, type LooseRecord, listOf, recordOf, textOf } from '../records/looseValues.ts';
 
@@ -27,7 +27,7 @@ export interface ResultProvenance {
   feature: string;
 }
 
-/** Of a node or of its data. What is not known is empty. */
+/** Accepts a node or its data. Unknown fields are empty. */
 export function readResultProvenance(given: LooseRecord): ResultProvenance {
   const data = recordOf(given.data ?? given);
   const [meta, policy, edit] = [data.meta, data.requestPolicy, data.img2imgEdit].map(recordOf) as [
@@ -69,7 +69,7 @@ export function isVideoHistoryEntry(entry: LooseRecord): boolean {
 
 const MODEL_FORMATS = ['glb', 'fbx', 'obj'];
 
-/** Without the dot. */
+/** Returns the file extension without the dot. */
 export function historyDownloadExtension(entry: LooseRecord): string {
   const options = recordOf(entry.options);
   if (entry.type === 'THREED') {
@@ -82,7 +82,7 @@ export function historyDownloadExtension(entry: LooseRecord): string {
   return mime.includes('quicktime') ? 'mov' : 'mp4';
 }
 
-/** The node that shows the result. A preferred one counts only while it shows it. */
+/** Returns the id of the node that shows the result, or null. Prefers `resultNodeId` if that node still shows it. */
 export function findResultMediaNode(
   nodes: readonly { id: string; type?: string; data: LooseRecord }[],
   { resultAssetId, resultNodeId }: { resultAssetId: string | null; resultNodeId?: string | null },

@@ -1,4 +1,4 @@
-/** The canvas on which a picture gets a transparent border, so that an image model takes it without cutting it. */
+/** Calculates a canvas with a transparent border around an image, so that the image model doesn't crop it. */
 import type { ExactAspectRequest, NearestAspectRequest, PaddingTarget } from './detailEditProviderInputPolicy.ts';
 import {
   type AspectRatio,
@@ -12,9 +12,9 @@ export interface SafePaddingPlan {
   originalSize: ImageSize;
   resizedSize: ImageSize;
   canvasSize: ImageSize;
-  /** Where the picture lies on the canvas. */
+  /** The position of the image on the canvas. */
   cropRect: ImageRect;
-  /** Null for a canvas of plain bucket multiples. */
+  /** Null if the canvas was only rounded up to multiples of the bucket size. */
   exactAspectRatioPadding: ExactAspectPadding | null;
 }
 

@@ -1,4 +1,4 @@
-/** What the API server tells about an AI job: in the answer to a submit, and whenever its status is asked for. */
+/** The status of an AI job, as the API server returns it after a submit and for status requests. */
 import type { LooseRecord } from '../records/looseValues.ts';
 
 export const ACTIVE_SERVER_STATUSES = [
@@ -13,7 +13,7 @@ export const ACTIVE_SERVER_STATUSES = [
   'downloading',
 ] as const;
 
-/** "reconcile_required": there is a result, but the server has to verify it first. */
+/** "reconcile_required" means that there is a result, but the server has to verify it first. */
 export const TERMINAL_SERVER_STATUSES = ['completed', 'failed', 'cancelled', 'reconcile_required'] as const;
 
 export type ServerJobStatusWord = (typeof ACTIVE_SERVER_STATUSES)[number] | (typeof TERMINAL_SERVER_STATUSES)[number];
@@ -21,7 +21,7 @@ export type ServerJobStatusWord = (typeof ACTIVE_SERVER_STATUSES)[number] | (typ
 export interface ServerJobStatus extends TeamJobStatusFields, ThreeDJobStatusFields {
   success: boolean;
   jobId: string;
-  /** A later server may know further words: they count as running. */
+  /** Newer servers may return other values. They count as running. */
   status: ServerJobStatusWord | (string & {});
   resultAssetId?: string | null;
   resultMime?: string | null;
@@ -31,7 +31,7 @@ export interface ServerJobStatus extends TeamJobStatusFields, ThreeDJobStatusFie
   provider?: string | null;
   providerStatus?: string | null;
   providerJobId?: string | null;
-  /** In the answer to a submit only: what the server settled on. */
+  /** The options that the server chose. Only present after a submit. */
   option?: ServerJobOption | null;
   preparedSourceAssetId?: string | null;
   preparedSourceMime?: string | null;

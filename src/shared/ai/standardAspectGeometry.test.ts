@@ -25,7 +25,7 @@ describe('cropping to the nearest ratio', () => {
     });
   });
 
-  it('refuses to cut off more than the limit', () => {
+  it('does not crop more than the limit', () => {
     expect(buildStandardAspectCropResizePlan({ width: 1000, height: 800 })).toEqual({
       skipped: true,
       skippedReason: 'standard_aspect_crop_resize_not_safe',
@@ -44,7 +44,7 @@ describe('cropping to the nearest ratio', () => {
   });
 });
 
-it('grows a picture to the nearest ratio', () => {
+it('pads an image to the nearest ratio', () => {
   const size = { width: 1000, height: 800 };
   expect(buildStandardAspectPadResizePlan(size, whole)).toEqual({
     originalSize: size,
@@ -69,7 +69,7 @@ it('grows a picture to the nearest ratio', () => {
   });
 });
 
-it('finds the nearest ratio by its relative difference, the earlier one on a tie', () => {
+it('finds the nearest ratio by relative difference and prefers the earlier one if equal', () => {
   const ratios = [3, 1].map((ratio) => ({ label: `${ratio}`, width: ratio, height: 1, ratio }));
   expect(nearestStandardAspectRatio(1.15)?.label).toBe('4:3');
   expect(nearestStandardAspectRatio(1.5, ratios)?.label).toBe('3');
@@ -77,7 +77,7 @@ it('finds the nearest ratio by its relative difference, the earlier one on a tie
   expect(buildStandardAspectCropResizePlan({ width: 4, height: 3 }, { standardAspectRatios: [] })).toBeNull();
 });
 
-it('never sends less than one bucket unit', () => {
+it('never returns less than one bucket unit', () => {
   const cropRect = { width: 1155, height: 495 };
   expect(
     standardAspectProviderSize({ cropRect, ratio: { width: 21, height: 9 }, targetLongEdge: 1024, allowUpscale: true }),

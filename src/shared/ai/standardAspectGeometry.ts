@@ -1,6 +1,7 @@
 /**
- * Fits a picture to the nearest standard aspect ratio before it goes to an image model: by cutting a thin centered strip
- * off it, or by growing it with a border. Plans only; the image engines of both sides carry them out alike.
+ * Fits an image to the nearest standard aspect ratio before it is sent to an image model, by cropping a thin strip or
+ * adding a border. This module only calculates; the image engines of the page and of the main process apply the result
+ * in the same way.
  */
 
 export interface ImageSize {
@@ -21,11 +22,11 @@ export interface AspectRatio {
 }
 
 export interface NearestAspectRatio extends AspectRatio {
-  /** Difference from the wanted ratio as a share of this one. */
+  /** The difference from the wanted ratio, relative to this ratio. */
   readonly relativeDelta: number;
 }
 
-/** The order decides ties. */
+/** If two ratios are equally close, the first one is used. */
 export const STANDARD_ASPECT_RATIOS: readonly AspectRatio[] = Object.freeze(
   (
     [
@@ -81,7 +82,7 @@ export interface StandardAspectCropResizePlan extends PlanBase {
 
 export interface StandardAspectPadResizePlan extends PlanBase {
   canvasSize: ImageSize;
-  /** Where the source lies on the canvas. */
+  /** The position of the source on the canvas. */
   cropRect: ImageRect;
   pad: { left: number; top: number; right: number; bottom: number };
   padAreaRatio: number;
@@ -176,7 +177,10 @@ export function buildStandardAspectPadResizePlan(
   };
 }
 
-/** The difference is relative to the candidate, so that the larger of two ratios reaches further down. */
+/**
+ * Returns the ratio with the smallest relative difference. The difference is divided by the candidate, so larger ratios
+ * tolerate more.
+ */
 export function nearestStandardAspectRatio(
   aspectRatio: unknown,
   ratios: readonly AspectRatio[] = STANDARD_ASPECT_RATIOS,
@@ -191,7 +195,10 @@ export function nearestStandardAspectRatio(
   return nearest;
 }
 
-/** Whole bucket units at exactly the ratio, as many as the allowed long edge takes but never none. */
+/**
+ * Returns a size with exactly this ratio whose sides are multiples of the bucket size. It is as large as the long edge
+ * allows, but at least one unit.
+ */
 export function standardAspectProviderSize(
   fitting: ProviderSizeOptions & { cropRect: ImageSize; ratio: ImageSize },
 ): ImageSize {
@@ -235,7 +242,10 @@ function describePlan(
   };
 }
 
-/** The largest size at exactly the ratio inside the source; a source below one unit gets the unit all the same. */
+/**
+ * Returns the largest centered rectangle with exactly this ratio inside the source. For a tiny source, the rectangle
+ * can be larger than the source.
+ */
 function centeredAspectCropRect(source: ImageSize, ratio: ImageSize): ImageRect {
   const unit = normalizeImageSize(ratio);
   const scale = Math.max(1, Math.min(Math.floor(source.width / unit.width), Math.floor(source.height / unit.height)));
@@ -243,14 +253,14 @@ function centeredAspectCropRect(source: ImageSize, ratio: ImageSize): ImageRect 
   return { ...centeredOffset(source, crop), ...crop };
 }
 
-/** The smallest size at exactly the ratio around the source. */
+/** Returns the smallest size with exactly this ratio that contains the source. */
 function exactPadSizeForRatio(source: ImageSize, ratio: ImageSize): ImageSize {
   const unit = normalizeImageSize(ratio);
   const scale = Math.max(1, Math.ceil(source.width / unit.width), Math.ceil(source.height / unit.height));
   return { width: unit.width * scale, height: unit.height * scale };
 }
 
-/** An odd leftover goes to the right and the bottom. */
+/** If the difference is odd, the extra pixel is at the right or bottom. */
 function centeredOffset(outer: ImageSize, inner: ImageSize): { x: number; y: number } {
   return {
     x: Math.max(0, Math.floor((outer.width - inner.width) / 2)),

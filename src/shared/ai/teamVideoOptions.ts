@@ -1,4 +1,4 @@
-/** The video options that count on team boards. Models without sound of their own stay silent there. */
+/** The video options for team boards. Models that don't generate sound themselves have none there. */
 import { codedError } from '../errors/codedError.ts';
 import { filledTextsOf, isRecord, textOf } from '../records/looseValues.ts';
 import { buildVideoRequest } from './videoPolicy.ts';
@@ -7,7 +7,7 @@ const TEAM_VIDEO_MODELS: readonly unknown[] = [
   ...['kling-3.0-pro', 'seedance-2.0-fast', 'seedance-2.0-mini', 'seedance-2.0-standard', 'seedance-2.5'],
   ...['vertex-veo-3.1', 'gemini-omni-1.1'],
 ];
-/** Their results always have sound. */
+/** Results of these models always have sound. */
 export const ALWAYS_AUDIO_VIDEO_MODELS: readonly unknown[] = ['vertex-veo-3.1', 'gemini-omni-1.1'];
 
 export interface TeamVideoOptions {
@@ -20,7 +20,7 @@ export interface TeamVideoOptions {
   cfg_scale?: number;
 }
 
-/** Throws for options that no team board can ask for. */
+/** Throws if the options aren't available on team boards. */
 export function normalizeTeamVideoOptions(modelId: unknown, options: unknown): TeamVideoOptions {
   if (typeof modelId !== 'string' || !TEAM_VIDEO_MODELS.includes(modelId) || !isRecord(options)) {
     throw codedError('team_video_options_invalid');

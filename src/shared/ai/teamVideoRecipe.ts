@@ -1,4 +1,7 @@
-/** What the server confirms of a team's video job, and the recipe that the history and the board keep of it. */
+/**
+ * Checks the server's receipt for a team's video job, and builds the recipe that is stored in the history and on the
+ * board.
+ */
 import { z } from 'zod';
 import { codedError } from '../errors/codedError.ts';
 import { type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
@@ -11,7 +14,7 @@ const directorBoard = z.strictObject({
   resolution: z.string().nullable(),
   aspectRatio: z.string().nullable(),
 });
-/** The server may add fields of its own. */
+/** Unknown fields are allowed, because the server may add some. */
 const receiptShape = z.object({
   modelId: z.string(),
   modelLabel: z.string(),
@@ -43,13 +46,13 @@ export interface TeamVideoRecipe extends Omit<TeamVideoContext, 'video'> {
   options: LooseRecord;
 }
 
-/** The name by which receipts call a model. */
+/** Returns the name that receipts use for a model. */
 export function teamVideoModelLabel(modelId: unknown): string {
   if (modelId === 'vertex-veo-3.1') return 'Vertex Veo 3.1 Lite';
   return Object.values(VIDEO_MODEL_ALLOWLIST).find(({ id }) => id === modelId)?.label ?? '';
 }
 
-/** Throws unless the receipt belongs to the job and all its fields match the request. */
+/** Builds the recipe. Throws unless the receipt belongs to the job and all its fields match the request. */
 export function buildTeamVideoRecipe(context: TeamVideoContext, status: LooseRecord): TeamVideoRecipe {
   const { video, sourceAssetId, endAssetId, sourceNodeId } = context;
   const asked = recordOf(video);

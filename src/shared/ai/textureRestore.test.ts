@@ -12,7 +12,7 @@ test.each([
   expect(buildTextureRestoreRecord(made)).toBeNull();
 });
 
-test('a record leads to the fields of its entry, unless another release wrote it', () => {
+test('returns the history fields of a record unless its version is unknown', () => {
   const record = buildTextureRestoreRecord({ mode: 'extract', ...source, selectionNaturalRect });
   expect(textureHistoryFields(record)).toMatchObject({
     historyType: 'TEXTURE_EXTRACTION',

@@ -1,4 +1,4 @@
-/** What the history keeps of a texture, so that its tool can be opened again with the same selection. */
+/** The data that the history stores for a texture, so that its tool can be reopened with the same selection. */
 import type { Rect } from '../board/geometry/rects.ts';
 import { finiteNumberOf, recordOf, textOf } from '../records/looseValues.ts';
 import { TEXTURE_FEATURE_VARIANTS } from './textureVariants.ts';
@@ -10,7 +10,7 @@ export type TextureMode = 'extract' | 'seamless' | 'tiles';
 export interface TextureModeInfo {
   feature: string;
   historyType: string;
-  /** Tiles are made in the window, so no variant of the server's texture tool makes them. */
+  /** Null for tiles: they are created in the window and have no variant of the server's texture tool. */
   featureVariant: string | null;
   texturePipeline: string | null;
   sourceProvenance: string;
@@ -45,11 +45,11 @@ export interface TextureRestoreRecord {
   featureVariant: string | null;
   texturePipeline: string | null;
   source: { assetId: string; nodeId: string };
-  /** In pixels of the source. */
+  /** In pixels of the source image. */
   selection?: { originalSelectionRect: Rect };
 }
 
-/** Null if the record would restore nothing: an extraction needs its selection. */
+/** Returns null if there is nothing to restore, for example for an extraction without its selection. */
 export function buildTextureRestoreRecord(made: {
   mode: TextureMode;
   sourceAssetId: unknown;
@@ -73,7 +73,7 @@ export function buildTextureRestoreRecord(made: {
   };
 }
 
-/** Null for records of another version. */
+/** Returns null for records of another version. */
 export function textureHistoryFields(restore: unknown) {
   const { version, mode, source } = recordOf(restore);
   const info = textureModeInfo(mode);

@@ -1,4 +1,4 @@
-/** The two ways to a material: out of a part of a picture, or out of the whole picture and without seams. */
+/** The two ways to create a material: from a part of an image, or as a seamless texture from the whole image. */
 import { PRODUCTS } from './featureNameRegistry.ts';
 
 export const TEXTURE_FEATURE_VARIANT_GET_TEXTURE = 'get_texture';
@@ -7,7 +7,7 @@ export const TEXTURE_FEATURE_VARIANT_SEAMLESS_TEXTURE = 'seamless_texture';
 export interface TextureFeatureVariant {
   id: string;
   historyType: string;
-  /** The server's own word. */
+  /** The server's name for it. */
   pipeline: string;
   resultLabel: string;
 }

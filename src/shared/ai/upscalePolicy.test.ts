@@ -22,14 +22,14 @@ it.each([
   [3334, 2000, ['3334×2000', NOT_LARGER, TOO_SMALL], LARGE_ENOUGH],
   [10_000, 5000, ['10000×5000', NOT_LARGER, NOT_LARGER_4K], LARGE_ENOUGH],
   [8000, 7000, [TOO_LARGE, NOT_LARGER, NOT_LARGER_4K], TOO_LARGE],
-])('offers for %i × %i pixels', (width, height, offers, message) => {
+])('returns the options for %i × %i pixels', (width, height, offers, message) => {
   const { options, ...result } = calculateUpscaleOptions({ width, height });
   const told = options.map(({ reason, output }) => reason ?? `${output.width}×${output.height}`);
   expect({ told, message: result.message }).toEqual({ told: offers, message });
   expect([...result.visibleOptions, ...result.hiddenOptions]).toHaveLength(3);
 });
 
-it('offers nothing without a picture', () => {
+it('has no options without an image', () => {
   expect(calculateUpscaleOptions({ width: 0, height: 100 })).toMatchObject({
     source: null,
     options: [],
@@ -37,7 +37,7 @@ it('offers nothing without a picture', () => {
   });
 });
 
-it('normalises option ids only where that is asked for', () => {
+it('accepts other spellings of option ids only where they are normalized', () => {
   expect(normalizeUpscaleOptionId(' 4K ')).toBe('4k');
   expect(getUpscaleDisplayLabel('4K')).toBe('Upscaler 4K');
   expect(getUpscaleDisplayLabel('8k')).toBe('Upscaler');
@@ -64,7 +64,7 @@ it('builds the provider request', () => {
   expect(() => buildUpscaleRequest('seedvr', { scale: 2 }, '')).toThrow('sourceUrl is required');
 });
 
-it('keeps pictures out of logs', () => {
+it('shortens data URLs for logs', () => {
   const url = `data:image/png;base64,${'A'.repeat(978)}`;
   expect(summarizeDataUrl(url)).toBe('data:image/png;base64,<base64:1000 chars>');
   expect(summarizeDataUrl('data:none')).toBe('data:<base64:9 chars>');

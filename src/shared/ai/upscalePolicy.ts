@@ -1,4 +1,7 @@
-/** What the upscaler offers for a picture: the same rules list its options in the tool and check the submitted one. */
+/**
+ * The options of the upscaler for an image. The tool uses these rules to list the options, and the service to check the
+ * submitted one.
+ */
 
 import { textOf } from '../records/looseValues.ts';
 import { summarizeDataUrl } from './dataUrlSummary.ts';
@@ -14,7 +17,7 @@ export interface UpscaleTargetOption {
   readonly label: string;
   readonly resultLabel: string;
   readonly downloadSlug: string;
-  /** The long edge that the result aims at; none keeps the size and improves the quality alone. */
+  /** The long edge of the result. Null keeps the size and only improves the quality. */
   readonly targetLong: number | null;
 }
 
@@ -48,7 +51,7 @@ const LARGE_ENOUGH = '이미지 크기는 충분합니다. 품질 개선만 사�
 export interface PictureStats {
   width: number;
   height: number;
-  /** Megapixels. */
+  /** The size in megapixels. */
   mp: number;
   longEdge: number;
 }
@@ -59,7 +62,7 @@ export interface UpscaleOption extends UpscaleTargetOption {
   scale: number;
   output: PictureStats;
   visible: boolean;
-  /** Why the option is hidden, in the words of the tool. */
+  /** The reason why the option is hidden, as shown in the tool. */
   reason: string | null;
 }
 
@@ -89,7 +92,7 @@ export function calculateUpscaleOptions(dimensions?: { width?: number; height?: 
 
 export type UpscaleBlockReason = 'unsupported_option' | 'source_too_large' | 'source_already_large' | 'scale_too_small';
 
-/** Null when the picture may be upscaled with the option. */
+/** Returns null if the image may be upscaled with this option. */
 export function getUpscaleBlockReason(width: number, height: number, optionId: unknown): UpscaleBlockReason | null {
   const target = UPSCALE_TARGET_OPTIONS.find(({ id }) => id === optionId);
   if (!target) return 'unsupported_option';
@@ -102,7 +105,7 @@ export function getUpscaleBlockReason(width: number, height: number, optionId: u
   return factor <= 1 || factor < UPSCALE_LIMITS.minMeaningfulScale ? 'scale_too_small' : null;
 }
 
-/** Rounded down to one decimal, so that the result never exceeds its target. */
+/** Rounds down to one decimal, so that the result never exceeds the target size. */
 export function getUpscaleFactor(sourceLong: number, targetLong: number | null): number {
   return targetLong ? floorTargetScale(targetLong / sourceLong) : 1;
 }

@@ -5,7 +5,7 @@ const prompt = ' a slow pan ';
 const build = (modelId: string, options = {}, endUrl?: string) =>
   buildVideoRequest(modelId, { prompt, ...options }, 'https://start', endUrl);
 
-describe('the provider request', () => {
+describe('provider request', () => {
   it.each([
     [
       'kling-3.0-pro',
@@ -47,12 +47,12 @@ describe('the provider request', () => {
         negative_prompt: 'blur',
       },
     ],
-  ])('of %s', (modelId, options, input) => {
+  ])('for %s', (modelId, options, input) => {
     expect(build(modelId, options, 'https://end')).toMatchObject({ input });
     expect(Object.keys(build(modelId, options, 'https://end').input)).toHaveLength(Object.keys(input).length);
   });
 
-  it('of a Google model carries its configuration twice', () => {
+  it('contains the configuration of a Google model twice', () => {
     const config = {
       numberOfVideos: 1,
       durationSeconds: 8,
@@ -76,7 +76,7 @@ it.each([
   ['seedance-2.0-mini', '10', '8'],
   ['seedance-2.5', '8', '10'],
   ['gemini-omni-1.1', '', '5'],
-])('%s makes %s seconds %s', (modelId, duration, coerced) => {
+])('%s changes %s seconds to %s', (modelId, duration, coerced) => {
   expect(build(modelId, { duration }).input.duration).toBe(coerced);
 });
 
@@ -95,11 +95,11 @@ it.each([
   ['seedance-2.5', { aspect_ratio: '16:9' }, 'unsupported aspect_ratio for seedance-2.5: 16:9'],
   ['kling-3.0-pro', { cfg_scale: 'abc' }, 'unsupported cfg_scale for kling-3.0-pro: abc'],
   ['kling-3.0-pro', { prompt: '  ' }, 'prompt is required'],
-])('%s refuses %j', (modelId, options, message) => {
+])('%s rejects %j', (modelId, options, message) => {
   expect(() => build(modelId, options)).toThrow(new Error(`[video] ${message}`));
 });
 
-it('tests the prompt of a Google model before its start frame', () => {
+it('checks the prompt of a Google model before its start frame', () => {
   expect(() => buildVideoRequest('veo-3.1-lite', {})).toThrow('[video] prompt is required');
   expect(() => buildVideoRequest('kling-3.0-pro', {})).toThrow('[video] startUrl is required');
 });
@@ -113,11 +113,11 @@ it.each([
   ['seedance-standard', { duration: 4, isTeam: true }, ['480p', '720p']],
   ['seedance-25', { duration: 15 }, ['480p', '720p']],
   ['balanced', { duration: 5 }, []],
-])('the tier %s offers for %j', (id, choice, resolutions) => {
+])('tier %s has the resolutions for %j', (id, choice, resolutions) => {
   expect(videoResolutionOptions(tier(id), choice)).toEqual(resolutions);
 });
 
-it('keeps pictures out of the preview and everything else in it', () => {
+it('shortens data URLs in the preview and keeps everything else', () => {
   const frame = `data:image/png;base64,${'A'.repeat(78)}`;
   expect(sanitizeVideoRequestPreview({ input: { frames: [frame, 'https://a'], n: 1, end: null } })).toEqual({
     input: { frames: ['data:image/png;base64,<base64:100 chars>', 'https://a'], n: 1, end: null },

@@ -1,6 +1,6 @@
 /**
- * The rule book of video generation: the models, what each accepts, the tiers that the video tool offers, and the
- * provider request of a set of options.
+ * The rules for video generation: the models and the options that each accepts, the tiers in the video tool, and how
+ * options are converted into a provider request.
  */
 
 import { isRecord, textOf } from '../records/looseValues.ts';
@@ -18,7 +18,7 @@ export * from './videoPolicyData.ts';
 export * as VIDEO_REFERENCE from './videoReferenceInputs.ts';
 export { summarizeDataUrl };
 
-/** The option keys of a request; each model names the ones that it takes. */
+/** The options of a request. Each model accepts only some of them. */
 export type VideoRequestOptions = Readonly<Record<string, unknown>>;
 
 export interface GoogleVideoConfig {
@@ -32,7 +32,7 @@ export interface GoogleVideoConfig {
 export interface VideoProviderRequest {
   endpoint: string;
   input: Record<string, unknown>;
-  /** Google's own video models only: the same record as the input's `config`. */
+  /** Only for Google's own video models. Contains the same object as `config` in the input. */
   googleConfig?: GoogleVideoConfig;
 }
 
@@ -59,7 +59,7 @@ export function requirePrompt(prompt: unknown): string {
   return prompt;
 }
 
-/** What a tier offers for a duration and a kind of board; `all` leaves the duration out of account. */
+/** Returns the resolutions of a tier for a duration and a kind of board. `all` ignores the duration. */
 export function videoResolutionOptions(
   tier: Partial<VideoEngineTier>,
   choice: { duration?: unknown; isTeam?: boolean; all?: boolean } = {},
@@ -74,7 +74,7 @@ export function videoResolutionOptions(
   );
 }
 
-/** A request without its inline pictures, for display and logs. */
+/** Returns the request with shortened data URLs, for display and logs. */
 export function sanitizeVideoRequestPreview(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(sanitizeVideoRequestPreview);
   if (!isRecord(value)) return summarizeDataUrl(value);
@@ -158,15 +158,15 @@ function requireSourceUrl(startUrl: unknown): string {
   return startUrl;
 }
 
-/** A key counts whatever its value: what a model cannot do must not be asked for, not even with null. */
+/** Throws if the model doesn't support an option, even if the option is null. */
 function assertNoUnsupportedOptions(model: VideoModel, options: VideoRequestOptions): void {
   const unsupported = Object.keys(options).find((key) => !model.schema.allowedOptions.includes(key));
   if (unsupported !== undefined) throw new Error(`[video] unsupported option for ${model.id}: ${unsupported}`);
 }
 
 /**
- * The tool offers the same lengths for every model, and each model makes the nearest of its own out of them; any other
- * wish gets the model's shortest.
+ * The tool has the same durations for every model. Each is changed to a similar duration that the model supports;
+ * unknown values become the model's shortest.
  */
 const COERCED_DURATIONS = new Map<VideoModelId, Readonly<Record<string, string>>>([
   ['veo-3.1-lite', { '8': '8s', '8s': '8s', '10': '8s', '15': '8s' }],

@@ -1,4 +1,4 @@
-/** The video models and the tiers that the video tool makes of them. */
+/** The video models and the tiers of the video tool. */
 
 export const VIDEO_MODEL_IDS = Object.freeze({
   KLING_25_TURBO_PRO: 'kling-2.5-turbo-pro',
@@ -35,7 +35,7 @@ export interface VideoModelSchema {
   /** The first one is the default. */
   durations: readonly [string, ...string[]];
   resolutions?: readonly string[];
-  /** What the provider renders but the product does not offer yet. */
+  /** Resolutions that the provider supports but the program doesn't offer yet. */
   laterResolutions?: readonly string[];
   aspects?: readonly string[];
   defaultResolution?: string;
@@ -51,7 +51,7 @@ export interface VideoModel {
   publicTier: string;
   endpoint: string;
   provider: VideoProvider;
-  /** The id that BytePlus knows the model by. */
+  /** The provider's id of the model, for BytePlus. */
   providerModel?: string;
   schema: VideoModelSchema;
 }
@@ -125,7 +125,7 @@ function seedanceModel(
   };
 }
 
-/** In the order of the option pickers. */
+/** In the order in which the tool lists them. */
 export const VIDEO_MODEL_ALLOWLIST: Readonly<Record<VideoModelId, VideoModel>> = Object.freeze({
   'veo-3.1-lite': {
     id: 'veo-3.1-lite',
@@ -218,7 +218,7 @@ export const VIDEO_MODEL_OPTIONS = Object.freeze(
 );
 
 export interface VideoEngineTier {
-  /** Saved history entries name a tier by its id, so ids never change. */
+  /** Ids must never change, because saved history entries contain them. */
   id: string;
   publicLabel: string;
   label?: string;
@@ -231,7 +231,7 @@ export interface VideoEngineTier {
   resolutionOptions?: readonly string[];
   aspectRatioOptions?: readonly string[];
   teamHiddenResolutions?: readonly string[];
-  /** Combinations that the model refuses: "veo" has 1080p at 8 seconds only, "seedance25" not at 15. */
+  /** Durations without 1080p: "veo" has it only at 8 seconds, "seedance25" has it except at 15 seconds. */
   constraint?: 'veo' | 'seedance25';
 }
 

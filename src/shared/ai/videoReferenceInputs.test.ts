@@ -10,7 +10,7 @@ it.each([
   ['kling-3.0-pro', 3, 4.12345, { reference_image_count: 3, reference_video_seconds: 4.123 }],
   ['kling-3.0-pro', 3, 4.1235, { reference_image_count: 3, reference_video_seconds: 4.124 }],
   ['kling-3.0-pro', '4', null, { reference_image_count: 4 }],
-])('%s takes %s images and a video of %s seconds', (modelId, count, seconds, fields) => {
+])('%s accepts %s images and a video of %s seconds', (modelId, count, seconds, fields) => {
   expect(normalize(modelId, count, seconds)).toEqual({ input_mode: 'reference', ...fields });
 });
 
@@ -23,13 +23,13 @@ it.each([
   ['kling-3.0-pro', 1, 2.94, 'reference_video_length_invalid'],
   ['seedance-2.5', 1, 'long', 'reference_video_length_invalid'],
   ['veo-3.1-lite', 1, null, 'reference_mode_unsupported_model'],
-])('%s refuses %s images and a video of %s seconds', (modelId, count, seconds, referenceCode) => {
+])('%s rejects %s images and a video of %s seconds', (modelId, count, seconds, referenceCode) => {
   expect(() => normalize(modelId, count, seconds)).toThrow(
     expect.objectContaining({ message: referenceCode, code: 'unsupported_option', referenceCode }),
   );
 });
 
-it('keeps reference options out of frames mode', () => {
+it('rejects reference options when the mode is frames', () => {
   expect(normalizeReferenceOptions('veo-3.1-lite', { input_mode: null, prompt: 'x' })).toEqual({});
   expect(() => normalizeReferenceOptions('seedance-2.5', { reference_image_count: null })).toThrow(
     'reference_options_without_reference_mode',
@@ -40,7 +40,7 @@ it('keeps reference options out of frames mode', () => {
   expect(referenceVideoLimits()).toEqual({ minSeconds: 2, maxSeconds: 15, maxBytes: 20_971_520 });
 });
 
-describe('the duration of a film', () => {
+describe('duration of an MP4 file with its header', () => {
   const text = (type: string) => [...type].map((letter) => letter.charCodeAt(0));
   const uint32 = (value: number) => [value >>> 24, (value >>> 16) & 255, (value >>> 8) & 255, value & 255];
   const box = (type: string, body: number[], size = body.length + 8) => [...uint32(size), ...text(type), ...body];

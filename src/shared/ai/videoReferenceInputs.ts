@@ -1,6 +1,6 @@
 /**
- * Reference mode of video generation: reference images and at most one reference video instead of a start and an end
- * frame. Image 1 is the request's start frame, so there is always one.
+ * The reference mode of video generation: it uses reference images and up to one reference video instead of a start and
+ * an end frame. The first image is sent as the start frame, so there is always at least one.
  */
 import { type CodedError, codedError } from '../errors/codedError.ts';
 
@@ -12,7 +12,7 @@ export const REFERENCE_VIDEO_MAX_SECONDS = 15;
 export const REFERENCE_VIDEO_MAX_BYTES = 20 * 1024 * 1024;
 export const REFERENCE_VIDEO_MIME_TYPES: readonly string[] = Object.freeze(['video/mp4', 'video/quicktime']);
 
-/** Recorders round the length of a clip to whole frames. */
+/** Cameras round the length of a clip to whole frames. */
 const SECONDS_TOLERANCE = 0.05;
 
 export interface ReferenceVideoLimits {
@@ -55,7 +55,7 @@ export function isReferenceMode(options: Readonly<Record<string, unknown>> | nul
   return options?.input_mode === VIDEO_INPUT_MODES.REFERENCE;
 }
 
-/** An unlisted model gets the widest limits. */
+/** Returns the limits of the model. Unknown models get the widest limits. */
 export function referenceVideoLimits(modelId?: unknown): ReferenceVideoLimits {
   const model = REFERENCE_MODELS.get(modelId);
   return {
@@ -69,12 +69,14 @@ export function maxReferenceImages(modelId: unknown, withVideo: boolean): number
   return (withVideo && REFERENCE_MODELS.get(modelId)?.maxImagesWithVideo) || MAX_REFERENCE_IMAGES;
 }
 
-/** Images 2 to n take the ordinals from 1; the video comes last. */
+/** Returns the role of an additional input. The second image has the ordinal 1, and the video comes last. */
 export function referenceInputRole(ordinal: number): string {
   return `prepared_reference_${ordinal}`;
 }
 
-/** The fields that a provider request carries: none in frames mode. */
+/**
+ * Returns the reference fields for a provider request, or none if the mode is frames. Throws for invalid combinations.
+ */
 export function normalizeReferenceOptions(
   modelId: unknown,
   options: Readonly<Record<string, unknown>>,
@@ -110,7 +112,7 @@ function normalizeVideoSeconds(modelId: unknown, value: unknown): number {
   return Math.round(seconds * 1000) / 1000;
 }
 
-/** Reads the movie header of a QuickTime or MP4 file; null when there is none that can be read. */
+/** Reads the duration from the header of a QuickTime or MP4 file. Returns null if there is no valid header. */
 export function readMp4DurationSeconds(bytes: Uint8Array | null | undefined): number | null {
   if (!bytes?.length) return null;
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
@@ -132,7 +134,7 @@ interface ByteRange {
   end: number;
 }
 
-/** The body of the first box of a type among the boxes that fill the range. */
+/** Returns the content of the first box with this type in the range, or null. */
 function findBox(view: DataView, type: string, { start, end }: ByteRange): ByteRange | null {
   let at = start;
   while (at + 8 <= end) {

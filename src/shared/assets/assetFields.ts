@@ -1,9 +1,12 @@
-/** Finding asset ids in records of any age: a field may hold its value or the JSON text of it. */
+/** Helpers to find asset ids in records of any version. A field may contain its value directly or as JSON text. */
 import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 
 export type FieldVisitor = (key: string, value: unknown, path: string) => void;
 
-/** Every field of every record inside the value, outermost first, with its keys and list positions joined by dots. */
+/**
+ * Visits every field of all nested records, outermost first. `path` contains the keys and array indexes, joined by
+ * dots.
+ */
 export function visitFields(value: unknown, visit: FieldVisitor, path = ''): void {
   if (typeof value !== 'object' || value === null) return;
   const isList = Array.isArray(value);
@@ -24,7 +27,7 @@ export function recordFrom(value: unknown): LooseRecord {
   return isRecord(record) ? record : {};
 }
 
-/** Paths may hold any character, reference ids only these. */
+/** Replaces characters that reference ids can't contain. */
 export function referencePath(path: string): string {
   return path.replace(/[^A-Za-z0-9_.-]/g, '_');
 }
@@ -34,6 +37,6 @@ function fromText(value: unknown): unknown {
   try {
     return JSON.parse(value);
   } catch {
-    return null; // Unreadable fields name no assets.
+    return null; // Unreadable fields contain no assets.
   }
 }

@@ -1,4 +1,4 @@
-/** Which file extension and which MIME type stand for each other in the asset store. */
+/** Maps file extensions to MIME types and back, for the asset store. */
 
 const MIME_BY_EXTENSION = new Map([
   ['png', 'image/png'],
@@ -20,7 +20,7 @@ const MIME_BY_EXTENSION = new Map([
   ['dwg', 'application/acad'],
 ]);
 
-/** Many files are octet streams, so that type names none. */
+/** "application/octet-stream" is left out, because it is used for many kinds of files. */
 const EXTENSION_BY_MIME = new Map([
   ...[...MIME_BY_EXTENSION]
     .filter(([ext]) => ext !== 'jpeg' && ext !== 'fbx')
@@ -28,7 +28,7 @@ const EXTENSION_BY_MIME = new Map([
   ['image/jpg', 'jpg'] as const,
 ]);
 
-/** Formats that browsers often know no type of. */
+/** Browsers often don't report a MIME type for these formats. */
 const UNTYPED_EXTENSIONS = ['mkv', 'glb', 'fbx', 'obj'];
 
 export function extToMime(ext: string | null | undefined): string {
@@ -49,7 +49,7 @@ export function isAssetExtMimeAllowed(ext: string | null | undefined, mime: stri
   return type === 'application/octet-stream' && UNTYPED_EXTENSIONS.includes(plainExtension(ext));
 }
 
-/** Lower case, without the dot in front. */
+/** Returns the extension in lower case and without the leading dot. */
 export function plainExtension(ext: string | null | undefined): string {
   return (ext ?? '').replace(/^\./, '').toLowerCase();
 }

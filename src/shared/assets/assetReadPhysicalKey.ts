@@ -1,11 +1,11 @@
-/** The names under which the object store keeps assets. A key says whose object it is, never who may read it. */
+/** The keys of assets in the object store. A key contains the owner, but says nothing about who may read the asset. */
 import { isUuid } from '../records/shapes.ts';
 
 export interface AssetPhysicalKey {
-  /** Null for an object of an organization. */
+  /** Null if the asset belongs to an organization. */
   readonly userId: string | null;
   readonly organizationId: string | null;
-  /** The SHA-256 of the bytes, except below "file-library/". */
+  /** The SHA-256 hash of the content, except for keys that start with "file-library/". */
   readonly assetId: string;
   readonly fileExt: string;
   readonly r2Key: string;
@@ -20,10 +20,10 @@ export const USER_DOCUMENT_EXTENSIONS = Object.freeze(['pdf', 'ppt', 'pptx', 'dw
 const ORGANIZATION_EXTENSIONS = [...USER_ASSET_EXTENSIONS, 'pdf', 'ppt', 'pptx', 'zip'];
 
 const OPERATION_KEY = '[A-Za-z0-9][\\w-]{15,127}';
-/** Names one instance of a document on a board. */
+/** Matches the key of one instance of a document on a board. */
 export const DOCUMENT_OPERATION_KEY_PATTERN = new RegExp(`^${OPERATION_KEY}$`);
 
-/** Below it the file library keeps originals, under ids of its own making. */
+/** The file library stores original files below this prefix. Their ids are not hashes. */
 const FILE_LIBRARY_PREFIX = 'file-library/';
 
 const ASSET = '(?<assetId>[0-9a-f]{64})';
@@ -33,7 +33,7 @@ const SHAPES = [
   keyShape(`users/(?<userId>[^/]+)/documents/${ASSET}/${OPERATION_KEY}`, USER_DOCUMENT_EXTENSIONS),
 ];
 
-/** Null for anything but the exact key of an object, or for one that is not the wanted object. */
+/** Returns null unless the text is a valid key and matches the wanted object. */
 export function parseAssetReadPhysicalKey(
   key: unknown,
   wanted: { assetId?: string | null; fileExt?: string | null } = {},
@@ -49,7 +49,7 @@ export function parseAssetReadPhysicalKey(
   return null;
 }
 
-/** Whether the id of the object is the SHA-256 of its bytes. */
+/** Returns whether the id of the object is the hash of its content. */
 export function isContentAddressed({ r2Key }: Pick<AssetPhysicalKey, 'r2Key'>): boolean {
   return !r2Key.startsWith(FILE_LIBRARY_PREFIX);
 }

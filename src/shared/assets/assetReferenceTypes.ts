@@ -1,16 +1,16 @@
 /**
- * How a reference names who uses an asset: the type is the kind of holder and of place inside it, the id names both in a
- * fixed text. The server keeps them, so no text here may ever change.
+ * Identifies who uses an asset. The type is the kind of user, such as a board node; the id identifies the exact place.
+ * The server stores both, so these values must never change.
  */
 
-/** Of every asset that a person holds, as opposed to an organization. */
+/** The scope of all assets that belong to a person rather than an organization. */
 export const USER_ASSET_SCOPE = 'user_asset';
 
 export const PAGE_IMAGE_REF_TYPE = 'page_image';
 export const LOCAL_LIBRARY_ITEM_REF_TYPE = 'local_library_item';
 export const ONLINE_LIBRARY_ITEM_REF_TYPE = 'online_library_item';
 
-/** Each group is released together when its holder goes. */
+/** All references of a group are released together when the board, page, item or entry is deleted. */
 export const BOARD_REF_TYPES = Object.freeze([
   'board_node',
   'board_global_reference',
@@ -31,7 +31,7 @@ export const HISTORY_REF_TYPES = Object.freeze([
 export type BoardRefType = (typeof BOARD_REF_TYPES)[number];
 export type HistoryRefType = (typeof HISTORY_REF_TYPES)[number];
 
-/** Keys that name an asset anywhere in the options of a generation. */
+/** Option names of a generation whose values are asset ids. */
 export const HISTORY_OPTION_ASSET_KEYS: ReadonlySet<string> = new Set([
   'assetId',
   'sourceAssetId',

@@ -33,15 +33,15 @@ it.each([
   `users/${USER}/documents/${ASSET}/_123456789abcdef.pdf`,
   `users/${USER}/documents/${ASSET}/0123456789abcdef.png`,
   null,
-])('takes %j for no object key', (key) => expect(parseAssetReadPhysicalKey(key)).toBeNull());
+])('rejects the object key %j', (key) => expect(parseAssetReadPhysicalKey(key)).toBeNull());
 
-it('takes the wanted object only', () => {
+it('accepts only the wanted object', () => {
   const key = `users/${USER}/assets/${ASSET}.jpg`;
   expect(parseAssetReadPhysicalKey(key, { fileExt: 'jpeg' })).toBeNull();
   expect(parseAssetReadPhysicalKey(key, { assetId: 'b'.repeat(64) })).toBeNull();
 });
 
-it('names types and extensions for one another', () => {
+it('maps MIME types to extensions and back', () => {
   expect(['image/jpg', 'IMAGE/JPG', ' image/jpeg', 'application/octet-stream', '', null].map(mimeToExt)).toEqual([
     ...['jpg', 'jpg', 'png', 'png', 'png', 'png'],
   ]);
@@ -57,7 +57,7 @@ it('names types and extensions for one another', () => {
   expect(pairs.map(([ext, mime]) => isAssetExtMimeAllowed(ext, mime))).toEqual([true, true, false, false]);
 });
 
-/** A file-type box of the given size, with the brands from its 8th byte on. */
+/** Creates the start of an AVIF file with the given box size and brands. */
 function avif(size: number, ...brands: string[]): Buffer {
   const box = Buffer.alloc(32);
   box.writeUInt32BE(size);
@@ -80,11 +80,11 @@ it.each([
   ['image/svg+xml', Buffer.from('<!-- --><svg>'), false],
   ['image/svg+xml', Buffer.from('<svgs>'), false],
   ['toString', Buffer.from('x'), false],
-])('tells %s by its first bytes', (mimeType, bytes, expected) => {
+])('detects %s by its first bytes', (mimeType, bytes, expected) => {
   expect(hasImageMagicForMime(bytes, mimeType)).toBe(expected);
 });
 
-it('believes the bytes of a picture more than its name', () => {
+it('trusts the content of an image more than its declared type', () => {
   const jpeg = Buffer.from([0xff, 0xd8, 0xff]);
   expect([imageTypeOf(jpeg, 'image/png'), imageTypeOf(jpeg, '')]).toEqual(['image/jpeg', 'image/jpeg']);
   expect([imageTypeOf(Buffer.from('?'), 'image/heic'), imageTypeOf(Buffer.from('?'), '')]).toEqual([

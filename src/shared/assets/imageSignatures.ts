@@ -1,11 +1,11 @@
-/** Tells a picture's format by its first bytes, whatever its name and its declared type say. */
+/** Detects the format of an image by its first bytes, because its name and declared type can be wrong. */
 import { codedError } from '../errors/codedError.ts';
 
-/** Enough of a file to tell its format. */
+/** The number of bytes that is needed to detect the format. */
 export const IMAGE_HEAD_BYTES = 1024;
 const SVG_START = /^\s*(?:<\?xml[\s\S]*?\?>\s*)?<svg[\s>]/i;
 
-/** "avif" and "avis". */
+/** "avif" and "avis" as numbers. */
 const AVIF_BRANDS = [0x61766966, 0x61766973];
 
 const SIGNATURES: Readonly<Record<string, (bytes: Uint8Array) => boolean>> = {
@@ -19,18 +19,21 @@ const SIGNATURES: Readonly<Record<string, (bytes: Uint8Array) => boolean>> = {
   'image/svg+xml': (bytes) => SVG_START.test(new TextDecoder().decode(bytes.subarray(0, IMAGE_HEAD_BYTES))),
 };
 
-/** The type in its exact spelling; false for a type without a known signature. */
+/** Returns whether the bytes match this MIME type. Returns false for unknown types. */
 export function hasImageMagicForMime(bytes: unknown, mimeType: string): boolean {
   if (!(bytes instanceof Uint8Array) || !Object.hasOwn(SIGNATURES, mimeType)) return false;
   return SIGNATURES[mimeType]?.(bytes) ?? false;
 }
 
-/** The type that the bytes themselves show; null when they begin like no picture. */
+/** Returns the detected MIME type, or null if the bytes are not a known image format. */
 export function sniffImageKind(bytes: Uint8Array): string | null {
   return Object.keys(SIGNATURES).find((type) => SIGNATURES[type]?.(bytes)) ?? null;
 }
 
-/** The type of a picture that somebody chose. Its declared type comes from the file name, which can be wrong or unknown. */
+/**
+ * Returns the MIME type of an image that the user chose. The declared type is only a fallback, because it comes from
+ * the file name.
+ */
 export function imageTypeOf(bytes: Uint8Array, declaredType: string): string {
   return sniffImageKind(bytes) ?? (declaredType || 'image/png');
 }
@@ -40,7 +43,7 @@ export function assertImageMagicForMime(bytes: unknown, mimeType: string): void 
   throw codedError('image_storage_magic_mismatch', { message: 'Image bytes did not match the declared MIME type' });
 }
 
-/** Whether the file-type box that AVIF files begin with is sound and names one of their brands. */
+/** Returns whether the first box of the file is valid and contains an AVIF brand. */
 function hasAvifBrand(bytes: Uint8Array): boolean {
   if (bytes.length < 16 || textAt(bytes, 4, 8) !== 'ftyp') return false;
   const view = new DataView(bytes.buffer, bytes.byteOffset);

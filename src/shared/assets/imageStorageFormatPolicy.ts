@@ -1,4 +1,4 @@
-/** In which format a picture is kept, by the role that it plays. */
+/** Decides in which format an image is stored, depending on its role. */
 
 export const IMAGE_STORAGE_ROLES = Object.freeze({
   IMPORT: 'import',
@@ -28,7 +28,7 @@ export type ImageStorageFormatChoice =
   | { format: 'webp'; options: { lossless: true } }
   | { format: 'png'; options: Record<string, never> };
 
-/** A role without a rule of its own, or none, leaves the choice to the alpha channel. */
+/** For roles without a rule, the format depends on whether the image has an alpha channel. */
 export function resolveImageStorageFormat({
   hasAlpha = false,
   role = null,

@@ -1,9 +1,14 @@
-/** Brings a picture that a board can't take as it is into a form that it can. */
+/** The request and result of converting an image that a board can't use directly. */
 
-/** "convert": the board can't show the format. "shrink": the user has accepted a smaller picture. */
+/**
+ * "convert" is for formats that boards can't show. "shrink" is for images that are too large, if the user has agreed to
+ * reduce them.
+ */
 export type ImportImageMode = 'convert' | 'shrink';
 
-/** A file that the user chose or dropped is named by its path: its bytes need not pass through the page. */
+/**
+ * Files that the user chose or dropped are passed by path, so that their content needn't be copied through the page.
+ */
 export type ImageSource<Bytes = Uint8Array> = { bytes: Bytes } | { filePath: string };
 
 export type PrepareImportImageRequest = ImageSource<Uint8Array | ArrayBuffer> & { mode: ImportImageMode };
@@ -13,15 +18,15 @@ export type PrepareImportImageAnswer =
       ok: true;
       bytes: Uint8Array;
       mimeType: string;
-      /** Without a dot. */
+      /** Without the dot. */
       fileExt: string;
-      /** Of the upright picture. */
+      /** The size after applying the image's orientation. */
       width: number;
       height: number;
       sourceBytes: number;
       resultBytes: number;
-      /** Its long side is shorter than that of the source. */
+      /** True if the image was reduced in size. */
       resized: boolean;
     }
-  /** "import_image_…" */
+  /** Starts with "import_image_". */
   | { ok: false; code: string };

@@ -7,7 +7,7 @@ import { createSingleFlight } from './singleFlight.ts';
 import { createThrottle } from './throttle.ts';
 
 describe('keyed queue', () => {
-  it('runs the tasks of one key in order, past a failed one, and other keys beside them', async () => {
+  it('runs tasks of one key in order, even after a failure, and other keys in parallel', async () => {
     const queue = createKeyedQueue();
     const steps: string[] = [];
     const gate = Promise.withResolvers<void>();
@@ -28,7 +28,7 @@ describe('keyed queue', () => {
 });
 
 describe('single flight', () => {
-  it('shares the running task and starts anew once it has ended, badly too', async () => {
+  it('shares the running task and starts a new one after it has finished or failed', async () => {
     const flight = createSingleFlight<number>();
     const load = vi.fn().mockRejectedValueOnce(new Error('down')).mockResolvedValue(7);
     const joined = [flight.run('k', load), flight.run('k', load)];
@@ -39,7 +39,7 @@ describe('single flight', () => {
 });
 
 describe('permits', () => {
-  it('lets so many run at a time, the others in their order, past a failed one', async () => {
+  it('limits the number of running tasks and starts the others in order', async () => {
     const permits = createPermits(2);
     const started: number[] = [];
     const gates = [0, 1, 2, 3].map(() => Promise.withResolvers<void>());
@@ -61,7 +61,7 @@ describe('permits', () => {
 });
 
 describe('retries', () => {
-  it('waits longer after each failure, and as at first again once it went well', async () => {
+  it('increases the delay after each failure and resets it after a success', async () => {
     vi.useFakeTimers();
     const times: number[] = [];
     const start = Date.now();
@@ -72,7 +72,7 @@ describe('retries', () => {
     }
     retries.forget();
     retries.later();
-    retries.later(); // in place of the first
+    retries.later(); // replaces the first call
     await vi.advanceTimersByTimeAsync(1_000);
     expect(times).toEqual([10, 110, 210, 310]);
     vi.useRealTimers();
@@ -80,7 +80,7 @@ describe('retries', () => {
 });
 
 describe('throttle', () => {
-  it('runs at once, and once more for all that came within the interval', () => {
+  it('runs immediately, and once more for all calls during the interval', () => {
     vi.useFakeTimers();
     const task = vi.fn();
     const { run, cancel } = createThrottle(task, 1_000);
@@ -104,7 +104,7 @@ describe('deadline', () => {
   beforeEach(() => void vi.useFakeTimers());
   afterEach(() => void vi.useRealTimers());
 
-  it('ends the wait and tells the task', async () => {
+  it('rejects and aborts the task when the time is up', async () => {
     let told: unknown;
     const wait = withDeadline(
       (signal) => new Promise((_resolve) => signal.addEventListener('abort', () => (told = signal.reason))),
@@ -116,7 +116,7 @@ describe('deadline', () => {
     expect(told).toMatchObject({ code: 'too_slow' });
   });
 
-  it('ends with the caller, too', async () => {
+  it('rejects when the caller aborts', async () => {
     const caller = new AbortController();
     const wait = withDeadline(() => new Promise(() => {}), { ms: 500, code: 'too_slow', signal: caller.signal });
     caller.abort(new Error('closed'));

@@ -2,13 +2,13 @@ import { codedError } from '../errors/codedError.ts';
 
 export interface Deadline {
   ms: number;
-  /** Of the error that ends the wait. */
+  /** The code of the error after a timeout. */
   code: string;
-  /** Ends the wait earlier, with the signal's own reason. */
+  /** Aborts earlier, with the reason of the signal. */
   signal?: AbortSignal;
 }
 
-/** Waits for the task up to the deadline. The task's signal tells it that nobody waits any longer. */
+/** Runs the task and rejects if it takes longer than `ms`. The task's signal is aborted in that case. */
 export async function withDeadline<Result>(
   task: (signal: AbortSignal) => Promise<Result>,
   { ms, code, signal }: Deadline,

@@ -3,7 +3,7 @@ export interface DebouncedRun {
   cancel(): void;
 }
 
-/** One run for many requests: `delayMs` after the last of them, but no later than `longestMs` after the first. */
+/** Debounces `run`: it runs `delayMs` after the last call, but no later than `longestMs` after the first one. */
 export function createDebouncedRun(run: () => void, times: { delayMs: number; longestMs: number }): DebouncedRun {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let latest = 0;

@@ -1,11 +1,11 @@
 export interface KeyedQueue {
-  /** Starts when every earlier task of the key has settled, well or badly. */
+  /** Runs the task after all earlier tasks with the same key have finished or failed. */
   run<Result>(key: string, task: () => Result | Promise<Result>): Promise<Result>;
-  /** When all that is queued now has settled. */
+  /** Resolves when all tasks that are queued now have finished. */
   idle(): Promise<void>;
 }
 
-/** Tasks of one key run one after another, in the order of the calls; those of different keys side by side. */
+/** Runs tasks with the same key one after another, and tasks with different keys in parallel. */
 export function createKeyedQueue(): KeyedQueue {
   const ends = new Map<string, Promise<void>>();
   return {

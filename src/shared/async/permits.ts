@@ -1,10 +1,12 @@
 export interface Permits {
-  /** Starts at once while a permit is free, else when its turn comes, in the order of the calls. */
+  /** Runs the task as soon as a permit is free. Waiting tasks start in the order of the calls. */
   run<Result>(task: () => Promise<Result>): Promise<Result>;
   inspect(): { active: number; queued: number; peak: number; limit: number };
 }
 
-/** At most so many tasks at a time. A task must not ask for a second permit while it holds one. */
+/**
+ * A semaphore: runs up to `limit` tasks at once. A task must not request a second permit, because that could deadlock.
+ */
 export function createPermits(limit: number): Permits {
   const waiting: (() => void)[] = [];
   let active = 0;
@@ -21,7 +23,7 @@ export function createPermits(limit: number): Permits {
       try {
         return await task();
       } finally {
-        // Straight to the next in line, so that nobody who comes later can take it.
+        // Pass the permit on directly, so that no later caller can take it first.
         const next = waiting.shift();
         if (next) next();
         else active -= 1;

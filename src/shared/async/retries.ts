@@ -1,13 +1,13 @@
 export interface Retries {
-  /** The task runs after the next delay, in place of one that waits already. */
+  /** Runs the task after the next delay. Replaces a retry that is already scheduled. */
   later(): void;
   cancel(): void;
-  /** It went well: the next failure waits as short as the first. */
+  /** Resets the delay. Call it after a success. */
   forget(): void;
   readonly hasFailed: boolean;
 }
 
-/** Runs a task again after failures, with a longer pause each time; the last one is used from there on. */
+/** Runs a task again after failures, with increasing delays. The last delay is used for all further retries. */
 export function createRetries(task: () => unknown, delaysMs: readonly number[]): Retries {
   let failures = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;

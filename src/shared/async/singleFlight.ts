@@ -1,5 +1,5 @@
 export interface SingleFlight<Result> {
-  /** Joins the running task of the key, or starts this one. */
+  /** Starts the task, or returns the result of the one that is already running for this key. */
   run(key: string, task: () => Promise<Result>): Promise<Result>;
   running(key: string): boolean;
 }

@@ -3,7 +3,10 @@ export interface Throttle {
   cancel(): void;
 }
 
-/** Runs the task at once, but only once within the interval: everything that comes meanwhile is one run at its end. */
+/**
+ * Runs the task immediately, but at most once per interval. Calls during the interval result in one more run at its
+ * end.
+ */
 export function createThrottle(task: () => void, intervalMs: number): Throttle {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;

@@ -3,7 +3,7 @@ import { isRecord } from '../records/looseValues.ts';
 
 export const FENCE_KIND = 'board-session-renderer-ready-v1';
 
-/** Checks the shape only; whether the fence still belongs to the signed-in session is the preparation's question. */
+/** Checks only the structure. Whether the fence belongs to the current session is checked when closing is prepared. */
 export function isRendererReadyFence(value: unknown): value is RendererReadyFence {
   if (!isRecord(value)) return false;
   const { kind, accountUserId, accountGeneration, sessionIncarnation, deadlineAt, sessions } = value;
@@ -19,7 +19,10 @@ export function isRendererReadyFence(value: unknown): value is RendererReadyFenc
   );
 }
 
-/** One open board of a fence. The page holds its boards to the same form, or its own fence would be refused. */
+/**
+ * Checks one open board of a fence. The page uses the same check, so that it never sends a fence that would be
+ * rejected.
+ */
 export function isRendererReadySession(value: unknown): value is RendererReadySession {
   if (!isRecord(value)) return false;
   const { connectionGeneration, sessionKey, documentId, connectionId, providerGeneration, providerSessionKey } = value;

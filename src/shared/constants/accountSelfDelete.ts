@@ -1,2 +1,2 @@
-/** What a deletion request must say word for word, so that no other request can be taken for one. */
+/** A request to delete an account must contain exactly this text, so that no other request can do it by accident. */
 export const ACCOUNT_SELF_DELETE_CONFIRMATION = 'DELETE MY ACCOUNT';

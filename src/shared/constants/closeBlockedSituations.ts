@@ -1,4 +1,4 @@
-/** Why a close was refused, in the few situations that a person can tell apart. Both sides word them from here. */
+/** The reasons why the window can't be closed, grouped into situations that have a message of their own. */
 export type CloseBlockedSituation =
   | 'savePending'
   | 'rendererUnresponsive'
@@ -11,12 +11,12 @@ export type CloseBlockedSituation =
   | 'leaseWritePending'
   | 'leaseHandoffFailed';
 
-/** Refusal code to situation. A code that is missing here says no more than that saving has not been confirmed. */
+/** Maps error codes to situations. For all other codes, the message only says that saving hasn't been confirmed. */
 export const closeBlockedSituations = {
-  // The main process could not reach the page.
+  // The main process couldn't reach the page.
   window_close_renderer_timeout: 'rendererUnresponsive',
   window_close_request_failed: 'rendererUnresponsive',
-  // The page refused.
+  // The page rejected the request.
   close_collaboration_sync_pending: 'collaborationSyncPending',
   close_image_preparation_pending: 'imagePreparationPending',
   close_unsavable_changes: 'unsavableChanges',
@@ -24,7 +24,7 @@ export const closeBlockedSituations = {
   close_local_serialize_failed: 'localWriteFailed',
   close_local_write_failed: 'localWriteFailed',
   close_account_scope_changed: 'accountChanged',
-  // The main process could not hand the account's write leases back.
+  // The main process couldn't release the account's write leases.
   account_write_lease_renderer_fence_stale: 'accountChanged',
   account_write_lease_shutdown_write_pending: 'leaseWritePending',
   account_write_lease_shutdown_handoff_failed: 'leaseHandoffFailed',

@@ -1,6 +1,6 @@
 /**
- * The words of the close and recovery prompts. They stand apart from the screens' texts because three places say the
- * same: the prompt page, the native box that replaces it, and the board's own close panel.
+ * The texts of the close and recovery prompts. They are shared by the prompt page, the native dialog that replaces it,
+ * and the close panel of the board.
  */
 import type { CloseBlockedSituation } from './closeBlockedSituations.ts';
 
@@ -38,7 +38,7 @@ export const UNSENT_TEAM_CHANGES: PromptText = {
   en: 'Team board changes that were not sent can be lost.',
 };
 
-/** By the answer that the handshake gets. */
+/** The button labels, by the answer that each button sends. */
 export const CLOSE_CHOICE_LABELS = {
   retry: { ko: '기다리기', en: 'Wait and try again' },
   'emergency-exit': { ko: '그래도 닫기', en: 'Close anyway' },
@@ -46,7 +46,7 @@ export const CLOSE_CHOICE_LABELS = {
   cancel: { ko: '돌아가기', en: 'Go back' },
 } as const satisfies Readonly<Record<string, PromptText>>;
 
-/** What the recovery of a hung or lost screen asks, with its answers. */
+/** The questions and answers after a page has stopped responding or crashed. */
 export const RECOVERY_PROMPTS = {
   hang: {
     title: { ko: '화면이 응답하지 않아요', en: 'The screen is not responding' },

@@ -10,7 +10,7 @@ describe('channel table', () => {
     expect(Object.keys(IPC_CHANNELS)).toHaveLength(55);
   });
 
-  it('refuses names outside the table', () => {
+  it('rejects names that are not in the table', () => {
     expect(assertIpcChannel('history:query')).toBe('history:query');
     expect(() => assertIpcChannel('')).toThrow('[ipc] Unknown channel: <empty>');
     expect(() => assertIpcChannel('clipboard:write-image')).toThrow('[ipc] Unknown channel: clipboard:write-image');

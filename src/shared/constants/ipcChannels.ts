@@ -2,7 +2,7 @@ import { ipcChannelsData } from './ipcChannelsData.ts';
 
 export const IPC_CHANNELS = ipcChannelsData;
 
-/** Every channel name, in table order. */
+/** The names of all channels, in the order of the table. */
 export const IPC_CHANNEL_LIST: readonly string[] = Object.freeze(
   Object.values(IPC_CHANNELS).flatMap((group): string[] => Object.values(group)),
 );

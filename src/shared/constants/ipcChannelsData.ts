@@ -1,7 +1,4 @@
-/**
- * Every message channel between the pages and the main process, by group. The order counts: the channel list and the
- * bridge's list follow it.
- */
+/** All channels between the pages and the main process, by group. The channel lists use the same order. */
 export const ipcChannelsData = {
   ADMIN: {
     CHECK_IS_ADMIN: 'admin:check-is-admin',

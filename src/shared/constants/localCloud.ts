@@ -1,12 +1,12 @@
 /**
- * What the program and the local cloud must agree on so that the program can open the cloud's own pages in the user's
- * browser. These pages show mails and sign people in, so nobody else on the computer may open them.
+ * Shared by the program and the local cloud, so that the program can open the cloud's own pages in the browser. These
+ * pages show e-mails and sign users in, so other users of the computer must not be able to open them.
  */
 export const LOCAL_CLOUD = {
-  /** In the cloud's folder, which only its user can read. It holds `secret`, which is new in every run. */
+  /** A file in the cloud's folder, which only its user can read. Contains `secret`, which changes in every run. */
   addressFile: 'address.json',
   secretHeader: 'x-cloud-secret',
-  /** POST answers a pass: a text that lets one browser in. */
+  /** A POST request returns a pass, which lets one browser open the pages. */
   browserPassPath: '/_control/browser-pass',
   browserPassParameter: 'pass',
   guardedPages: ['/outbox', '/auth/v1/authorize'],

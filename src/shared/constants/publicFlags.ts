@@ -1,4 +1,4 @@
-/** Switches that are public: the pages see those that are set, with their text. "1" is on. */
+/** Feature flags that pages may read. A flag is on if its value is "1". */
 export const DESKTOP_PUBLIC_BOOLEAN_FLAG_KEYS = Object.freeze([
   'PROJECT_WRITE_LEASE_ENABLED',
   'ASSET_UPLOAD_SERVER_CUTOVER_ENABLED',

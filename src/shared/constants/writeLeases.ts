@@ -1,4 +1,4 @@
-/** What a write lease is taken for, and how its write ended. The server knows no others. */
+/** The purposes of write leases and the possible results of their writes. The server accepts no other values. */
 export const ACCOUNT_WRITE_LEASE_OPERATIONS = Object.freeze([
   'asset_upload',
   'history_write',

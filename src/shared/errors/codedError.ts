@@ -1,4 +1,4 @@
-/** A failure that callers tell apart by `code`, lower-case snake_case beginning with the area. */
+/** An error with a `code` that callers can check. Codes are in snake_case and start with the area. */
 export interface CodedError extends Error {
   code: string;
 }
@@ -9,7 +9,7 @@ export interface ErrorDetails {
   [field: string]: unknown;
 }
 
-/** The message is the code unless one is given; every other detail becomes a field of the error. */
+/** The message defaults to the code. Additional details become properties of the error. */
 export function codedError(code: string, { message = code, cause, ...fields }: ErrorDetails = {}): CodedError {
   const error = cause === undefined ? new Error(message) : new Error(message, { cause });
   return Object.assign(error, fields, { code });
@@ -20,7 +20,7 @@ export function codeOf(error: unknown): string | null {
   return typeof code === 'string' && code !== '' ? code : null;
 }
 
-/** Also of a plain record, as the back end's client hands its refusals over. */
+/** Also accepts plain objects with a message, because the back end's client returns such errors. */
 export function messageOf(error: unknown): string {
   const message = (error as { message?: unknown } | null | undefined)?.message;
   return typeof message === 'string' ? message : String(error ?? '');

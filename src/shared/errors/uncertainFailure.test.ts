@@ -10,11 +10,11 @@ it.each([
   [{ status: null }, false],
   [{ code: 'not_sent' }, true],
   [new TypeError('fetch failed'), false],
-])('takes %j for a definite refusal: %s', (failure, expected) => {
+])('%j is a definite failure: %s', (failure, expected) => {
   expect(isDefinite(failure, ['not_sent'])).toBe(expected);
 });
 
-it('keeps only a status that the server gave', () => {
+it('keeps only a status from the server', () => {
   const cause = codedError('http_503', { status: 503 });
   expect(uncertainFailure('save_uncertain', { cause, retryWithSameKey: true })).toMatchObject({
     code: 'save_uncertain',
@@ -26,10 +26,10 @@ it('keeps only a status that the server gave', () => {
   expect(uncertainFailure('save_uncertain', { cause: { status: 'timeout' } })).not.toHaveProperty('status');
 });
 
-describe('repeating', () => {
+describe('repeating a request', () => {
   const checkScope = vi.fn();
 
-  it('sends once more after an uncertain failure only', async () => {
+  it('repeats a request once, and only after an uncertain failure', async () => {
     const uncertain = uncertainFailure('x_uncertain');
     expect(
       await repeatWhenUncertain(vi.fn().mockRejectedValueOnce(uncertain).mockResolvedValue(1), { checkScope }),
@@ -39,7 +39,7 @@ describe('repeating', () => {
     expect(refused).toHaveBeenCalledTimes(1);
   });
 
-  it('asks first what became of the request, where the server can tell', async () => {
+  it('first asks the server for the outcome if possible', async () => {
     const send = vi.fn().mockRejectedValue(uncertainFailure('x_uncertain'));
     expect(await repeatWhenUncertain(send, { checkScope, readOutcome: async () => 'done' })).toBe('done');
     expect(send).toHaveBeenCalledTimes(1);
@@ -49,7 +49,7 @@ describe('repeating', () => {
     expect(send).toHaveBeenCalledTimes(3);
   });
 
-  it('sends nothing for an account that is gone', async () => {
+  it('does not repeat a request after an account change', async () => {
     const send = vi.fn().mockRejectedValue(uncertainFailure('x_uncertain'));
     const moved = () => {
       throw codedError('auth_account_changed');

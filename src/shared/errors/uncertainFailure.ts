@@ -1,12 +1,12 @@
 /**
- * Failures after which the server may or may not have acted. Whoever meets one sends the same request again, with the
- * same idempotency key, or asks first what became of it; it never counts as done or as refused.
+ * Errors after which it is unknown whether the server has processed the request, such as a timeout. Repeat the request
+ * with the same idempotency key or ask the server for the outcome. Don't treat it as completed or rejected.
  */
 import { type CodedError, codedError, codeOf, type ErrorDetails } from './codedError.ts';
 
 export interface UncertainFailure extends CodedError {
   mutationUncertain: true;
-  /** The HTTP status, where the failure had one. */
+  /** The HTTP status, if there was a response. */
   status?: number;
 }
 
@@ -14,7 +14,7 @@ export function isUncertain(error: unknown): error is UncertainFailure {
   return (error as Partial<UncertainFailure> | null | undefined)?.mutationUncertain === true;
 }
 
-/** A refusal that the server stated, or a request that never left. */
+/** Returns whether the request certainly had no effect: the server rejected it, or it was never sent. */
 export function isDefinite(error: unknown, definiteCodes: readonly string[] = []): boolean {
   const status = statusOf(error);
   return (status !== undefined && status >= 400 && status < 500) || definiteCodes.includes(codeOf(error) ?? '');
@@ -27,14 +27,14 @@ export function uncertainFailure(code: string, details: ErrorDetails = {}): Unce
 }
 
 export interface RepeatOptions<Answer> {
-  /** Throws when the account that asked is no longer the one signed in. */
+  /** Throws if another account has signed in since the first request. */
   checkScope: () => void;
   applies?: (error: unknown) => boolean;
-  /** What became of the request: its answer, or null when nothing did and it may be sent again. */
+  /** Asks the server for the outcome. Returns null if the request had no effect and can be repeated. */
   readOutcome?: () => Promise<Answer | null>;
 }
 
-/** Sends once more after an uncertain failure; the second answer or failure is final. */
+/** Repeats the request once after an uncertain failure. The second result or error is final. */
 export async function repeatWhenUncertain<Answer>(
   send: () => Promise<Answer>,
   { checkScope, applies = isUncertain, readOutcome }: RepeatOptions<Answer>,

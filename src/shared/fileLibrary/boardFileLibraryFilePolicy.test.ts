@@ -9,7 +9,7 @@ test.each([
   ['scene.blend12', 'native3d', '.blend12'],
   ['텍스처.tar.gz', 'archive', '.tar.gz'],
   ['com10.png', 'image', '.png'],
-])('%s is of the group %s', (name, group, extension) => {
+])('%s belongs to the group %s', (name, group, extension) => {
   expect(libraryFileFormat(name)).toEqual({ group, extension });
 });
 
@@ -36,15 +36,15 @@ test.each([
   ],
   '가'.repeat(81),
   null,
-])('the name %j is refused', (name) => {
+])('rejects the name %j', (name) => {
   expect(() => requireLibraryFileName(name)).toThrow('file_library_name_invalid');
 });
 
-test('names at the limits pass', () => {
+test('accepts names at the length limits', () => {
   for (const name of ['console.txt', '가'.repeat(80)]) expect(requireLibraryFileName(name)).toBe(name);
 });
 
-test('every extension has one group', () => {
+test('lists every extension in only one group', () => {
   const extensions = Object.values(boardFileLibraryFormats).flat();
   expect(extensions.filter((extension, index) => extensions.indexOf(extension) !== index)).toEqual([]);
 });

@@ -1,20 +1,20 @@
-/** Whether a name may stand in a board's file library, and what kind of file it says it is. */
+/** Checks whether a file name is allowed in a board's file library, and which kind of file it is. */
 import { codedError } from '../errors/codedError.ts';
 import { type BoardFileLibraryGroup, boardFileLibraryFormats } from './boardFileLibraryFormats.ts';
 
 export interface LibraryFileFormat {
   group: BoardFileLibraryGroup;
-  /** Lower case, with its leading full stop; may hold more than one. */
+  /** In lower case, with the leading dot. Can consist of several parts. */
   extension: string;
 }
 
 const MAX_NAME_BYTES = 240;
-/** Control characters, those that turn the direction of text, and those that no file system shares. */
+/** Control characters, characters that change the text direction, and characters that some file systems don't allow. */
 const FORBIDDEN = /[\0-\x1f\x7f-\x9f\u202a-\u202e\u2066-\u2069<>:"/\\|?*]/;
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 const BLEND_BACKUP = /.(\.blend[1-9]\d*)$/;
 
-/** Longest first, so that "model.3dm.bak" is no "bak". */
+/** Longer extensions come first, so that "model.3dm.bak" isn't treated as "bak". */
 const SUFFIXES = Object.entries(boardFileLibraryFormats)
   .flatMap(([group, extensions]) => extensions.map((extension) => ({ group, extension }) as LibraryFileFormat))
   .sort((first, second) => second.extension.length - first.extension.length);

@@ -1,6 +1,6 @@
 /**
- * The files that a board's library takes, by group. The API server classifies names by the same table. Extensions stay
- * here for good: files that are in a library already need their kind, their card and their download.
+ * The file types that a board's library accepts, by group. The API server uses the same table. Never remove an
+ * extension, because existing files with it still need their icon and download.
  */
 const FORMATS = {
   image:
@@ -34,7 +34,7 @@ const FORMATS = {
 
 export type BoardFileLibraryGroup = keyof typeof FORMATS;
 
-/** Lower case, with the leading full stop. */
+/** Extensions in lower case, with the leading dot. */
 export const boardFileLibraryFormats = Object.freeze(
   Object.fromEntries(
     Object.entries(FORMATS).map(([group, names]) => [group, Object.freeze(names.split(' ').map((name) => `.${name}`))]),

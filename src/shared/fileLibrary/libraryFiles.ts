@@ -1,4 +1,4 @@
-/** What the server tells of file libraries, as the local cloud answers it and the pages read it. */
+/** The server's responses about file libraries. The local cloud creates them and the pages read them. */
 import { z } from 'zod';
 
 export const FILE_LIBRARY_ACTIONS = [
@@ -6,7 +6,7 @@ export const FILE_LIBRARY_ACTIONS = [
   ...['copyToProject', 'canvasStorage'],
 ];
 
-/** A removed file can be restored for this time. */
+/** Removed files can be restored for this many days. */
 export const REMOVED_FILE_DAYS = 30;
 
 export const libraryFile = z.object({
@@ -17,7 +17,7 @@ export const libraryFile = z.object({
   categoryId: z.string().nullable(),
   sizeBytes: z.number(),
   hasPreview: z.boolean(),
-  /** Sent back with every change, so that nobody overwrites what they have not seen. */
+  /** Must be sent with every change. The server rejects the change if the file has been changed since. */
   revision: z.number(),
   createdAt: z.string(),
   updatedAt: z.string(),
@@ -30,14 +30,14 @@ export type LibraryCategory = z.infer<typeof libraryCategory>;
 export const libraryList = z.object({
   items: z.array(libraryFile),
   categories: z.array(libraryCategory),
-  /** Whether the account may add and change files here. */
+  /** Whether the account may add and change files. */
   writable: z.boolean(),
-  /** Where the next page begins; null after the last one. */
+  /** The offset of the next page, or null after the last one. */
   next: z.number().nullable(),
 });
 export type LibraryList = z.infer<typeof libraryList>;
 
-/** A page of a project, as the documents of a space list it. */
+/** A page document of a project, as listed among the files of a space. */
 export const libraryNote = z.object({
   id: z.string(),
   boardId: z.string(),
@@ -49,7 +49,7 @@ export const libraryNote = z.object({
 export type LibraryNote = z.infer<typeof libraryNote>;
 export const libraryNotes = libraryList.extend({ items: z.array(libraryNote) });
 
-/** The projects of one person, those of one organization, or those that others share. */
+/** A group of projects: those of the user, of one organization, or shared by others. */
 export const librarySpace = z.object({
   /** "personal", "shared", or the id of an organization. */
   space: z.string(),
@@ -59,7 +59,7 @@ export const librarySpace = z.object({
     z.object({
       id: z.string(),
       name: z.string(),
-      /** The hidden project for documents that belong to no other one. */
+      /** True for the hidden project that contains documents without a project. */
       home: z.boolean(),
     }),
   ),
@@ -67,7 +67,7 @@ export const librarySpace = z.object({
 });
 export type LibrarySpace = z.infer<typeof librarySpace>;
 
-/** After these the shown list is out of date and has to be read again. */
+/** After these errors, the displayed list is outdated and has to be loaded again. */
 export const STALE_LIST_CODES: readonly (string | null)[] = [
   'file_library_item_changed',
   'file_library_item_not_found',

@@ -1,13 +1,13 @@
-/** How a large file is cut for its upload. The server and the program count the same parts. */
+/** How large files are split into parts for the upload. The server and the program use the same rules. */
 export const PART_BYTES = 8_388_608;
-/** Decimal, so a little less than 2 GiB. */
+/** Decimal gigabytes, so slightly less than 2 GiB. */
 export const MAX_LIBRARY_FILE_BYTES = 2_000_000_000;
-/** Of a WebP picture for the card of a photo. */
+/** The limit for the WebP preview image of a photo. */
 export const PREVIEW_MAX_BYTES = 131_072;
 
 export interface FilePart {
   partNumber: number;
-  /** The first byte and the last, both sent. */
+  /** The range includes both its first and last byte. */
   start: number;
   end: number;
   sizeBytes: number;
@@ -17,7 +17,7 @@ export function partCount(sizeBytes: number): number {
   return Math.ceil(sizeBytes / PART_BYTES);
 }
 
-/** Parts are counted from 1. Null for one that the file does not have. */
+/** Part numbers start at 1. Returns null if the file doesn't have this part. */
 export function partOf(sizeBytes: number, partNumber: number): FilePart | null {
   if (!Number.isInteger(partNumber) || partNumber < 1 || partNumber > partCount(sizeBytes)) return null;
   const start = (partNumber - 1) * PART_BYTES;
@@ -25,7 +25,7 @@ export function partOf(sizeBytes: number, partNumber: number): FilePart | null {
   return { partNumber, start, end, sizeBytes: end - start + 1 };
 }
 
-/** Whether the bytes are a WebP picture that is small enough for a card. */
+/** Returns whether the bytes are a WebP image within the size limit for previews. */
 export function isCardPicture(bytes: Uint8Array): boolean {
   const text = (from: number, to: number) => String.fromCharCode(...bytes.subarray(from, to));
   return bytes.length >= 12 && bytes.length <= PREVIEW_MAX_BYTES && text(0, 4) === 'RIFF' && text(8, 12) === 'WEBP';

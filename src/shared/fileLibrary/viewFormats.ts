@@ -1,4 +1,4 @@
-/** What the program's own viewer shows. Everything else is opened with the computer's program for it. */
+/** The formats that the program's own viewer can show. Other files are opened with the system's default program. */
 import { libraryFileFormat } from './boardFileLibraryFilePolicy.ts';
 
 export type LibraryViewKind = 'image' | 'video' | 'audio' | 'pdf' | 'text';
@@ -34,13 +34,13 @@ const VIEW_FORMATS: Readonly<Record<LibraryViewKind, { types: Readonly<Record<st
   text: { types: { txt: 'text/plain', md: 'text/plain', csv: 'text/plain', tsv: 'text/plain' }, maxBytes: 5 * MIB },
 };
 
-/** Null for files that the viewer does not show. */
+/** Returns null for files that the viewer can't show. */
 export function libraryViewFormat(fileName: string): LibraryViewFormat | null {
   let extension: string;
   try {
     extension = libraryFileFormat(fileName).extension.slice(1);
   } catch {
-    return null; // The library doesn't take such a name, but cards on boards can hold any.
+    return null; // The library doesn't accept such names, but cards on boards can have any name.
   }
   for (const [kind, { types, maxBytes }] of Object.entries(VIEW_FORMATS)) {
     const mime = types[extension];

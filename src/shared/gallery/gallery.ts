@@ -1,11 +1,11 @@
-/** The words and records of the public gallery, where users publish finished generations. */
+/** The data of the public gallery, where users publish their AI results. */
 
 export const GALLERY_TITLE_MAX_CODE_POINTS = 30;
 export const GALLERY_DESCRIPTION_MAX_CODE_POINTS = 300;
 export const GALLERY_PAGE_LIMIT_DEFAULT = 30;
 export const GALLERY_PAGE_LIMIT_MAX = 50;
 
-/** "pending" waits for review; "withdrawn" and "unpublished" have ended. */
+/** "pending" waits for review. "withdrawn" and "unpublished" submissions are no longer visible. */
 export const GALLERY_STATUSES = ['pending', 'approved', 'rejected', 'withdrawn', 'unpublished'] as const;
 export const GALLERY_ACTIVE_STATUSES = ['pending', 'approved'] as const;
 export const GALLERY_AUTHOR_DISPLAYS = ['nickname', 'anonymous'] as const;
@@ -13,7 +13,7 @@ export const GALLERY_END_ACTORS = ['owner', 'admin'] as const;
 export const GALLERY_REJECTION_CODES = ['source_privacy', 'copyright', 'quality', 'other'] as const;
 export const GALLERY_MEDIA_MIME_TYPES = ['image/jpeg', 'image/png', 'image/webp'] as const;
 
-/** One for each product that makes pictures. */
+/** One category for each product that creates images. */
 export const GALLERY_CATEGORIES = [
   'interior_arch_edit',
   'adjust',
@@ -25,7 +25,7 @@ export const GALLERY_CATEGORIES = [
   'img_create',
 ] as const;
 
-/** Why an entry of the history can't be published. */
+/** The reasons why a history entry can't be published. */
 export const GALLERY_INELIGIBLE_REASONS = [
   'gallery_disabled',
   'gallery_history_not_found',
@@ -62,7 +62,7 @@ export interface GalleryAvailability {
   publicReadEnabled: boolean;
 }
 
-/** Paths for "gallery:media". */
+/** Paths that can be loaded through "gallery:media". */
 export interface GalleryMediaPair {
   source: string | null;
   result: string | null;
@@ -72,12 +72,12 @@ export interface GalleryOwnerSubmission {
   id: string;
   historyId: string;
   status: GalleryStatus;
-  /** Goes back to the server with a withdrawal. */
+  /** Must be sent when the submission is withdrawn. */
   version: number;
   title: string | null;
   category: string | null;
   toolKey: string | null;
-  /** The picture that the generation began with is published beside the result. */
+  /** Whether the source image is published together with the result. */
   hasSource: boolean;
   authorDisplay: GalleryAuthorDisplay | null;
   authorName: string | null;
@@ -87,7 +87,7 @@ export interface GalleryOwnerSubmission {
   description: string | null;
   publicOptions: GalleryPublicOptions | null;
   likeCount: number;
-  /** Of rejected submissions. */
+  /** Only set for rejected submissions. */
   rejection: { code: (typeof GALLERY_REJECTION_CODES)[number]; text: string | null } | null;
   endedBy: (typeof GALLERY_END_ACTORS)[number] | null;
   createdAt: string | null;
@@ -107,7 +107,7 @@ export interface GalleryEligibility {
   engineLabel: string | null;
   sizeLabel: string | null;
   publicOptions: GalleryPublicOptions | null;
-  /** Goes back with the submission, so that exactly what was seen is published. */
+  /** Must be sent with the submission, so that exactly the previewed version is published. */
   expectedSnapshotHash: string | null;
   preview: GalleryMediaPair | null;
   submission: GalleryOwnerSubmission | null;
@@ -133,7 +133,7 @@ export interface GalleryPublicItem {
 
 export interface GallerySubmissionResult {
   submission: GalleryOwnerSubmission;
-  /** The server had taken the same request before. */
+  /** True if the server had already processed the same request. */
   replayed: boolean;
 }
 
