@@ -1,4 +1,4 @@
-/** What the page behind a guest link and its server say to each other. */
+/** The requests and responses between the page for guest links and its server. */
 import type { PublicBoardLinkKind } from '../channels/publicBoardLink.ts';
 
 export const GUEST_ROUTES = {
@@ -7,13 +7,13 @@ export const GUEST_ROUTES = {
   pictures: '/api/board-links/pictures/',
 } as const;
 
-/** The first part of a link's address; the token follows. */
+/** The first part of a link's path. The token follows it. */
 export const GUEST_LINK_PATHS: Readonly<Record<string, PublicBoardLinkKind>> = { v: 'view', g: 'edit' };
 
 export interface GuestOpeningRequest {
   /** From the address of the link. */
   token: string;
-  /** From an earlier answer. The page then opens without asking again. */
+  /** From an earlier response. With a valid ticket, the page opens without asking again. */
   ticket?: string;
   password?: string;
   name?: string;
@@ -23,20 +23,23 @@ export type GuestQuestion = 'password' | 'name';
 
 export interface OpenedGuestBoard {
   status: 'open';
-  /** Allows nothing but this board and its pictures. */
+  /** Allows access to this board and its images only. */
   ticket: string;
   kind: PublicBoardLinkKind;
   boardId: string;
   canvasId: string;
-  /** Of the board. */
+  /** The title of the board. */
   title: string;
-  /** Null for those who only look. */
+  /** Null for guests who can only view the board. */
   guest: { id: string; name: string } | null;
 }
 
 export type GuestOpening =
   | OpenedGuestBoard
-  /** `problem` says why the last answers did not open the board. */
+  /** `problem` is the reason why the previous input was rejected. */
   | { status: 'asks'; questions: readonly GuestQuestion[]; problem: 'password' | 'attempts' | null }
-  /** "paused": the project is not shared at the moment. "full": as many guests as allowed are on the board. */
+  /**
+   * "paused" means that the project isn't shared at the moment, "full" that the maximum number of guests is on the
+   * board.
+   */
   | { status: 'closed'; reason: 'missing' | 'expired' | 'revoked' | 'paused' | 'full' };

@@ -1,17 +1,17 @@
-/** The content of one canvas as plain data, and the one way in which it changes. */
+/** The content of a board as plain data, and the commands that change it. */
 
 export type PlainValue = null | boolean | number | string | PlainValue[] | { [key: string]: PlainValue };
 export type PlainRecord = { [key: string]: PlainValue };
 
-// Types, not interfaces: only a type is plain data to the compiler.
+// These are types rather than interfaces, because TypeScript doesn't accept interfaces as plain data.
 export type Point = { x: number; y: number };
 export type Size = { width: number; height: number };
 
-/** A node as it is stored: no selection, no measurements, no functions. */
+/** A node as it is stored, without selection, measurements or functions. */
 export interface BoardNode {
   id: string;
   type: string;
-  /** Relative to the parent node when there is one. */
+  /** Relative to the parent node, if there is one. */
   position: Point;
   style?: PlainRecord;
   data: PlainRecord;
@@ -36,7 +36,7 @@ export interface FlowStroke {
 }
 
 export interface BoardContent {
-  /** Their order is the order of drawing; surviving nodes never change it, layers live in the node's data. */
+  /** The order in which nodes are drawn. Existing nodes never change it; layers are stored in the node's data. */
   nodes: readonly BoardNode[];
   edges: readonly BoardEdge[];
   flowStrokes: readonly FlowStroke[];
@@ -47,20 +47,20 @@ export interface BoardContent {
 }
 
 /**
- * Sets only the fields it names. Fields that hold plain records of their own (`position`, `style`, `data`) are set
- * key by key, so that two people who change different keys of one node keep both changes.
+ * Sets only the given fields. Nested fields (`position`, `style`, `data`) are set key by key, so that two people can
+ * change different keys of one node without losing changes.
  */
 export interface RecordPatch {
   id: string;
   set?: PlainRecord;
-  /** Fields, or single keys of the nested ones: "data.label". */
+  /** Fields to remove, or single keys of nested fields, such as "data.label". */
   remove?: readonly string[];
 }
 
 export type BoardCommand = { commandId: string } & (
   | { type: 'nodes.add'; nodes: readonly BoardNode[] }
   | { type: 'nodes.patch'; patches: readonly RecordPatch[] }
-  /** Takes the nodes' edges with them; children of a removed frame stay where they are on the board. */
+  /** Also removes the edges of the nodes. Nodes in a removed frame stay in place on the board. */
   | { type: 'nodes.remove'; ids: readonly string[] }
   | { type: 'edges.add'; edges: readonly BoardEdge[] }
   | { type: 'edges.patch'; patches: readonly RecordPatch[] }
@@ -75,11 +75,14 @@ export type BoardCommand = { commandId: string } & (
 
 export interface BoardEnvelope {
   boardId: string;
-  /** Who asked; the commit refuses an envelope of an account that is no longer signed in. */
+  /** The user who made the change. It is rejected if that user is no longer signed in. */
   accountUserId: string | null;
-  /** Applied as a whole or not at all, as one step of undo. */
+  /** Applied completely or not at all, and undone as one step. */
   commands: readonly BoardCommand[];
-  /** `merge` joins the step before it when that one has the same key (typing, dragging with arrow keys). */
+  /**
+   * A change with a `merge` key is joined with the previous undo step if that has the same key, for example while
+   * typing.
+   */
   undo?: { merge?: string } | 'none';
 }
 
@@ -97,10 +100,10 @@ export type CommitRefusal =
   | 'unsupported-stroke-reorder'
   | 'collaboration-envelope-commit-failed';
 
-/** Says when the change can no longer be lost: on this computer, then on the server. */
+/** Resolves when the change is safe, first on this computer and then on the server. */
 export interface CommitReceipt {
   savedLocally: Promise<void>;
-  /** The revision or the accepted sequence that holds the change. */
+  /** The revision or the accepted sequence number that contains the change. */
   savedRemotely: Promise<{ revision: number | null; acceptedSequence: number | null }>;
 }
 
@@ -110,21 +113,21 @@ export type CommitResult =
       changed: boolean;
       commandIds: readonly string[];
       receipt: CommitReceipt;
-      /** After undo and redo: what was left alone because somebody else changed it since. */
+      /** After undo and redo: what wasn't restored because somebody else had changed it. */
       skipped?: readonly (readonly string[])[];
     }
   | { ok: false; reason: CommitRefusal; commandId?: string };
 
-/** What stands behind an open canvas: the private row or the shared document. Both take the same envelopes. */
+/** Where an open board is stored: in a private row or a shared document. Both accept the same envelopes. */
 export interface BoardBackEnd {
   readonly content: BoardContent;
   readonly canUndo: boolean;
   readonly canRedo: boolean;
   commit(envelope: BoardEnvelope): CommitResult;
-  /** Null when there is nothing to take back. */
+  /** Returns null if there is nothing to undo. */
   undo(): CommitResult | null;
   redo(): CommitResult | null;
-  /** Called after every change, with the ids that changed; local ones are those of this window. */
+  /** Calls the listener after every change. `local` is true for changes of this window. */
   subscribe(listener: (change: { content: BoardContent; local: boolean }) => void): () => void;
   dispose(): void;
 }

@@ -1,24 +1,27 @@
-/** Board and folder records as the program holds them. Readers of foreign input take `LooseRecord` instead. */
+/** Board and folder records as used in the program. Functions that read untrusted input take `LooseRecord` instead. */
 
 import type { BoardShareMetadata } from './access/boardShareMetadata.ts';
 import type { BoardSharingMode } from './access/boardSharingMode.ts';
 import type { BoardContent } from './model.ts';
 
-/** A canvas of a board row; users see it as one board of the project. */
+/** A canvas of a board row. In the user interface, it is called a board. */
 export interface BoardCanvasEntry {
   id: string;
   name: string;
   position: number;
-  /** The canvas that this one is a backup copy of. */
+  /** The id of the original canvas if this one is a backup copy. */
   backupOfCanvasId: string | null;
 }
 
-/** What one canvas holds, as it was stored and not yet read. */
+/** The stored content of one canvas, not validated yet. */
 interface BoardBody extends Record<keyof BoardContent, unknown> {
   schemaVersion: number | null;
 }
 
-/** A board row; users see it as a project. With a body it carries that of exactly one canvas. */
+/**
+ * A board row. In the user interface, it is called a project. If it contains content, that belongs to exactly one
+ * canvas.
+ */
 export interface BoardRecord extends Partial<BoardBody> {
   id: string;
   name: string;
@@ -28,9 +31,9 @@ export interface BoardRecord extends Partial<BoardBody> {
   starred?: boolean;
   unsaved?: boolean;
   thumbnailAssetId?: string | null;
-  /** The same value as `thumbnailAssetId`. */
+  /** Has the same value as `thumbnailAssetId`. */
   thumbnail?: string | null;
-  /** For lists only, never written back. */
+  /** Only used in lists and never saved. */
   catalogThumbnailAssetId?: string | null;
   nodeCount?: number;
   createdAt?: string | number | null;
@@ -42,7 +45,7 @@ export interface BoardRecord extends Partial<BoardBody> {
   lifecycleVersion?: number | null;
   lastMutationId?: string | null;
   referencesSyncedRevision?: number | null;
-  /** Exactly false: the record is metadata only. */
+  /** False if the record contains only metadata and no content. */
   bodyLoaded?: boolean;
   canvasId?: string;
   canvases?: readonly BoardCanvasEntry[];
@@ -61,7 +64,7 @@ export interface BoardRecord extends Partial<BoardBody> {
   [field: string]: unknown;
 }
 
-/** A folder of board rows; the code and the channels call it a project. */
+/** A folder of boards. The code and the channels call it a project. */
 export interface ProjectRecord {
   id: string;
   name: string;
@@ -72,10 +75,10 @@ export interface ProjectRecord {
   createdAt?: string | number | null;
   updatedAt?: string | number | null;
   lastOpenedAt?: string | number | null;
-  /** Of folders that belong to a team. */
+  /** Set for folders that belong to a team. */
   organizationId?: string | null;
   organizationName?: string | null;
-  /** The team's workspace, which commands on its folders name. */
+  /** The workspace of the team. Commands for its folders need this id. */
   realProjectId?: string | null;
   boards: readonly BoardRecord[];
   [field: string]: unknown;

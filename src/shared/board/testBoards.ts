@@ -1,4 +1,4 @@
-/** Boards and edits for tests: small, sound and made from a few ids, so that edits meet. */
+/** Boards and random edits for tests. They use only a few ids, so that edits often affect the same records. */
 import * as fc from 'fast-check';
 import { toBoardContent } from './content/storedForm.ts';
 import type { BoardCommand, BoardContent, BoardEdge, BoardNode, PlainRecord } from './model.ts';
@@ -17,7 +17,7 @@ export function board(parts: Partial<BoardContent> = {}): BoardContent {
   return toBoardContent(parts);
 }
 
-/** Full enough that most random edits meet something. */
+/** Contains enough records that most random edits change something. */
 export const fullBoard = board({
   nodes: [
     node('n1', { type: 'frameNode', position: { x: 7, y: 3 } }),
@@ -82,7 +82,7 @@ const command = fc.oneof<fc.Arbitrary<Body<BoardCommand>>[]>(
   }),
 );
 
-/** Some of them are refused, as in life. */
+/** Random commands. Some of them are invalid on purpose. */
 export const commands: fc.Arbitrary<BoardCommand[]> = fc
   .array(command, { minLength: 1, maxLength: 4 })
   .map((bodies) => bodies.map((body, index) => ({ commandId: `c${index}`, ...body }) as BoardCommand));

@@ -74,11 +74,11 @@ it.each<[string, Input, Partial<ReturnType<typeof resolveBoardAuthority>>]>([
     { board: {} },
     { canEdit: false, canUseLegacySave: false, canClose: true, canManageMembers: true },
   ],
-])('decides the authority of %s', (_case, input, expected) => {
+])('determines the access rights for %s', (_case, input, expected) => {
   expect(resolveBoardAuthority(input)).toMatchObject(expected);
 });
 
-it('keeps foreign boards out of the own lists', () => {
+it("does not list shared boards among the user's own boards", () => {
   expect([null, 4, 'b'].some((board) => isBoardReadOnly(board as never))).toBe(false);
   const teamBoard = { id: 'b2', accessMode: 'team-collaboration' };
   const held = [
@@ -97,7 +97,7 @@ it('keeps foreign boards out of the own lists', () => {
   expect(merged[0]?.boards).toEqual([{ id: 'b1' }]);
 });
 
-it('tells who owns the body from who may come in', () => {
+it('distinguishes who stores the content from who may access it', () => {
   expect([isCollaborationOwnedMode('preparing'), isCollaborationBodyMode('preparing')]).toEqual([true, false]);
   expect(isCollaborationBodyAccessReceipt({ sharingEnabled: true, sharingMode: 'private' })).toBe(true);
   expect(readBoardSharingMode({ collaborationSharingMode: null, collaboration_sharing_mode: 'solo' })).toBe('solo');
@@ -126,11 +126,11 @@ it.each([
   ['a blank mode', [ready('a', { sharing_mode: ' ' })], ['receipt-invalid', 'missing-receipt']],
   ['a version as text', [ready('a', { sharing_state_version: '3' })], ['receipt-invalid', 'missing-receipt']],
   ['a missing board with a mode', [ready('a', { status: 'not_found' })], ['receipt-invalid', 'missing-receipt']],
-])('believes no share state from %s', (_case, rows, expected) => {
+])('rejects share states with %s', (_case, rows, expected) => {
   expect(reasons(rows)).toEqual(expected);
 });
 
-it('asks for 150 boards at a time, and one failed call spoils no other', async () => {
+it('requests 150 boards at a time and keeps other results if one call fails', async () => {
   const rows = Array.from({ length: 151 }, (_, index) => ({ id: `b${index}` }));
   const rpc = vi
     .fn()

@@ -1,14 +1,14 @@
-/** Which records are the account's own and which are views of other people's boards. */
+/** Distinguishes the account's own boards from boards that others share with it. */
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 
 export const SHARED_BOARD_ACCESS_MODE = 'shared-read-only';
 export const TEAM_BOARD_ACCESS_MODE = 'team-collaboration';
-/** Access mode, and authority kind, of a team board reached as an external editor. */
+/** The access mode of a team board on which the user is an external editor. */
 export const TEAM_EXTERNAL_BOARD_ACCESS_MODE = 'team-external-collaboration';
-/** The folder that lists every board shared with the account. */
+/** The folder that lists all boards shared with the account. */
 export const SHARED_PROJECT_ID = '__shared_with_me__';
 export const SHARED_PROJECT_NAME = '__shared_with_me__';
-/** The folder that lists the team boards edited as an external editor. */
+/** The folder that lists the team boards on which the user is an external editor. */
 export const TEAM_EXTERNAL_PROJECT_ID = '__team_external_boards__';
 
 const SHARED_PROVENANCE_FIELDS = [
@@ -38,7 +38,10 @@ export function isTeamProjectAccess(project: AccessRecord): boolean {
   return isTeamBoardAccess(project);
 }
 
-/** Any value but null counts, also false, 0 and an empty text. */
+/**
+ * Returns whether a field shows that the board is shared. Every value except null and undefined counts, even false or
+ * an empty string.
+ */
 export function hasSharedBoardProvenance(board: AccessRecord): boolean {
   return isRecord(board) && SHARED_PROVENANCE_FIELDS.some((field) => (board[field] ?? null) !== null);
 }
@@ -48,8 +51,8 @@ export function isOnSharedNavigation(board: AccessRecord): boolean {
 }
 
 /**
- * Not the account's own board as far as local storage and row writes go. Who may edit is another question, answered by
- * `resolveBoardAuthority` alone.
+ * Returns whether the board belongs to somebody else, so that it must not be cached or saved as a row. This says
+ * nothing about who may edit it; for that, use `resolveBoardAuthority`.
  */
 export function isBoardReadOnly(board: AccessRecord): boolean {
   return (

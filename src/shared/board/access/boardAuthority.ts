@@ -1,4 +1,6 @@
-/** Who owns a board, which role the account has on it, whose copy of the body counts, and what the account may do now. */
+/**
+ * Determines who owns a board, the user's role on it, where its content is stored, and what the user may currently do.
+ */
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import {
   type AccessRecord,
@@ -17,17 +19,17 @@ export type BoardRole = 'owner' | 'editor' | 'viewer' | 'admin' | 'external_edit
 export interface BoardAuthority {
   ownership: 'owned' | 'shared' | 'team';
   role: BoardRole | null;
-  /** "snapshot": the row's body; "collaboration": the shared document. */
+  /** "snapshot": the content is in the database row. "collaboration": it is in the shared document. */
   bodyAuthority: 'snapshot' | 'collaboration';
   canEdit: boolean;
   canManageMembers: boolean;
-  /** The body may be saved through its row. */
+  /** Whether the content may be saved through the database row. */
   canUseLegacySave: boolean;
-  /** Nothing unconfirmed would be lost. */
+  /** True if closing the board wouldn't lose unconfirmed changes. */
   canClose: boolean;
 }
 
-/** What the collaboration client publishes of a board. */
+/** The state of a board as reported by the collaboration client. */
 export interface CollaborationFacts {
   boardId?: unknown;
   active?: unknown;
@@ -63,7 +65,7 @@ export function resolveBoardAuthority(input: AuthorityInput = {}): BoardAuthorit
   const ownership = ownershipOf(board, project);
   const role = roleOf(ownership, board, project);
 
-  // What the client says about another board says nothing about this one.
+  // Ignore states that belong to another board.
   const state = boardId && input.collaborationState?.boardId === boardId ? input.collaborationState : null;
   const controller =
     boardId && input.collaborationController?.boardId === boardId ? input.collaborationController : null;
@@ -90,7 +92,7 @@ export function hasRecognizedTeamBoardRole(board: AccessRecord, project?: Access
   return teamRole(board, project).recognized;
 }
 
-/** How the asset store names the account's standing on a team board. */
+/** Returns the user's role on a team board in the terms of the asset store, or null. */
 export function resolveTeamAssetAuthorityKind(
   authority: Pick<BoardAuthority, 'ownership' | 'role'> | null | undefined,
 ): 'team_member' | 'external_editor' | null {
@@ -99,7 +101,7 @@ export function resolveTeamAssetAuthorityKind(
   return TEAM_ROLES.includes(authority.role) ? 'team_member' : null;
 }
 
-/** A switch that is spelled wrongly is an error of the configuration, not "off". */
+/** Treats invalid values as a configuration error instead of turning the feature off. */
 export function parseTeamAssetProtocolV2Flag(flag?: {
   present?: unknown;
   value?: unknown;
@@ -133,7 +135,7 @@ interface RoleEvidence<Role> {
   role: Role;
 }
 
-/** The server stores an editor of a single board as "reviewer"; any value that is not understood means viewing only. */
+/** The server stores an editor of a single board as "reviewer". Unknown roles may only view. */
 function sharedRole(board: AccessRecord, project?: AccessRecord): RoleEvidence<'editor' | 'viewer'> {
   const evidence = [
     [board?.projectShareRole, 'editor'],
@@ -144,7 +146,7 @@ function sharedRole(board: AccessRecord, project?: AccessRecord): RoleEvidence<'
   return { recognized, role: recognized ? 'editor' : 'viewer' };
 }
 
-/** All sources must agree: a role that is contradicted anywhere is no role. */
+/** All records must contain the same role. If they contradict each other, the user has no role. */
 function teamRole(board: AccessRecord, project?: AccessRecord): RoleEvidence<BoardRole | null> {
   const records = [board, project].filter(isRecord);
   const accessRoles = presentValues(records, 'accessRole');
@@ -170,7 +172,7 @@ function isHeldByCollaboration(state: CollaborationFacts | null): boolean {
   );
 }
 
-/** The state alone never grants writing: it may outlive its controller. */
+/** The state alone isn't enough to allow editing, because it may be older than the controller. */
 function collaborationMayWrite(
   state: CollaborationFacts | null,
   controller: CollaborationControllerFacts | null,

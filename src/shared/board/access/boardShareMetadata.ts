@@ -1,4 +1,4 @@
-/** Reads the share states of the account's own boards and stamps them on the board records. */
+/** Loads whether the account's own boards are shared, and adds that to the board records. */
 
 import { codeOf } from '../../errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
@@ -10,7 +10,7 @@ export const CONFIRMED_STATUS = 'confirmed';
 export const NOT_FOUND_STATUS = 'not_found';
 export const UNAVAILABLE_STATUS = 'unavailable';
 export const MAX_BOARD_IDS = 150;
-/** The mode was written by a newer release; the board stays held like any unconfirmed one. */
+/** The sharing mode was written by a newer version. Until it is known, the board can't be edited. */
 export const UNSUPPORTED_SHARING_MODE_REASON = 'sharing-mode-unsupported';
 
 export interface BoardShareMetadata {
@@ -22,7 +22,10 @@ export interface BoardShareMetadata {
 
 export type BoardShareStates = Map<string, BoardShareMetadata>;
 
-/** Never fails: a board without a trustworthy answer is "unavailable", and a failed call leaves the other calls alone. */
+/**
+ * Loads the share states and never throws. Boards without a valid response are "unavailable". A failed request doesn't
+ * affect the boards of other requests.
+ */
 export async function readOwnedBoardShareMetadata(
   client: BoardDataClient | null | undefined,
   boardRows: unknown,
@@ -46,7 +49,10 @@ export function applyOwnedBoardShareMetadata<Board extends object>(board: Board,
   };
 }
 
-/** Rows may be left out, but never repeated, foreign or out of order: one such row spoils the whole answer. */
+/**
+ * Checks the response. Rows may be missing, but if any row is repeated, unknown or out of order, the whole response is
+ * rejected.
+ */
 export function normalizeOwnedBoardShareStates(boardIds: readonly string[], data: unknown): BoardShareStates {
   if (!Array.isArray(data) || data.length > boardIds.length) return allUnavailable(boardIds, 'receipt-invalid');
   const states = allUnavailable(boardIds, 'missing-receipt');

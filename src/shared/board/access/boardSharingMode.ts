@@ -1,6 +1,6 @@
 /**
- * One stored mode answers two questions: is the body the row or the collaboration document, and can others come in?
- * Readers say which one they ask by the predicate they choose.
+ * The stored sharing mode answers two different questions: whether the content is in the database row or in the
+ * collaboration document, and whether other people may access the board. There is a function for each question.
  */
 import type { LooseRecord } from '../../records/looseValues.ts';
 
@@ -12,7 +12,7 @@ export function isKnownBoardSharingMode(mode: unknown): mode is BoardSharingMode
   return (KNOWN_BOARD_SHARING_MODES as readonly unknown[]).includes(mode);
 }
 
-/** The collaboration document is the body. */
+/** Returns whether the content is in the collaboration document. */
 export function isCollaborationBodyMode(mode: unknown): mode is 'solo' | 'shared' {
   return mode === 'solo' || mode === 'shared';
 }
@@ -21,7 +21,9 @@ export function isSharedWithOthersMode(mode: unknown): mode is 'shared' {
   return mode === 'shared';
 }
 
-/** The row save no longer owns the body, although the document may not exist yet. */
+/**
+ * Returns whether the content may no longer be saved through the row. In "preparing", the document may not exist yet.
+ */
 export function isCollaborationOwnedMode(mode: unknown): mode is 'preparing' | 'solo' | 'shared' {
   return mode === 'preparing' || isCollaborationBodyMode(mode);
 }
@@ -30,12 +32,12 @@ export function isUnsharedCollaborationBodyMode(mode: unknown): mode is 'solo' {
   return mode === 'solo';
 }
 
-/** A receipt that only says that sharing is on counts as that of a shared board. */
+/** Also accepts receipts that only contain `sharingEnabled`. */
 export function isCollaborationBodyAccessReceipt(receipt: LooseRecord | null | undefined): boolean {
   return receipt?.sharingEnabled === true || isCollaborationBodyMode(receipt?.sharingMode);
 }
 
-/** As stamped, known to this release or not. */
+/** Returns the stored mode unchanged, even if this version doesn't know it. */
 export function readBoardSharingMode(board: LooseRecord | null | undefined): unknown {
   return board?.collaborationSharingMode ?? board?.collaboration_sharing_mode ?? null;
 }

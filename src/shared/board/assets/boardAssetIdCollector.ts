@@ -1,4 +1,4 @@
-/** Every asset that a board names, with the place where it stands. */
+/** Finds all assets that a board uses, and where it uses them. */
 
 import { listFrom, recordFrom, referencePath, visitFields } from '../../assets/assetFields.ts';
 import type { BoardRefType } from '../../assets/assetReferenceTypes.ts';
@@ -9,10 +9,10 @@ export interface BoardAssetReferenceEntry {
   source: 'thumbnail' | 'node' | 'global_reference' | 'object_analysis';
   refType: BoardRefType;
   refId: string;
-  /** Absent for the thumbnail and the object analysis. */
+  /** Missing for assets of the thumbnail and the object analysis. */
   nodeId?: string | null;
   assetId: string;
-  /** Inside the node, the board-wide entry or the analysis. */
+  /** The path of the field within the node, the global reference or the analysis. */
   path: string;
 }
 
@@ -21,14 +21,17 @@ type Holder = Pick<BoardAssetReferenceEntry, 'source' | 'refType' | 'refId' | 'n
 export const ASSET_ID_KEYS: ReadonlySet<string> = new Set(assetIdKeys);
 export const ASSET_ID_LIST_KEYS: ReadonlySet<string> = new Set(assetIdListKeys);
 
-/** Paths of the one asset that a node or a board-wide entry shows; its reference carries the holder's plain id. */
+/**
+ * The paths of the main asset of a node or global reference. For these, the reference id is just the id of the node or
+ * entry.
+ */
 const OWN_ASSET_PATHS: Readonly<Record<string, readonly string[]>> = {
   node: ['assetId', 'data.assetId'],
   global_reference: ['assetId', 'asset_id', 'data.assetId'],
 };
 const MAX_REF_PATH_LENGTH = 160;
 
-/** Takes a board record or a row of the local table. */
+/** Accepts a board record or a row of the local table. Returns asset ids, or with `withEntries` also their places. */
 export function collectBoardAssetIds(board: unknown, options: { withEntries: true }): BoardAssetReferenceEntry[];
 export function collectBoardAssetIds(board: unknown, options?: { withEntries?: false }): string[];
 export function collectBoardAssetIds(board: unknown, { withEntries = false } = {}) {
@@ -36,7 +39,7 @@ export function collectBoardAssetIds(board: unknown, { withEntries = false } = {
   return withEntries ? entries : [...new Set(entries.map(({ assetId }) => assetId))];
 }
 
-/** Returns how many of the ids found were new to the set. */
+/** Adds all asset ids in the value to the set. Returns how many of them are new. */
 export function collectAssetIdsDeep(value: unknown, usedSet: Set<string>): number {
   const before = usedSet.size;
   visitAssetIds(value, (assetId) => usedSet.add(assetId));

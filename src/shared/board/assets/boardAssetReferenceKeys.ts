@@ -1,6 +1,6 @@
 /**
- * The fields that name stored assets, anywhere in a board body. What is missing here counts as unused: the asset is
- * neither copied with its node nor kept on the server. Whoever gives node data a new asset field adds it.
+ * The names of all fields in board content that contain asset ids. If you add such a field to node data, add it here,
+ * too. Otherwise its assets count as unused: they are not copied with the node, and the server deletes them.
  */
 
 export const assetIdKeys = Object.freeze([

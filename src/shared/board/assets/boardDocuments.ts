@@ -1,4 +1,4 @@
-/** Documents on boards: their kinds, and what windows and the main process tell each other while one is uploaded. */
+/** The kinds of documents on boards, and the messages between windows and the main process for uploading them. */
 import { USER_DOCUMENT_EXTENSIONS } from '../../assets/assetReadPhysicalKey.ts';
 
 export type BoardDocumentKind = 'pdf' | 'ppt' | 'pptx' | 'dwg';
@@ -6,7 +6,7 @@ export type BoardDocumentKind = 'pdf' | 'ppt' | 'pptx' | 'dwg';
 export const MAX_BOARD_DOCUMENT_BYTES = 50 * 1024 * 1024;
 export const MAX_BOARD_DOCUMENT_REVISION = 2_147_483_647;
 
-/** One upload for one node of one board; the server keeps it under this key. */
+/** Uploads a document for one node of a board. The server stores it under `operationKey`. */
 export interface BoardDocumentImportRequest {
   boardId: string;
   sourceFileNodeId: string;
@@ -16,17 +16,17 @@ export interface BoardDocumentImportRequest {
 }
 
 export interface BoardDocumentUpload extends Omit<BoardDocumentImportRequest, 'filePath'> {
-  /** The SHA-256 of the file. */
+  /** The SHA-256 hash of the file. */
   assetId: string;
   assetObjectId: string;
   fileName: string;
   kind: BoardDocumentKind;
   sizeBytes: number;
-  /** False when the owner of the board had this document already. */
+  /** False if the owner of the board already had this document. */
   createdRemoteAsset: boolean;
 }
 
-/** Whether the node came to the board. What did not is taken back from the server. */
+/** Whether the node was added to the board. If not, the upload is deleted from the server. */
 export type BoardDocumentOutcome = 'committed' | 'aborted';
 
 export interface BoardDocumentCompletion
@@ -42,13 +42,13 @@ export interface BoardDocumentCompletionAnswer {
   outcome: BoardDocumentOutcome;
 }
 
-/** By the name alone; null for files that boards do not take as documents. */
+/** Determines the kind by the file extension. Returns null for files that can't be used as documents. */
 export function documentKindOf(fileName: string): BoardDocumentKind | null {
   const [, extension = ''] = /\.([a-z0-9]+)$/.exec(fileName.toLowerCase()) ?? [];
   return USER_DOCUMENT_EXTENSIONS.includes(extension) ? (extension as BoardDocumentKind) : null;
 }
 
-/** As many leading bytes as tell what a file really is. */
+/** The number of leading bytes that are needed to recognize a file. */
 export const DOCUMENT_SIGNATURE_BYTES = 64 * 1024;
 
 const COMPOUND_FILE_HEAD = '\u00d0\u00cf\u0011\u00e0\u00a1\u00b1\u001a\u00e1';
@@ -60,7 +60,7 @@ const SIGNATURES: Readonly<Record<BoardDocumentKind, (head: string) => boolean>>
   dwg: (head) => /^AC10\d\d/.test(head),
 };
 
-/** Whether the beginning of a file, read as Latin-1, is that of its kind. */
+/** Checks the start of a file, decoded as Latin-1, against the expected kind. */
 export function hasDocumentSignature(kind: BoardDocumentKind, head: string): boolean {
   return SIGNATURES[kind](head);
 }

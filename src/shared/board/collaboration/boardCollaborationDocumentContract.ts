@@ -1,4 +1,4 @@
-/** Encoded states and updates of shared boards: what may be read, stored and applied. */
+/** Checks the encoded states and updates of shared boards before they are read, stored or applied. */
 import * as Y from 'yjs';
 import { type CollectionKey, idsOf, keepsOrder } from '../editing/changes.ts';
 import { contractError } from './contractError.ts';
@@ -16,37 +16,42 @@ import {
 import { mendMergedDocument } from './mending.ts';
 import { watchSelection } from './selectionRules.ts';
 
-/** Plain facts of a validated document. They stay true after it is gone, and spare validating it again. */
+/**
+ * A summary of a validated document, which makes it unnecessary to validate the document again. It doesn't refer to the
+ * document, so it can outlive it.
+ */
 export interface CollaborationDocumentBaseline {
   metadata: Readonly<Record<(typeof STATIC_METADATA_FIELDS)[number], unknown>>;
   orders: Readonly<Record<CollectionKey, readonly string[]>>;
 }
 
 /**
- * The exact bytes about to be stored, with the reading of exactly those bytes. They are one value, so that nobody can
- * store one document's body beside another document's state.
+ * The bytes to store, together with the content read from exactly these bytes. They are one value, so that the content
+ * of one document can't be stored with the state of another.
  */
 export interface DurableCollaborationDocument {
   readonly stateBytes: Uint8Array;
-  /** Absent when an update changed nothing. */
+  /** Missing if the update changed nothing. */
   readonly contract?: CollaborationDocumentReading & { stateByteLength: number };
 }
 
 export interface CollaborationUpdatePreview {
   changed: boolean;
-  /** A copy with the update applied; whoever asked for the preview destroys it. */
+  /** A copy of the document with the update applied. The caller must destroy it. */
   document: Y.Doc;
   durable: DurableCollaborationDocument;
-  /** What `mend` changed beside the update: to be applied after it and sent to everybody, its author included. */
+  /** Additional changes from `mend`. Apply them after the update and send them to everybody, including the author. */
   repair: Uint8Array | null;
 }
 
 export interface PreviewOptions {
-  /** The exact encoded state of the current document. */
+  /** The encoded state of the current document. */
   currentStateBytes?: Uint8Array | undefined;
-  /** Of the last validation of the current document. */
+  /** The result of the last validation of the current document. */
   currentBaseline?: CollaborationDocumentBaseline | undefined;
-  /** For whoever merges the edits of several people: what only their meeting has broken is mended, not refused. */
+  /**
+   * Set this when merging edits of several people. Conflicts between valid edits are then repaired instead of rejected.
+   */
   mend?: boolean;
 }
 
@@ -68,7 +73,7 @@ export function encodeBoardCollaborationDocument(document: Y.Doc, expected: Docu
   return { contract, stateBytes };
 }
 
-/** Decides whether the update may be applied. The document itself is never changed. */
+/** Checks whether the update may be applied, without changing the document. Throws if it may not. */
 export function previewBoardCollaborationUpdate(
   document: Y.Doc,
   update: unknown,
@@ -108,7 +113,7 @@ export function createBoardCollaborationDocumentBaseline(
 ): CollaborationDocumentBaseline {
   const { types, records } = reading ?? {};
   const metadata = STATIC_METADATA_FIELDS.map((field) => [field, types?.metadata?.get(field)] as const);
-  // A record or a list would be live content of the document.
+  // Objects and lists are not allowed here, because they would remain connected to the document.
   const isPlain = metadata.every(
     ([, value]) => value === null || ['string', 'number', 'boolean'].includes(typeof value),
   );
@@ -140,7 +145,7 @@ function repairOf(document: Y.Doc) {
   return { repair: repairs[0] ?? null, mendedIds };
 }
 
-/** A document that nobody has written to has nothing to stay compatible with. */
+/** Returns null for an empty document: there is no earlier content that the update could contradict. */
 function baselineOf(document: Y.Doc, currentBytes: Uint8Array, expected: DocumentExpectation) {
   const isEmpty = currentBytes.length <= EMPTY_STATE_BYTES;
   return isEmpty
@@ -161,7 +166,7 @@ function assertCompatible(
   if (STATIC_METADATA_FIELDS.some((field) => current.metadata[field] !== next.metadata[field])) {
     throw contractError('board_collaboration_metadata_mismatch');
   }
-  // Of two places of one record only one can stay, which moves it for somebody.
+  // If a record is listed twice, one of the entries is removed, which changes the order for somebody.
   const unmended = (ids: readonly string[]) => (mendedIds.size ? ids.filter((id) => !mendedIds.has(id)) : ids);
   if (!COLLECTIONS.every(({ key }) => keepsOrder(unmended(current.orders[key]), unmended(next.orders[key])))) {
     throw contractError('board_collaboration_order_mismatch');

@@ -33,7 +33,7 @@ const patch = (id: string, set: object): BoardCommand => ({
   patches: [{ id, set: set as never }],
 });
 
-/** A window whose edits wait until they are sent. */
+/** A window that collects its updates in an outbox instead of sending them. */
 function openWindow(state: Uint8Array) {
   const binding = open(state);
   const outbox: Uint8Array[] = [];
@@ -43,7 +43,7 @@ function openWindow(state: Uint8Array) {
   return { binding, outbox };
 }
 
-it('ends equal and sound when windows exchange random edits in any order', async () => {
+it('keeps all windows equal and valid when they exchange random edits in any order', async () => {
   const action = fc.oneof(
     { weight: 4, arbitrary: fc.record({ window: fc.nat(2), edit: commands }) },
     { weight: 2, arbitrary: fc.record({ window: fc.nat(2), undo: fc.constant(true) }) },
@@ -63,7 +63,7 @@ it('ends equal and sound when windows exchange random edits in any order', async
         else if ('send' in what) deliver(window, what.send);
         else undoCollaborationStep(binding);
       }
-      // Repairs that two windows made at once may need a second round.
+      // If two windows repaired the document at the same time, a second round may be needed.
       for (let round = 0; round < 3; round += 1) {
         for (const from of [0, 1, 2]) for (const to of [0, 1, 2]) deliver(from, to);
       }
@@ -76,7 +76,7 @@ it('ends equal and sound when windows exchange random edits in any order', async
   );
 });
 
-it('keeps what two people change in one node at the same time', () => {
+it('keeps the changes of two people to the same node', () => {
   const state = stateOf(board({ nodes: [node('a', { data: { label: 'x' } })] }));
   const [mine, theirs] = [openWindow(state), openWindow(state)];
   commit(mine.binding, patch('a', { data: { label: 'mine' } }));
@@ -90,7 +90,7 @@ it('keeps what two people change in one node at the same time', () => {
   expect(redoCollaborationStep(mine.binding)?.content.nodes[0]?.data).toEqual({ label: 'mine', color: 'red' });
 });
 
-it('keeps every letter that three people type in one text at the same time', async () => {
+it('keeps every letter when three people type in the same text', async () => {
   const action = fc.record({ window: fc.nat(2), what: fc.constantFrom('type', 'type', 'send', 'receive') });
   await fc.assert(
     fc.property(fc.array(action, { minLength: 20, maxLength: 80 }), (actions) => {
@@ -123,7 +123,7 @@ it('keeps every letter that three people type in one text at the same time', asy
   );
 });
 
-it.each([1, 2])('adds what was written offline to the words of somebody who has left (client id %d)', (clientID) => {
+it.each([1, 2])('merges offline edits with the text of somebody who has left (client id %d)', (clientID) => {
   const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] }));
   const [mine, theirs] = [openWindow(state), openWindow(state)];
   // Yjs keeps the value of the larger client id.
@@ -136,7 +136,7 @@ it.each([1, 2])('adds what was written offline to the words of somebody who has 
   expect(theirs.binding.snapshot).toEqual(merged);
 });
 
-it('writes nothing when one command of three is refused, and nothing twice', () => {
+it('writes nothing if one of three commands is rejected, and nothing twice', () => {
   const { binding, outbox } = openWindow(stateOf(fullBoard));
   const before = binding.snapshot;
   const refused = commit(
@@ -150,7 +150,7 @@ it('writes nothing when one command of three is refused, and nothing twice', () 
   expect([outbox.length, binding.undoEntries.length]).toEqual([0, 0]);
 });
 
-it('keeps planning as a step of its own', () => {
+it('undoes planning changes separately', () => {
   const { binding } = openWindow(stateOf(fullBoard));
   commit(binding, patch('n3', { zIndex: 2 }));
   undoCollaborationStep(binding);
@@ -167,7 +167,7 @@ it('keeps planning as a step of its own', () => {
   });
 });
 
-it('refuses an update that breaks the board, and goes on with the next one', () => {
+it('rejects an update that breaks the board and accepts the next one', () => {
   const { binding } = openWindow(stateOf(fullBoard));
   const peer = new Y.Doc();
   Y.applyUpdate(peer, Y.encodeStateAsUpdate(binding.doc));
@@ -187,7 +187,7 @@ it('refuses an update that breaks the board, and goes on with the next one', () 
   disposeCollaborationBinding({});
 });
 
-it('opens no document of another board or format', () => {
+it('does not open documents of another board or format', () => {
   const state = stateOf(fullBoard);
   expect(() => createCollaborationBinding({ boardId: 'other', state })).toThrow(
     'collaboration-document-board-mismatch',

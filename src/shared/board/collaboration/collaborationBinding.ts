@@ -1,7 +1,7 @@
 /**
- * A window's working copy of a shared board. What comes from outside is tried on a second document first, so that
- * nothing unsound ever reaches the one that is being edited. Every change whose origin is not `REMOTE_ORIGIN` is to be
- * sent on.
+ * A window's working copy of a shared board. Incoming updates are first applied to a second document, so that invalid
+ * ones never reach the document that is being edited. All changes whose origin isn't `REMOTE_ORIGIN` have to be sent to
+ * the server.
  */
 import * as Y from 'yjs';
 import { codedError } from '../../errors/codedError.ts';
@@ -22,25 +22,25 @@ import { mendMergedDocument } from './mending.ts';
 
 export interface CollaborationBinding {
   readonly boardId: string;
-  /** As the connection announced it. */
+  /** The id that the connection reported. */
   documentId?: string | undefined;
   readonly doc: Y.Doc;
   readonly types: DocumentTypes;
   validationDoc: Y.Doc;
   validationTypes: DocumentTypes;
-  /** Carries every update of the working document to the second one. */
+  /** Applies every update of the working document to the validation document. */
   readonly validationMirrorHandler: (update: Uint8Array) => void;
   readonly undoManager: BoardHistory;
   readonly undoEntries: readonly UndoEntry[];
   readonly redoEntries: readonly UndoEntry[];
   readonly localOrigin: object;
   readonly texts: ConcurrentTexts;
-  /** The board as plain content, in step with the working document. */
+  /** The content of the working document as plain data. It is always up to date. */
   snapshot: BoardContent;
 }
 
 export const REMOTE_ORIGIN = 'board-collaboration-remote';
-/** Repairs after a merge: no step of undo, but sent on like one. */
+/** The origin of repairs after a merge. They are sent to the server, but can't be undone. */
 export const MENDING_ORIGIN = 'board-collaboration-mending';
 
 export function createCollaborationBinding({
@@ -77,8 +77,8 @@ export function createCollaborationBinding({
 }
 
 /**
- * Takes an update or a whole state from outside. One that breaks the document is refused with its code and leaves the
- * board as it was. Set `isReconnected` if others may have edited the board while there was no connection.
+ * Applies a remote update or complete state. If it would break the document, throws an error with a code and leaves the
+ * board unchanged. Set `isReconnected` if others may have edited the board while there was no connection.
  */
 export function applyRemoteUpdate(
   binding: CollaborationBinding,
@@ -125,7 +125,7 @@ export function applyRemoteUpdate(
   return snapshot;
 }
 
-/** Returns the document id. */
+/** Checks that the document belongs to this board, and returns its id. */
 export function assertCollaborationDocumentIdentity({
   boardId,
   documentId: announced,
@@ -140,7 +140,7 @@ export function assertCollaborationDocumentIdentity({
   return documentId;
 }
 
-/** Checks only the records that an update touched; those that it removed need no check. */
+/** Validates only the records that an update has changed. Deleted records need no validation. */
 export function validateChangedRecords(
   { boardId, validationTypes }: Pick<CollaborationBinding, 'boardId' | 'validationTypes'>,
   changedIdsByMap: Iterable<readonly [mapName: string, ids: Iterable<string>]>,
@@ -162,7 +162,7 @@ export function validateChangedRecords(
   }
 }
 
-/** Each step tolerates a binding that was never finished. */
+/** Also works if the binding was created only partially. */
 export function disposeCollaborationBinding(binding: Partial<CollaborationBinding>): void {
   const { doc, undoManager, validationDoc, validationMirrorHandler } = binding;
   undoManager?.destroy();

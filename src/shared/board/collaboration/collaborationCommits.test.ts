@@ -13,11 +13,11 @@ it.each<[string, base: Side, mine: Side, theirs: Side, met: Side]>([
   ['another field was changed there', { text: 'w' }, { text: 'wall' }, { text: 'wa', a: 1 }, { text: 'wall', a: 1 }],
   ['the note was changed only there', { text: 'w' }, { text: 'w' }, { text: 'wa' }, { text: 'wa' }],
   ['the note was removed there', { text: 'w' }, { text: 'wall' }, null, null],
-])('edits meet another body when %s', (_name, base, mine, theirs, met) => {
+])('applies unsaved edits to newer content when %s', (_name, base, mine, theirs, met) => {
   expect(withRowEdits(boardOf(theirs), { base: boardOf(base), mine: boardOf(mine) })).toEqual(boardOf(met));
 });
 
-it('edits of what stands beside the records count too, when half of them has arrived', () => {
+it('also applies unsaved edits of the planning and global references when half of them have arrived', () => {
   const mine = board({ planning: { title: 'wall' }, globalReferences: ['oak', 'ash'] });
   const theirs = board({ planning: { title: 'wa', notes: 'theirs' }, globalReferences: ['oak'] });
   expect(withRowEdits(theirs, { base: board(), mine })).toEqual({

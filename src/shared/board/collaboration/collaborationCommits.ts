@@ -1,4 +1,4 @@
-/** Local edits of a shared board: commands, planning, undo and redo, each written as one transaction. */
+/** Applies local edits to a shared board: commands, planning, undo and redo. Each is written as one transaction. */
 import { codedError, codeOf } from '../../errors/codedError.ts';
 import { cloneBoardRecord, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { toBoardContent } from '../content/storedForm.ts';
@@ -42,7 +42,7 @@ export function commitCollaborationEnvelope(
   }
 }
 
-/** The planning of a board is one step of undo of its own, whatever was edited before or after it. */
+/** Changes the planning as a separate undo step. */
 export function commitPlanningChange(binding: CollaborationBinding, input: unknown) {
   assertCollaborationDocumentIdentity(binding);
   const { snapshot } = binding;
@@ -58,10 +58,10 @@ export function commitPlanningChange(binding: CollaborationBinding, input: unkno
   return { changed: true, snapshot: binding.snapshot };
 }
 
-/** Edits that one side of a board's body has not stored, while the other side has taken over: the row, or the document. */
+/** Unsaved edits of a board whose content has since moved from the row to the shared document, or back. */
 export interface RowEdits {
   mine: BoardContent;
-  /** What they were made on; null when nobody knows any more. */
+  /** The content before the edits, or null if it is unknown. */
   base: BoardContent | null;
 }
 
@@ -70,43 +70,43 @@ export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): v
 }
 
 /**
- * Where both sides have changed the same thing, the edits count: mostly the other side only holds an earlier one of them,
- * whose answer never came.
+ * Applies the edits to the newer content. If both changed the same thing, the edits win: usually the newer content only
+ * contains an earlier version of them, whose confirmation was lost.
  */
 export function withRowEdits(content: BoardContent, { mine, base }: RowEdits): BoardContent {
   if (!base) return withRecordsOf(content, mine);
-  const lists = COLLECTIONS.map(({ key }) => [key, caughtUp(base[key], mine[key], content[key])]);
-  const rest = caughtUpFields({ ...base }, { ...mine }, { ...content }, SHARED_MAPS);
-  // Seen from the edited body, the one before it is a step that can be taken back.
+  const lists = COLLECTIONS.map(({ key }) => [key, updatedBase(base[key], mine[key], content[key])]);
+  const rest = updatedFields({ ...base }, { ...mine }, { ...content }, SHARED_MAPS);
+  // This merges by undoing: `rest` is treated as a step after the edited content, and that step is reverted.
   return revertStep(content, describeStep(mine, { ...rest, ...Object.fromEntries(lists) })).content;
 }
 
-/** The base, but as the other side has it wherever the edits have touched it. */
-function caughtUp(base: readonly StoredRecord[], mine: readonly StoredRecord[], theirs: readonly StoredRecord[]) {
+/** Returns the base, updated with the other side's version wherever the edits changed something. */
+function updatedBase(base: readonly StoredRecord[], mine: readonly StoredRecord[], theirs: readonly StoredRecord[]) {
   const byId = (records: readonly StoredRecord[]) => new Map(records.map((record) => [record.id, record]));
   const [before, own, other] = [byId(base), byId(mine), byId(theirs)];
   const arrived = theirs.filter(({ id }) => own.has(id) && !before.has(id));
   const known = base.map((record) => {
     const [edited, there] = [own.get(record.id), other.get(record.id)];
     if (!there || edited === record) return record;
-    return edited ? caughtUpFields(record, edited, there, RECORD_MAPS) : there;
+    return edited ? updatedFields(record, edited, there, RECORD_MAPS) : there;
   });
   return [...known, ...arrived];
 }
 
 type Fields = Readonly<Record<string, unknown>>;
 
-function caughtUpFields(base: Fields, mine: Fields, theirs: Fields, maps?: ReadonlySet<string>): Fields {
+function updatedFields(base: Fields, mine: Fields, theirs: Fields, maps?: ReadonlySet<string>): Fields {
   const fields = Object.keys({ ...base, ...mine }).map((field) => {
     const [before, own, other] = [base[field], mine[field], theirs[field]];
     if (isSameValue(before, own)) return [field, before];
     const isMap = maps?.has(field) && isPlainRecord(before) && isPlainRecord(own) && isPlainRecord(other);
-    return [field, isMap ? caughtUpFields(before, own, other) : other];
+    return [field, isMap ? updatedFields(before, own, other) : other];
   });
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
 }
 
-/** Nothing is removed: what one side lacks may be new on the other. */
+/** Removes nothing, because records that are missing on one side may be new on the other. */
 function withRecordsOf(content: BoardContent, mine: BoardContent): BoardContent {
   const lists = COLLECTIONS.map(({ key }) => {
     const own = new Map<string, StoredRecord>(mine[key].map((record) => [record.id, record]));
@@ -117,7 +117,7 @@ function withRecordsOf(content: BoardContent, mine: BoardContent): BoardContent 
   return toBoardContent({ ...content, ...Object.fromEntries(lists) });
 }
 
-/** Null when there is nothing to take back. */
+/** Returns null if there is nothing to undo. */
 export function undoCollaborationStep(binding: CollaborationBinding): HistoryMove | null {
   return binding.undoManager.undo(binding.snapshot, (content) => writeContent(binding, content));
 }
@@ -126,7 +126,7 @@ export function redoCollaborationStep(binding: CollaborationBinding): HistoryMov
   return binding.undoManager.redo(binding.snapshot, (content) => writeContent(binding, content));
 }
 
-/** Brings the working document from its snapshot to the new content, and answers the paths that it wrote. */
+/** Writes the difference between the snapshot and the new content to the document. Returns the changed paths. */
 function writeContent(binding: CollaborationBinding, next: BoardContent): ChangePath[] {
   const { doc, localOrigin, snapshot, types } = binding;
   const changes = COLLECTIONS.map(({ key, label }) => {

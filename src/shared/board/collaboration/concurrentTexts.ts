@@ -1,6 +1,7 @@
 /**
- * If two people write the same text at the same time, Yjs keeps one of the two values, and the words of the other person
- * would be lost. The same is true for the lists of the planning. Therefore the window whose value was replaced writes its own words again, into the value that was kept.
+ * Merges texts that several people change at the same time. Yjs keeps only one of two simultaneous values, so the other
+ * person's words would be lost. The same is true for the lists of the planning. Therefore the window whose value was
+ * replaced merges its own words into the value that was kept.
  */
 import * as Y from 'yjs';
 import { isSameValue } from '../content/plainValues.ts';
@@ -14,32 +15,32 @@ import { mergePlanningLists, PLANNING_LISTS } from './mergePlanning.ts';
 
 type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
 
-/** By the key in a node's data, or in the planning. */
+/** How to merge each field of the node data or the planning. */
 const MERGES: Readonly<Record<string, Merge>> = {
   textHtml: (base, mine, theirs) => mergeTexts(textOf(base), textOf(mine), textOf(theirs)),
   table: (base, mine, theirs) => mergeTables(normalizeTable(base), normalizeTable(mine), normalizeTable(theirs)),
   ...Object.fromEntries(PLANNING_LISTS.map((key) => [key, mergePlanningLists])),
 };
 const MERGED_KEYS = ['textHtml', 'table'];
-/** Takes the place of a node's id for the lists of the planning, which belong to no node. */
+/** Used instead of a node id for the lists of the planning, which don't belong to a node. */
 const PLANNING = '';
 
-/** What others write next is based on one of the last writes. */
+/** Others base their next change on one of the most recent writes, so older ones aren't needed. */
 const MOST_WRITES = 50;
 const MOST_TEXTS = 100;
 
 interface OwnText {
   nodeId: string;
   key: string;
-  /** Oldest first. Each one ends when somebody else writes. */
+  /** Ordered from oldest to newest. A stretch ends when somebody else changes the text. */
   stretches: readonly Stretch[];
 }
 
-/** What this window wrote without interruption. */
+/** Consecutive writes of this window. */
 interface Stretch {
-  /** The text before it. */
+  /** The text before the first write. */
   before: PlainValue;
-  /** The text after each write, by the id that Yjs gave to the write. */
+  /** The text after each write. The keys are the ids that Yjs assigned to the writes. */
   writes: ReadonlyMap<string, PlainValue>;
 }
 
@@ -76,7 +77,7 @@ export function createConcurrentTexts() {
     keep({ ...text, stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
   }
 
-  /** Null if there is nothing to write again. */
+  /** Returns null if nothing has to be written again. */
   function mergeFor(
     types: DocumentTypes,
     text: OwnText,
@@ -90,21 +91,21 @@ export function createConcurrentTexts() {
     }
     const isNew = ({ id }: Y.Item) => id.clock >= (beforeState.get(id.client) ?? 0);
     const isOwn = text.stretches.at(-1)?.writes.has(idOf(current.lastId));
-    // Whoever wrote a value that this window's value has replaced may have left, so nobody else would write it again.
+    // If the author of a replaced value has left, no other window would restore that text, so this one does.
     const replaced = isOwn && isReconnected ? current.left : null;
     const theirs = isOwn ? replaced : current;
     if (!theirs || !isNew(theirs)) return null;
-    const { value, kept, again } = writtenAgain(types, text, theirs);
+    const { value, kept, again } = mergeWrites(types, text, theirs);
     if (!isSameValue(value, contentOf(current))) {
       return { ...text, value, stretches: isOwn ? text.stretches : [...kept, again] };
     }
-    // Somebody has merged the two already. Merging them again later could bring back deleted words.
+    // Somebody has already merged the two. Merging them again later could restore deleted words.
     if (!isOwn) keep({ ...text, stretches: kept });
     return null;
   }
 
   return {
-    /** Call it after every edit of this window, with the content before it. */
+    /** Call this after every edit of this window, with the content before the edit. */
     noteEdits(types: DocumentTypes, paths: readonly ChangePath[], { nodes, planning }: BoardContent): void {
       for (const [collection, key = ''] of paths) {
         if (collection === 'planning' && key in MERGES) noteWrite(types, PLANNING, key, planning[key] ?? []);
@@ -120,7 +121,7 @@ export function createConcurrentTexts() {
       }
     },
 
-    /** For edits of an earlier window, which the server does not have yet. */
+    /** Records edits from an earlier session that the server doesn't have yet. */
     noteUnsaved(types: DocumentTypes, { nodes, planning }: BoardContent, stored: BoardContent): void {
       for (const key of PLANNING_LISTS) {
         const before = stored.planning[key] ?? [];
@@ -136,11 +137,11 @@ export function createConcurrentTexts() {
       }
     },
 
-    /** Call it before the transaction of an update ends, because Yjs then deletes the values that were replaced. */
+    /** Call this before the transaction of an update ends, because Yjs then deletes the replaced values. */
     mergesFor: (types: DocumentTypes, transaction: Y.Transaction, isReconnected: boolean): TextMerge[] =>
       [...texts.values()].flatMap((text) => mergeFor(types, text, transaction, isReconnected) ?? []),
 
-    /** Call it inside a transaction. */
+    /** Must be called inside a transaction. */
     writeMerges(types: DocumentTypes, merges: readonly TextMerge[]): void {
       for (const { value, ...text } of merges) {
         dataOf(types, text.nodeId)?.set(text.key, value);
@@ -151,8 +152,8 @@ export function createConcurrentTexts() {
   };
 }
 
-/** Adds to their text what this window wrote and they had not seen. */
-function writtenAgain(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item) {
+/** Merges into their text what this window wrote and they hadn't received yet. */
+function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item) {
   const seen = latestOf(types, theirs, new Set(stretches.flatMap(({ writes }) => [...writes.keys()])));
   const seenIndex = stretches.findIndex(({ writes }) => seen !== null && writes.has(seen));
   const kept: Stretch[] = stretches.slice(0, Math.max(seenIndex, 0));
@@ -171,7 +172,7 @@ function writtenAgain(types: DocumentTypes, { key, stretches }: OwnText, theirs:
   return { value, kept, again: { before: contentOf(theirs), writes: again } };
 }
 
-/** The last of the known writes that was there when the value was written. */
+/** Returns the last known write on which the value is based, or null. */
 function latestOf({ metadata }: DocumentTypes, value: Y.Item, known: ReadonlySet<string>): string | null {
   const store = metadata.doc?.store;
   let id: Y.ID | null = value.lastId;
@@ -179,7 +180,7 @@ function latestOf({ metadata }: DocumentTypes, value: Y.Item, known: ReadonlySet
     if (known.has(idOf(id))) return idOf(id);
     const item: unknown = Y.getItem(store, id);
     if (!(item instanceof Y.Item)) return null;
-    // Yjs joins deleted values that were written one upon the other.
+    // Yjs combines consecutive deleted values into one item.
     id = id.clock > item.id.clock ? Y.createID(id.client, id.clock - 1) : item.origin;
   }
   return null;
@@ -189,7 +190,7 @@ function merged(key: string, base: PlainValue, mine: PlainValue, theirs: PlainVa
   try {
     return MERGES[key]?.(base, mine, theirs) ?? theirs;
   } catch {
-    // A newer program may have made the table; it must not be cut down to what this one knows.
+    // The table may have been created by a newer version. Keep it, because normalizing it could delete data.
     return theirs;
   }
 }

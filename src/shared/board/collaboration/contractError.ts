@@ -1,7 +1,7 @@
 import { type CodedError, codedError } from '../../errors/codedError.ts';
 import { isBoundedId } from '../content/recordRules.ts';
 
-/** A document that breaks the contract; `reason` is the word that the other side of a connection is told. */
+/** Thrown when a document is invalid. `reason` is sent to the other side of the connection. */
 export interface CollaborationContractError extends CodedError {
   reason: string;
 }

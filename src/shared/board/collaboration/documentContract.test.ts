@@ -71,12 +71,12 @@ it.each<[string, Edit, string | null]>([
     },
     null,
   ],
-])('answers %s', (_case, edit, code) => {
+])('validates %s', (_case, edit, code) => {
   const refusal = refusalOf(() => validateBoardCollaborationDocument(edited(edit), expected));
   expect(refusal).toBe(code && `board_collaboration_${code}`);
 });
 
-it('reads a document back from its bytes, and no other', () => {
+it('reads a document from its bytes and rejects other input', () => {
   const { stateBytes } = encodeBoardCollaborationDocument(create(), expected);
   const { contract } = decodeBoardCollaborationDocument(stateBytes, expected);
   expect(contract).toMatchObject({ documentId: DOCUMENT_ID, recordCount: 4, records: { nodes: content.nodes } });
@@ -92,7 +92,7 @@ it('reads a document back from its bytes, and no other', () => {
   );
 });
 
-it('keeps the whole rest of a document name as the board id', () => {
+it('uses everything after the prefix of a document name as the board id', () => {
   expect(parseBoardCollaborationDocumentName('board:b1:canvas:cv1_b1')).toBe('b1:canvas:cv1_b1');
   expect(refusalOf(() => parseBoardCollaborationDocumentName('board: b1'))).toBe(
     'board_collaboration_board_id_invalid',
@@ -103,7 +103,7 @@ it('keeps the whole rest of a document name as the board id', () => {
 });
 
 describe('updates', () => {
-  /** The update of a peer that starts from the same document. */
+  /** Returns the update of a client that edits a copy of the document. */
   function updateOf(current: Y.Doc, edit: Edit): Uint8Array {
     const peer = new Y.Doc();
     Y.applyUpdate(peer, Y.encodeStateAsUpdate(current));
@@ -156,7 +156,7 @@ describe('updates', () => {
       ({ metadata }) => void metadata.set('documentId', DOCUMENT_ID.replace('3f', '4f')),
       'metadata_mismatch',
     ],
-  ])('answers %s', (_case, current, edit, code) => {
+  ])('checks an update with %s', (_case, current, edit, code) => {
     const before = Y.encodeStateAsUpdate(current);
     const update = updateOf(current, edit);
     const refusal = refusalOf(() => {
@@ -167,7 +167,7 @@ describe('updates', () => {
     expect(Y.encodeStateAsUpdate(current)).toEqual(before);
   });
 
-  it('spares the work that the caller has done already', () => {
+  it('does not repeat validation that the caller has already done', () => {
     const current = create();
     const currentBaseline = createBoardCollaborationDocumentBaseline(
       validateBoardCollaborationDocument(current, expected),
@@ -185,7 +185,7 @@ describe('updates', () => {
     );
   });
 
-  it('mends what only the meeting of two edits has broken', () => {
+  it('repairs conflicts between two valid edits', () => {
     const current = create();
     const tie = updateOf(current, ({ collections: { edges } }) => {
       edges.records.set('bc', new Y.Map(Object.entries(edge('bc', 'c', 'a'))) as RecordMap);

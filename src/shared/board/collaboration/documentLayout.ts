@@ -1,4 +1,4 @@
-/** What a board's shared document is made of. The server holds documents to the same layout, limits and codes. */
+/** The structure of a board's shared document. The server uses the same structure, limits and error codes. */
 import type * as Y from 'yjs';
 import type { CollectionKey, CollectionLabel } from '../editing/changes.ts';
 import { contractError, normalizeBoundedId } from './contractError.ts';
@@ -10,7 +10,7 @@ export const BOARD_COLLABORATION_MAX_RECORDS = 100_000;
 export const BOARD_COLLABORATION_DOCUMENT_ID_PATTERN =
   /^board_collab_[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 
-/** They never change after the document is created. */
+/** These fields never change after the document has been created. */
 export const STATIC_METADATA_FIELDS = [
   'documentSchemaVersion',
   'documentId',
@@ -27,13 +27,13 @@ export const METADATA_FIELDS = [
 
 export interface CollectionDescriptor {
   key: CollectionKey;
-  /** The word in refusal codes. */
+  /** Used in error codes. */
   label: CollectionLabel;
   mapName: string;
   orderName: string;
-  /** Always empty; it exists for older programs. */
+  /** Always empty. Older versions of the program expect it. */
   activityName: string;
-  /** Its records may name no other board. */
+  /** If true, records must not refer to another board. */
   boundToBoard: boolean;
 }
 
@@ -64,11 +64,11 @@ export interface DocumentTypes {
   collections: Record<CollectionKey, CollectionTypes>;
 }
 
-/** Raises when the document already uses one of the names for another kind of type. */
+/** Throws if one of the names is already used for another type. */
 export function documentTypes(document: Y.Doc): DocumentTypes {
   const planningCode = 'board_collaboration_planning_type_invalid';
-  const metadata = heldAs(() => document.getMap('boardMetadata'), 'board_collaboration_metadata_type_invalid');
-  const planning = heldAs(() => document.getMap('boardPlanning'), planningCode);
+  const metadata = readType(() => document.getMap('boardMetadata'), 'board_collaboration_metadata_type_invalid');
+  const planning = readType(() => document.getMap('boardPlanning'), planningCode);
   const collections = COLLECTIONS.map(({ key, label, mapName, orderName, activityName }) => {
     const read = (): CollectionTypes => ({
       label,
@@ -76,14 +76,14 @@ export function documentTypes(document: Y.Doc): DocumentTypes {
       order: document.getArray(orderName),
       activity: document.getMap(activityName),
     });
-    const types = heldAs(read, `board_collaboration_${label}_types_invalid`);
+    const types = readType(read, `board_collaboration_${label}_types_invalid`);
     if (types.activity.size) throw contractError(`board_collaboration_${label}_activity_forbidden`);
     return [key, types] as const;
   });
   return { metadata, planning, collections: Object.fromEntries(collections) as DocumentTypes['collections'] };
 }
 
-/** The record ids in board order; raises when order and records do not belong together. */
+/** Returns the record ids in board order. Throws if the order and the records don't match. */
 export function orderedRecordIds({ label, records, order }: CollectionTypes, refuse: (words: string) => Error) {
   const ids = new Set<string>();
   for (const entry of order.toArray()) {
@@ -96,7 +96,7 @@ export function orderedRecordIds({ label, records, order }: CollectionTypes, ref
   return [...ids];
 }
 
-/** Only the name of a whole row's document is split; the ids of other documents keep their suffix. */
+/** Returns the id of the board. Everything after the prefix belongs to it, even if it contains colons. */
 export function parseBoardCollaborationDocumentName(name: unknown): string {
   if (typeof name !== 'string' || !name.startsWith('board:')) {
     throw contractError('board_collaboration_document_name_invalid', 'collaboration-access-denied');
@@ -119,7 +119,7 @@ function collection(
   return { key, label, ...names, boundToBoard };
 }
 
-function heldAs<Type>(read: () => Type, code: string): Type {
+function readType<Type>(read: () => Type, code: string): Type {
   try {
     return read();
   } catch {

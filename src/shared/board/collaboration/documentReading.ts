@@ -1,4 +1,4 @@
-/** Reads a window's copy of a shared document as plain board content, and again only what has changed in it. */
+/** Reads a shared document as plain board content. After changes, only the changed records are read again. */
 import * as Y from 'yjs';
 import { codedError } from '../../errors/codedError.ts';
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
@@ -15,9 +15,9 @@ export const RECORD_NORMALIZERS = {
 } satisfies Record<CollectionKey, (record: unknown) => { id: string }>;
 
 export interface DocumentChanges {
-  /** Ids of records that were added, changed or removed. */
+  /** Ids of the records that were added, changed or removed. */
   records: Record<CollectionKey, ReadonlySet<string>>;
-  /** Ends the recording. */
+  /** Stops recording. */
   stop(): void;
 }
 
@@ -26,7 +26,7 @@ export function readBoardDocument({ metadata, planning, collections }: DocumentT
   return toBoardContent({ ...metadata.toJSON(), planning: planning.toJSON(), ...Object.fromEntries(lists) });
 }
 
-/** The content after recorded changes. What they did not touch stays the same object. */
+/** Returns the content after the recorded changes. Unchanged records stay the same objects. */
 export function rereadBoardDocument(
   before: BoardContent,
   { metadata, planning, collections }: DocumentTypes,
@@ -72,7 +72,7 @@ export function watchDocument({ collections }: DocumentTypes): DocumentChanges {
   };
 }
 
-/** The records in board order; raises when order and records do not belong together. */
+/** Returns the records in board order. Throws if the order and the records don't match. */
 export function readCollaborationCollection(collection: CollectionTypes): PlainRecord[] {
   return orderedRecordIds(collection, refusal).map((id) => readRecord(collection, id));
 }

@@ -39,7 +39,7 @@ const EDITS: Record<string, Edit> = {
   'another document id': ({ metadata }) => metadata.set('documentId', documentId.replace('0b', '1b')),
 };
 
-describe('an update is judged as the contract judges it', () => {
+describe('gives the same result as the full validation', () => {
   it.each(Object.entries(EDITS))('%s', (name, edit) => {
     const content = toBoardContent({ nodes: [node('a'), node('b')], edges: [{ id: 'e', source: 'a', target: 'b' }] });
     const document = createBoardCollaborationDocument({ boardId, documentId, content });
@@ -68,7 +68,7 @@ describe('an update is judged as the contract judges it', () => {
   });
 });
 
-it('an edit whose predecessor is missing is refused, and taken after it', () => {
+it('rejects an edit whose predecessor is missing and accepts it afterwards', () => {
   const document = createBoardCollaborationDocument({
     boardId,
     documentId,

@@ -1,8 +1,8 @@
 /**
- * Tries updates of a shared document before the document takes them. The contract's own preview reads a large board
- * several times over, which the main process and the server would stand still for at every move of a node. Here a
- * second copy stays in step with the document, and only what an update touched is read. Whatever does not pass is left
- * to the contract, which has the last word and the codes.
+ * A fast check for updates of a shared document. The full preview reads a large board several times, which would block
+ * the main process and the server at every move of a node. This module keeps a second copy of the document and reads
+ * only what an update has changed. Updates that don't pass this check go through the full preview, which makes the
+ * final decision and provides the error codes.
  */
 import * as Y from 'yjs';
 import { isSameValue } from '../content/plainValues.ts';
@@ -26,25 +26,25 @@ import { mendMergedDocument } from './mending.ts';
 import { type SelectedRecords, trackSelectedRecords, watchSelection } from './selectionRules.ts';
 
 export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed' | 'repair'> {
-  /** The update also writes the planning, which belongs to the whole project. */
+  /** Whether the update changes the planning, which belongs to the whole project. */
   changesPlanning: boolean;
 }
 
 export interface DocumentTrial {
-  /** Makes the copy now, so that the first edit does not wait for it. */
+  /** Creates the copy in advance, so that the first edit isn't delayed. */
   prepare(): void;
-  /** Throws the contract's code for an update that the document may not take. */
+  /** Checks an update. Throws the error of the full preview if the update isn't allowed. */
   check(update: Uint8Array, expected: DocumentExpectation): TrialOutcome;
-  /** For when the document does not take an update after all that has passed. */
+  /** Call this if a checked update isn't applied to the document after all. */
   forget(): void;
 }
 
-/** Fields that tie records to each other: once they change, edits of several people may need mending. */
+/** Fields that connect records. If they change, edits of several people may conflict and need repair. */
 const TIES: ReadonlySet<unknown> = new Set(['parentId', 'source', 'target']);
-/** An update can cut what the document holds in two, which takes some bytes more than its own. */
+/** An update can split existing items of the document, which adds a few bytes. */
 const SPLITTING_BYTES = 256;
 
-/** For a document that is sound already. */
+/** The document must already be valid. */
 export function createDocumentTrial(document: Y.Doc): DocumentTrial {
   let copy: TrialCopy | null = null;
   document.on('update', (update: Uint8Array) => copy && Y.applyUpdate(copy.document, update));
@@ -66,7 +66,7 @@ export function createDocumentTrial(document: Y.Doc): DocumentTrial {
       const isIncomplete = waitingBytes(copy.document) > waitingBefore;
       if (outcome && !isIncomplete) return outcome;
       drop();
-      // The document would hold it back for ever, and its author would believe it to be there.
+      // Yjs would keep the update waiting forever, and its author would believe that it was saved.
       if (isIncomplete) throw contractError('board_collaboration_update_invalid');
       const preview = previewBoardCollaborationUpdate(document, update, expected, { mend: true });
       const [before, after] = [document, preview.document].map((state) => documentTypes(state).planning.toJSON());
@@ -80,7 +80,7 @@ interface TrialCopy {
   document: Y.Doc;
   types: DocumentTypes;
   selected: SelectedRecords;
-  /** Never less than its state takes. */
+  /** An upper limit for the size of the encoded state. */
   size: number;
 }
 
@@ -91,7 +91,7 @@ function copyOf(document: Y.Doc): TrialCopy {
   return { document: copy, types: documentTypes(copy), selected: trackSelectedRecords(copy), size: state.length };
 }
 
-/** Null when the contract has to decide; the copy can't be used any more then. */
+/** Returns null if the full preview has to decide. The copy can't be used any more in that case. */
 function tryUpdate(
   copy: TrialCopy,
   update: Uint8Array,
@@ -112,14 +112,14 @@ function tryUpdate(
     const mended = isTied ? record(copy, () => document.transact(() => mendMergedDocument(types))) : null;
     const isKnown = written.types.every((type) => type._item || isRecordType(type, types));
     if (!isKnown || copy.size > BOARD_COLLABORATION_MAX_STATE_BYTES) return null;
-    if (isTied && !hasSoundOrder(types, idsBefore)) return null;
+    if (isTied && !hasValidOrder(types, idsBefore)) return null;
     const changesPlanning = written.types.some((type: unknown) => type === types.planning);
     if (changesPlanning) assertPlanning(types.planning);
     assertChangedRecords(types, changes, boardId);
     selection.assertAllowed(news, current);
     return { changed: true, repair: mended?.update ?? null, changesPlanning };
   } catch {
-    // Which rule was broken is for the contract to say.
+    // The full preview finds out which rule was broken.
     return null;
   } finally {
     changes.stop();
@@ -134,7 +134,7 @@ interface Written {
   fields: unknown[];
 }
 
-/** Null when nothing was written. */
+/** Returns null if nothing was written. */
 function record(copy: TrialCopy, write: () => void, done = () => {}): Written | null {
   let written: Written | null = null;
   const keep = (update: Uint8Array, _origin: unknown, _document: Y.Doc, { changed }: Y.Transaction) => {
@@ -152,12 +152,12 @@ function record(copy: TrialCopy, write: () => void, done = () => {}): Written | 
   return written;
 }
 
-/** What the document was given and can't read yet, because something before it is missing. */
+/** The size of received updates that Yjs can't apply yet because earlier ones are missing. */
 function waitingBytes({ store: { pendingStructs, pendingDs } }: Y.Doc): number {
   return (pendingStructs?.update.length ?? 0) + (pendingDs?.length ?? 0);
 }
 
-/** Metadata and whatever else stands at the top is read whole, by the contract. */
+/** Changes outside of the planning and the records, such as metadata, need the full preview. */
 function isRecordType(type: unknown, { planning, collections }: DocumentTypes): boolean {
   if (type === planning) return true;
   return COLLECTIONS.some(({ key }) => type === collections[key].records || type === collections[key].order);
@@ -165,7 +165,7 @@ function isRecordType(type: unknown, { planning, collections }: DocumentTypes): 
 
 const idsOf = ({ collections }: DocumentTypes) => COLLECTIONS.map(({ key }) => collections[key].order.toArray());
 
-function hasSoundOrder(types: DocumentTypes, idsBefore: readonly (readonly string[])[]): boolean {
+function hasValidOrder(types: DocumentTypes, idsBefore: readonly (readonly string[])[]): boolean {
   const ids = COLLECTIONS.map(({ key }) => orderedRecordIds(types.collections[key], (words) => new Error(words)));
   const count = ids.reduce((sum, list) => sum + list.length, 0);
   return (

@@ -1,4 +1,4 @@
-/** Holds a shared document to its contract; the first rule that is broken names the refusal. */
+/** Validates a shared document. The error code names the first rule that is broken. */
 import * as Y from 'yjs';
 import { isPlainRecord } from '../content/plainValues.ts';
 import { isBoundToBoard, isOwnDocument } from '../content/recordRules.ts';
@@ -22,7 +22,7 @@ import {
 
 export interface DocumentExpectation {
   boardId: string;
-  /** Absent: any document id will do. */
+  /** If missing, any document id is accepted. */
   expectedDocumentId?: string | null;
 }
 
@@ -38,7 +38,7 @@ export interface CollaborationDocumentReading {
   records: CollectionRecords;
 }
 
-/** A value may hold others down to this depth below itself. */
+/** The maximum nesting depth of a value. */
 const MAX_DEPTH = 100;
 
 export function validateBoardCollaborationDocument(
@@ -70,7 +70,7 @@ export function validateBoardCollaborationDocument(
   };
 }
 
-/** Null, texts, booleans, finite numbers, and lists and records of them. */
+/** Throws unless the value consists of null, strings, booleans, finite numbers, lists and plain records. */
 export function assertStoredValue(value: unknown, label: string): void {
   const path = new Set<unknown>();
   const assert = (item: unknown, depth: number): void => {
@@ -87,7 +87,7 @@ export function assertStoredValue(value: unknown, label: string): void {
   assert(value, 0);
 }
 
-/** One record as plain content, or the refusal that it deserves. */
+/** Returns one record as plain data. Throws if it is invalid. */
 export function readSharedRecord(
   { label, boundToBoard }: CollectionDescriptor,
   shared: unknown,
@@ -113,7 +113,7 @@ function assertPlanning(planning: Y.Map<unknown>): void {
   }
 }
 
-/** Returns the document's id. */
+/** Validates the metadata and returns the document's id. */
 function assertMetadata(metadata: Y.Map<unknown>, { boardId, expectedDocumentId }: DocumentExpectation): string {
   if (metadata.size !== METADATA_FIELDS.length || !METADATA_FIELDS.every((field) => metadata.has(field))) {
     throw contractError('board_collaboration_metadata_fields_invalid');

@@ -1,6 +1,6 @@
 /**
- * Writes plain content into a shared document. Records are changed in place, field by field and key by key, so that
- * what others change in the same record at the same time is kept.
+ * Writes plain content to a shared document. Existing records are updated field by field and key by key, so that
+ * simultaneous changes of others to the same record aren't lost.
  */
 import * as Y from 'yjs';
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
@@ -16,7 +16,7 @@ import {
   type RecordMap,
 } from './documentLayout.ts';
 
-/** The first document of a board, made from its plain body. The ids of `documentId` are "board_collab_" and a UUID. */
+/** Creates the first document of a board from its content. `documentId` must be "board_collab_" followed by a UUID. */
 export function createBoardCollaborationDocument({
   boardId,
   documentId,
@@ -48,7 +48,7 @@ export function createBoardCollaborationDocument({
   return document;
 }
 
-/** Call it inside a transaction. */
+/** Must be called inside a transaction. */
 export function writeChangeSet({ records, order }: CollectionTypes, change: ChangeSet): void {
   deleteFromOrder(order, new Set(change.deleteIds));
   for (const id of change.deleteIds) records.delete(id);
@@ -70,7 +70,7 @@ export function writeChangeSet({ records, order }: CollectionTypes, change: Chan
   }
 }
 
-/** Makes a shared map hold exactly these fields; equal values are not written again. */
+/** Replaces the fields of a shared map. Values that haven't changed are not written again. */
 export function writeFields(shared: Y.Map<unknown>, fields: PlainRecord): void {
   for (const field of [...shared.keys()]) if (!Object.hasOwn(fields, field)) shared.delete(field);
   for (const [field, value] of Object.entries(fields)) {
@@ -78,7 +78,7 @@ export function writeFields(shared: Y.Map<unknown>, fields: PlainRecord): void {
   }
 }
 
-/** Removes the ids wherever they stand. */
+/** Removes all occurrences of the ids. */
 export function deleteFromOrder(order: Y.Array<string>, ids: ReadonlySet<string>): void {
   if (!ids.size) return;
   for (const [index, id] of [...order.toArray().entries()].reverse()) {
@@ -100,7 +100,7 @@ function sharedValue(field: string, value: PlainValue): unknown {
   return NESTED_FIELDS.has(field) && isPlainRecord(value) ? new Y.Map(Object.entries(value)) : value;
 }
 
-/** A selection that an older program left behind stays: taking it away is a change with rules of its own. */
+/** Doesn't remove the `selected` field of older versions, because special rules apply to that change. */
 function writeRecord(shared: RecordMap, record: PlainRecord): void {
   for (const field of [...shared.keys()]) {
     if (field !== 'selected' && !Object.hasOwn(record, field)) shared.delete(field);
@@ -112,7 +112,7 @@ function writeRecord(shared: RecordMap, record: PlainRecord): void {
   }
 }
 
-/** A nested field that was written whole becomes a shared map of its own with its first patch. */
+/** Patches a field. A nested field that was stored as one value is converted to a shared map. */
 function patchField(shared: RecordMap, field: string, value: PlainValue): void {
   const current = shared.get(field);
   if (!NESTED_FIELDS.has(field) || !isPlainRecord(value)) shared.set(field, value);

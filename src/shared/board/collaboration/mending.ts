@@ -1,18 +1,21 @@
 /**
- * Sound edits of two people can meet in a document that neither would have written: one removes a node while the other
- * ties an edge to it, or both put back the same node. The contract refuses such a document, so whoever merges an update
- * mends it first. Everyone mends alike, and what two have mended separately merges again.
+ * Repairs conflicts between edits that are valid on their own. For example, one person deletes a node while another
+ * connects an edge to it, or both restore the same node. The validation would reject the merged document, so it has to
+ * be repaired first. All clients repair it in the same way, so separate repairs can be merged again.
  */
 import * as Y from 'yjs';
 import { healParents } from '../nodes/nodeTree.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
 import { deleteFromOrder } from './documentWriting.ts';
 
-/** Returns the ids whose place in the order was mended. Call it inside a transaction. */
+/**
+ * Repairs the document and returns the ids whose position in the order has changed. Must be called inside a
+ * transaction.
+ */
 export function mendMergedDocument({ collections }: DocumentTypes): ReadonlySet<string> {
   removeOrphanEdges(collections.edges, collections.nodes);
   const mendedIds = new Set(COLLECTIONS.flatMap(({ key }) => mendOrder(collections[key])));
-  freeLostNodes(collections.nodes);
+  detachLostNodes(collections.nodes);
   return mendedIds;
 }
 
@@ -25,8 +28,8 @@ function removeOrphanEdges(edges: CollectionTypes, nodes: CollectionTypes): void
   deleteFromOrder(edges.order, new Set(orphans.map(([id]) => id)));
 }
 
-/** A frame that is gone, or that stands inside its own content, holds nothing. */
-function freeLostNodes({ records, order }: CollectionTypes): void {
+/** Removes nodes from frames that no longer exist or that are inside their own content. */
+function detachLostNodes({ records, order }: CollectionTypes): void {
   const nodes = order.toArray().map((id) => {
     const record: unknown = records.get(id);
     const parentId = record instanceof Y.Map ? record.get('parentId') : null;
@@ -40,7 +43,7 @@ function freeLostNodes({ records, order }: CollectionTypes): void {
 
 const PLACELESS = { type: '', position: { x: 0, y: 0 }, data: {} };
 
-/** Of several places the first stays; a record without a place goes to the end. */
+/** If a record is listed several times, keeps the first entry. Adds missing records at the end. */
 function mendOrder({ records, order }: CollectionTypes): string[] {
   const placed = new Set<string>();
   const superfluous: number[] = [];

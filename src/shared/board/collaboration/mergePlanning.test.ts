@@ -41,6 +41,6 @@ test.each([
 ])('merges %s', (_case, base, mine, theirs, expected) => {
   const merged = mergePlanningLists(base, mine, theirs);
   expect(merged).toEqual(expected);
-  // Whoever merges again changes nothing.
+  // Merging the result again must change nothing.
   expect(mergePlanningLists(base, mine, merged)).toEqual(merged);
 });

@@ -1,13 +1,16 @@
-/** Merges what two people have made of the same plan. Its lists are stored whole, so one of them would replace the other. */
+/**
+ * Merges changes of two people to the same planning. Its lists are stored as single values, so without merging one
+ * person's changes would be lost.
+ */
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 
 type Item = PlainRecord & { id: string };
 
-/** The fields of the planning whose records are merged one by one. */
+/** The fields of the planning whose entries are merged individually. */
 export const PLANNING_LISTS = ['ganttTasks', 'ganttLinks', 'calendarEvents'] as const;
 
-/** Where both have changed the same field of a record, theirs is kept. */
+/** Merges two versions of a list. If both changed the same field of an entry, `theirs` wins. */
 export function mergePlanningLists(base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
   if (isSameValue(mine, base) || isSameValue(mine, theirs)) return theirs;
   if (isSameValue(theirs, base)) return mine;
@@ -22,7 +25,7 @@ export function mergePlanningLists(base: PlainValue, mine: PlainValue, theirs: P
   return mergedOrder([...first.keys()], [...second.keys()]).flatMap((id) => merged.get(id) ?? []);
 }
 
-/** Undefined for a record that somebody has deleted and nobody has changed. */
+/** Returns undefined if one person deleted the entry and the other didn't change it. */
 function mergedItem(base: Item | undefined, mine: Item | undefined, theirs: Item | undefined): Item | undefined {
   if (!mine || !theirs) {
     const left = mine ?? theirs;
@@ -41,12 +44,12 @@ function mergedItem(base: Item | undefined, mine: Item | undefined, theirs: Item
   return item;
 }
 
-/** The ids that both have, in the order of the first. */
+/** Returns the ids that are in both maps, in the order of the first. */
 function orderOf(first: ReadonlyMap<string, Item>, second: ReadonlyMap<string, Item>): string[] {
   return [...first.keys()].filter((id) => second.has(id));
 }
 
-/** What only the second list has stays behind the record that it follows there. */
+/** Ids that are only in the second list are inserted after the id that they follow there. */
 function mergedOrder(first: readonly string[], second: readonly string[]): string[] {
   const order = [...first];
   const known = new Set(first);

@@ -1,7 +1,7 @@
 /**
- * Selection is one window's state and never enters a shared record. An update may take away a `selected` that an older
- * program left behind, and nothing else. The rules read how the update is written: the same value written again is a
- * write, too.
+ * The selection belongs to a single window and must not be written to shared records. An update may only remove a
+ * `selected` field that an older version has left behind. The rules check how the update is written, because writing
+ * the same value again also counts as a change.
  */
 import * as Y from 'yjs';
 import { contractError } from './contractError.ts';
@@ -9,25 +9,25 @@ import { contractError } from './contractError.ts';
 const GUARDED_MAPS = ['boardNodes', 'boardEdges'] as const;
 
 export interface SelectionWatch {
-  /** To be called as soon as the update is applied. */
+  /** Call this right after the update has been applied. */
   stop(): void;
-  /** Refuses what the update did to a selection of the document as it was before. */
+  /** Throws if the update changed a selection. `current` is the document before the update. */
   assertAllowed(effectiveUpdate: Uint8Array, current: Y.Doc): void;
 }
 
 interface ChangeEvent {
   mapName: string;
-  /** From the top-level map to the changed type. */
+  /** The path from the top-level map to the changed type. */
   path: readonly unknown[];
   keys: ReadonlySet<unknown>;
 }
 
 type ItemPath = readonly string[];
 
-/** The ids of the records that hold a selection, by map. */
+/** The ids of the records that contain a selection, for each map. */
 export type SelectedRecords = Record<(typeof GUARDED_MAPS)[number], ReadonlySet<string>>;
 
-/** Stays up to date. Without it, every update would look at every record of the board. */
+/** Returns sets that stay up to date, so that not every update has to check all records of the board. */
 export function trackSelectedRecords(document: Y.Doc): SelectedRecords {
   const track = (mapName: string): Set<string> => {
     const records = document.getMap(mapName);
@@ -47,7 +47,7 @@ export function trackSelectedRecords(document: Y.Doc): SelectedRecords {
   return { boardNodes: track('boardNodes'), boardEdges: track('boardEdges') };
 }
 
-/** Begin before the update is applied to the document. */
+/** Must be called before the update is applied. */
 export function watchSelection(document: Y.Doc, selected = trackSelectedRecords(document)): SelectionWatch {
   const events: ChangeEvent[] = [];
   const watched = GUARDED_MAPS.map((mapName) => {
@@ -73,7 +73,7 @@ export function watchSelection(document: Y.Doc, selected = trackSelectedRecords(
     const map = watched.find(({ mapName }) => mapName === event.mapName);
     const { path, keys } = event;
     if (!path.length) {
-      // Added, replaced or removed records: a removed one may take its selection with it.
+      // Records were added, replaced or removed. Removing a record also removes its selection.
       return [...keys].map(String).some((id) => {
         const record = map?.records.get(id);
         return record !== undefined && (holdsSelection(record) || map?.heldBefore.has(id) === true);
@@ -93,10 +93,10 @@ export function watchSelection(document: Y.Doc, selected = trackSelectedRecords(
   };
 }
 
-/** Finds writes that leave no trace in the change events, such as a value written and removed again. */
+/** Finds writes that don't appear in the change events, such as a value that was written and removed again. */
 function assertNoEmbeddedSelection(effectiveUpdate: Uint8Array, current: Y.Doc, isCleanup: boolean): void {
   const { structs } = Y.decodeUpdate(effectiveUpdate);
-  // Nobody can tell where a collected range stood.
+  // It is impossible to find out where deleted and garbage-collected items were.
   if (isCleanup && structs.some((struct) => struct instanceof Y.GC)) throw selectionForbidden();
   const items = structs.filter((struct) => struct instanceof Y.Item);
   const pathOf = createPathFinder(items, current);
@@ -106,7 +106,7 @@ function assertNoEmbeddedSelection(effectiveUpdate: Uint8Array, current: Y.Doc, 
   }
 }
 
-/** Where the items of an update stand, from the top-level name down. */
+/** Returns a function that finds the path of an item, starting with the name of the top-level type. */
 function createPathFinder(items: readonly Y.Item[], current: Y.Doc): (item: Y.Item) => ItemPath | null {
   const findInUpdate = createItemIndex(items);
   const paths = new Map<Y.Item, ItemPath | null>();
@@ -118,7 +118,7 @@ function createPathFinder(items: readonly Y.Item[], current: Y.Doc): (item: Y.It
     return path && { path };
   }
 
-  /** A member of a type names it as its parent; what stands beside another item names only that. */
+  /** The first item of a type refers to its parent; other items refer only to their neighbors. */
   function linkOf({ parent, parentSub, origin, rightOrigin }: Y.Item): Place & { key?: string | null } {
     const named: unknown = parent;
     if (typeof named === 'string') return { path: [named], key: parentSub };
@@ -126,7 +126,7 @@ function createPathFinder(items: readonly Y.Item[], current: Y.Doc): (item: Y.It
     return holder ? { ...holder, key: parentSub } : (placeOf(origin) ?? placeOf(rightOrigin) ?? {});
   }
 
-  // Long lists are chains of neighbors, so the way up is walked, not called.
+  // Uses a loop instead of recursion, because items of long lists are linked in long chains.
   return (item) => {
     const climbed: { passed: Y.Item; key: string | null }[] = [];
     let path: ItemPath | null = null;
@@ -136,7 +136,7 @@ function createPathFinder(items: readonly Y.Item[], current: Y.Doc): (item: Y.It
         path = known;
         break;
       }
-      // A forged ring of items ends here and has no path.
+      // An invalid update may contain a cycle. It ends here, and its items have no path.
       paths.set(next, null);
       const link = linkOf(next);
       climbed.push({ passed: next, key: link.key ?? null });
@@ -152,7 +152,7 @@ function createPathFinder(items: readonly Y.Item[], current: Y.Doc): (item: Y.It
 }
 
 interface Place {
-  /** Of the item in the same update that leads on. */
+  /** The item in the same update to continue with. */
   next?: Y.Item;
   path?: ItemPath;
 }
@@ -170,7 +170,7 @@ function pathInDocument({ store }: Y.Doc, id: Y.ID): ItemPath | null {
   return null;
 }
 
-/** Items by any of the clocks that they cover. */
+/** Returns a function that finds an item by any of the clock values that it covers. */
 function createItemIndex(items: readonly Y.Item[]): (id: Y.ID) => Y.Item | undefined {
   const byClient = Map.groupBy(items, ({ id }) => id.client);
   return ({ client, clock }) => {

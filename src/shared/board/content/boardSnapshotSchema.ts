@@ -1,18 +1,18 @@
-/** The format version of a board body, and the way from an older one to the current one. */
+/** The format version of board content, and the migrations from older versions. */
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import { isBoardBodyLoaded } from '../rows/boardBodyLoadState.ts';
 
 export const BOARD_SNAPSHOT_SCHEMA_VERSION = 1;
 
 /**
- * The version of every body stored before bodies carried one. A writer that meets a body without a version stamps this
- * one, never the current one, so that a later migration does not skip it.
+ * The version of all content that was stored before there was a version field. Content without a version must get this
+ * one and not the current one; otherwise later migrations would be skipped.
  */
 export const BOARD_SNAPSHOT_LEGACY_VERSION = 1;
 
 type Migration = (board: LooseRecord) => LooseRecord;
 
-/** The entry for version v turns a body of version v into one of version v + 1. */
+/** The migration for version v converts content from version v to v + 1. */
 export const BOARD_SCHEMA_MIGRATIONS: Readonly<Record<number, Migration>> = Object.freeze({});
 
 export function normalizeBoardSchemaVersion(value: unknown): number | null {
@@ -21,7 +21,7 @@ export function normalizeBoardSchemaVersion(value: unknown): number | null {
   return Number.isInteger(version) && version >= 1 ? version : null;
 }
 
-/** Written by a newer release: such a body is never saved. */
+/** Returns whether a newer version of the program has written the content. Such a board must never be saved. */
 export function isBoardSchemaFromFuture(board: LooseRecord | null | undefined): boolean {
   return (normalizeBoardSchemaVersion(board?.schemaVersion) ?? 0) > BOARD_SNAPSHOT_SCHEMA_VERSION;
 }

@@ -1,4 +1,4 @@
-/** Tells cheaply whether two board bodies hold the same. */
+/** Fingerprints to find out cheaply whether the content of a board has changed. */
 
 import { messageOf } from '../../errors/codedError.ts';
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
@@ -7,7 +7,7 @@ import { hasBoardBodyFields, isBoardBodyLoaded } from '../rows/boardBodyLoadStat
 import { cloneBoardValue, isSettled } from './plainValues.ts';
 import { type BoardBodySaveForm, toBoardBodySaveForm } from './storedForm.ts';
 
-/** Asked before an autosave: false means that nothing is written. */
+/** Returns whether an autosave is needed. */
 export function hasBoardBodyChanged({
   boardId,
   storedBoard,
@@ -15,7 +15,7 @@ export function hasBoardBodyChanged({
 }: { boardId: string | null; storedBoard: LooseRecord | null | undefined } & Partial<
   Record<keyof BoardBodySaveForm, unknown>
 >): boolean {
-  // A record of metadata says nothing about the body, so it is never taken for an older one.
+  // A record without content can't be compared.
   if (!boardId || !storedBoard || !isBoardBodyLoaded(storedBoard) || !hasBoardBodyFields(storedBoard)) return false;
   try {
     const storedBoardFingerprint = boardBodyFingerprint(storedBoard.id, storedBoard);
@@ -26,7 +26,7 @@ export function hasBoardBodyChanged({
   }
 }
 
-/** Covers the board's id and the six fields of the save form: no planning, no version, no name. */
+/** Contains the board's id and content, but not its planning, version or name. */
 export function boardBodyFingerprint(boardId: unknown, body: unknown): string {
   const { nodes, edges, drawStrokesMap, flowStrokes, globalReferences, objectAnalysis } = toBoardBodySaveForm(body);
   const parts = [drawStrokesMap, flowStrokes, globalReferences, objectAnalysis].map(valueFingerprint);
@@ -37,7 +37,7 @@ export function boardBodyFingerprint(boardId: unknown, body: unknown): string {
 
 const known = new WeakMap<object, string>();
 
-/** The order of keys does not count: the server gives records back in an order of its own. */
+/** Ignores the order of keys, because the server returns records with another order. */
 export function valueFingerprint(value: unknown): string {
   const kept = isSettled(value) ? (value as object) : null;
   const before = kept && known.get(kept);
@@ -47,7 +47,7 @@ export function valueFingerprint(value: unknown): string {
   return fingerprint;
 }
 
-/** Two 53-bit hashes in 28 hexadecimal digits. */
+/** Returns two 53-bit hashes as 28 hexadecimal digits. */
 export function textFingerprint(text: string): string {
   return hash53(text, 0x9e3779b9) + hash53(text, 0x85ebca6b);
 }

@@ -1,13 +1,13 @@
-/** What may be stored: null, texts, booleans, finite numbers, and lists and records of them. */
+/** Values that can be stored: null, strings, booleans, finite numbers, lists and plain records. */
 import { cleanText } from '../../records/cleanText.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 
-/** Copies made here. They cannot change any more, so nobody has to copy or check them again. */
+/** Copies created here. They are frozen, so they never have to be copied or checked again. */
 const settled = new WeakSet<object>();
 
 /**
- * A copy that nobody can change. What cannot be stored (functions, class instances, numbers without a value) is left
- * out of records and becomes null in lists. A copy of a copy is the same object.
+ * Returns a frozen copy. Values that can't be stored, such as functions, class instances and NaN, are omitted from
+ * records and become null in lists. A copy is returned unchanged if it is passed in again.
  */
 export function cloneBoardValue(value: unknown): PlainValue {
   return copyOf(value, new Set()) ?? null;
@@ -21,12 +21,12 @@ export function cloneBoardList(value: unknown): PlainValue[] {
   return Array.isArray(value) ? (cloneBoardValue(value) as PlainValue[]) : EMPTY_LIST;
 }
 
-/** True for a value that came out of `cloneBoardValue`. */
+/** Returns whether the value was created by `cloneBoardValue`. */
 export function isSettled(value: unknown): boolean {
   return typeof value === 'object' && value !== null && settled.has(value);
 }
 
-/** Equality of plain data: the order of keys means nothing, an absent key is not the same as one without a value. */
+/** Compares plain data. The order of keys is ignored. A missing key isn't equal to one that is undefined. */
 export function isSameValue(first: unknown, second: unknown): boolean {
   if (Object.is(first, second)) return true;
   if (Array.isArray(first)) {
@@ -44,14 +44,14 @@ export function isSameValue(first: unknown, second: unknown): boolean {
   );
 }
 
-/** A record of data, with or without the base type; no list and no instance of anything else. */
+/** Returns whether the value is a plain object, not a list or class instance. */
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return false;
   const type = Object.getPrototypeOf(value);
   return type === Object.prototype || type === null;
 }
 
-/** For values that come from elsewhere: getters and proxies may throw, and then they are no plain data. */
+/** Checks a value from an untrusted source. Returns false if a getter or proxy throws. */
 export function isPlainDataValue(value: unknown): boolean {
   return isPlainData(value, { frozen: false });
 }
@@ -60,7 +60,7 @@ export function isDeepFrozenPlainValue(value: unknown): boolean {
   return isPlainData(value, { frozen: true });
 }
 
-/** Exactly these keys, and none of them can be changed. */
+/** Returns whether the record has exactly these keys and is frozen. */
 export function isFrozenExactRecord(value: unknown, keys: readonly string[]): boolean {
   try {
     if (!isPlainRecord(value) || Object.getPrototypeOf(value) === null || !Object.isFrozen(value)) return false;
@@ -77,9 +77,9 @@ settled.add(EMPTY_RECORD).add(EMPTY_LIST);
 
 function copyOf(value: unknown, path: Set<object>): PlainValue | undefined {
   if (value === null || typeof value === 'boolean') return value;
-  // One null character that somebody pasted would keep the whole board from being saved.
+  // Remove null characters: a single pasted one would prevent the whole board from being saved.
   if (typeof value === 'string') return cleanText(value);
-  // Minus zero is written as 0, and would differ from what is read back.
+  // Convert -0 to 0, because it is saved as 0 and would otherwise differ after loading.
   if (typeof value === 'number') return Number.isFinite(value) ? value + 0 : undefined;
   if (typeof value !== 'object') return undefined;
   if (settled.has(value)) return value as PlainValue;
@@ -96,7 +96,7 @@ function copyOfRecord(value: object, path: Set<object>): PlainRecord | undefined
   const copy: PlainRecord = {};
   for (const key of Object.keys(value)) {
     const item = copyOf(value[key], path);
-    // Setting this key would change what the copy is.
+    // Assigning "__proto__" would change the prototype of the copy.
     const name = cleanText(key);
     if (item !== undefined && name !== '__proto__') copy[name] = item;
   }

@@ -20,7 +20,7 @@ const live = {
   data: { label: 'a', isFocused: true, onChange: () => {}, size: Number.POSITIVE_INFINITY, list: [undefined, -0] },
 };
 
-it('keeps of a canvas node what belongs to the board', () => {
+it('removes the canvas state from a node before it is stored', () => {
   const stored = normalizeBoardNode(live);
   expect(stored).toEqual({
     id: 'n',
@@ -33,7 +33,7 @@ it('keeps of a canvas node what belongs to the board', () => {
   expect(stripNodeCanvasState({ id: 'n', selected: true })).toEqual({ id: 'n' });
 });
 
-it('mends a body that no shared document would take', () => {
+it('repairs content that would be invalid in a shared document', () => {
   const content = toBoardContent({
     nodes: [
       node('a', { parentId: 'gone' }),
@@ -50,7 +50,7 @@ it('mends a body that no shared document would take', () => {
   expect(content.planning).toEqual({});
 });
 
-it('saves only when the body itself has changed', () => {
+it('detects changes of the content only', () => {
   const storedBoard = { id: 'b', nodes: [{ data: { b: 1, a: 2 }, id: 'n', type: 't', position: { x: 0, y: 0 } }] };
   const changed = (nodes: unknown, stored: object = storedBoard) =>
     hasBoardBodyChanged({ boardId: 'b', storedBoard: stored as never, nodes });
@@ -70,7 +70,7 @@ it('saves only when the body itself has changed', () => {
   warn.mockRestore();
 });
 
-it('gives a body without fields its empty values', () => {
+it('adds default values for missing fields', () => {
   expect(toBoardBodySaveForm({ flowStrokes: null })).toEqual({
     nodes: [],
     edges: [],
@@ -87,7 +87,7 @@ it('gives a body without fields its empty values', () => {
   ]);
 });
 
-it('tells plain data from what only looks like it', () => {
+it('distinguishes plain data from other objects', () => {
   const shared = { a: 1 };
   const ring: unknown[] = [];
   ring.push(ring);

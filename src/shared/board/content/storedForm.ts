@@ -1,14 +1,14 @@
-/** Reduces what a canvas or an older release holds to the form in which a board is kept. */
+/** Converts boards from the canvas or an older version to the stored form. */
 import { isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 import type { BoardContent, BoardEdge, BoardNode, FlowStroke, Point } from '../model.ts';
 import { CANVAS_ONLY_DATA_FIELDS, CANVAS_ONLY_EDGE_FIELDS, CANVAS_ONLY_NODE_FIELDS } from '../nodes/nodeKinds.ts';
 import { healParents } from '../nodes/nodeTree.ts';
 import { cloneBoardList, cloneBoardRecord, cloneBoardValue, isPlainRecord } from './plainValues.ts';
 
-/** Without planning and version: those stay as the board record holds them. */
+/** Without the planning and the version, which are stored in the board record. */
 export type BoardBodySaveForm = Omit<BoardContent, 'planning'>;
 
-/** Always sound: every id once, no edge without its ends, no parent that is missing or inside its own child. */
+/** Returns valid content: ids are unique, edges have both ends, and parents exist and contain no cycles. */
 export function toBoardContent(body: unknown): BoardContent {
   const source = recordOf(body);
   const nodes = healParents(uniqueRecords(source.nodes, normalizeBoardNode));
@@ -38,7 +38,7 @@ export function toBoardBodySaveForm(body: unknown): BoardBodySaveForm {
   };
 }
 
-/** A board without content may be dropped or replaced without asking. */
+/** Returns whether the board has any content. An empty board may be deleted or replaced without asking. */
 export function hasBoardContent(body: unknown): boolean {
   const { nodes, edges, flowStrokes, globalReferences, drawStrokesMap, objectAnalysis, planning } = recordOf(body);
   return (
@@ -47,7 +47,7 @@ export function hasBoardContent(body: unknown): boolean {
   );
 }
 
-export const normalizeBoardNode = once((node): BoardNode => {
+export const normalizeBoardNode = cacheNormalized((node): BoardNode => {
   const { position, data, style, parentId, ...fields } = stripNodeCanvasState(node);
   return cloneBoardValue({
     ...fields,
@@ -60,7 +60,7 @@ export const normalizeBoardNode = once((node): BoardNode => {
   }) as BoardNode;
 });
 
-export const normalizeBoardEdge = once((edge): BoardEdge => {
+export const normalizeBoardEdge = cacheNormalized((edge): BoardEdge => {
   const fields = withoutKeys(recordOf(edge), CANVAS_ONLY_EDGE_FIELDS);
   const { id, source, target } = fields;
   return cloneBoardValue({
@@ -71,19 +71,19 @@ export const normalizeBoardEdge = once((edge): BoardEdge => {
   }) as BoardEdge;
 });
 
-export const normalizeFlowStroke = once((stroke): FlowStroke => {
+export const normalizeFlowStroke = cacheNormalized((stroke): FlowStroke => {
   const fields = recordOf(stroke);
   return cloneBoardValue({ ...fields, id: textOf(fields.id) }) as FlowStroke;
 });
 
-/** The node without what only the canvas uses; nothing is added and nothing else is changed. */
+/** Removes the fields that only the canvas uses. Everything else stays unchanged. */
 export function stripNodeCanvasState(node: unknown): LooseRecord {
   const fields = withoutKeys(recordOf(node), CANVAS_ONLY_NODE_FIELDS);
   return isRecord(fields.data) ? { ...fields, data: withoutKeys(fields.data, CANVAS_ONLY_DATA_FIELDS) } : fields;
 }
 
-/** Normal records are frozen and known, so that a board of thousands costs nothing when one of them changed. */
-function once<Normal extends object>(normalize: (value: unknown) => Normal): (value: unknown) => Normal {
+/** Caches normalized records, so that a change to one node doesn't process thousands of others. */
+function cacheNormalized<Normal extends object>(normalize: (value: unknown) => Normal): (value: unknown) => Normal {
   const normal = new WeakSet<object>();
   return (value) => {
     if (typeof value === 'object' && value !== null && normal.has(value)) return value as Normal;
@@ -93,7 +93,7 @@ function once<Normal extends object>(normalize: (value: unknown) => Normal): (va
   };
 }
 
-/** Of two records with one id the first stays. */
+/** If several records have the same id, the first one is kept. */
 function uniqueRecords<Item extends { id: string }>(values: unknown, normalize: (value: unknown) => Item): Item[] {
   const records = new Map<string, Item>();
   for (const value of Array.isArray(values) ? values : []) {

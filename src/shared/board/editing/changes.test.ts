@@ -10,7 +10,7 @@ import {
 
 const current = [node('a', { data: { label: 'A', color: 'red' } }), node('b'), node('c')];
 
-it('writes the fields that changed, and whole records only where something was taken away', () => {
+it('writes only changed fields, and whole records if a field was removed', () => {
   const next = [
     node('new'),
     node('a', { data: { label: 'A', color: 'blue' }, zIndex: 1 }),
@@ -35,7 +35,7 @@ it('writes the fields that changed, and whole records only where something was t
   expect(diffCollectionList(current, [b!, a!, c!], 'node')).toEqual({ ok: false, reason: 'unsupported-node-reorder' });
 });
 
-it('leaves out what the document holds already', () => {
+it('omits values that the document already contains', () => {
   const stored = { label: 'node' as const, read: (id: string) => current.find((record) => record.id === id) ?? null };
   const change: ChangeSet = {
     upsert: [node('b'), node('x')],
@@ -61,7 +61,7 @@ it('leaves out what the document holds already', () => {
   );
 });
 
-it('carries the selection over, and hands back the same list when there is none', () => {
+it('transfers the selection and returns the same list if there is none', () => {
   expect(carryNodeSelection(current, [node('gone', { selected: true })])).toBe(current);
   const carried = carryNodeSelection([node('a'), node('b', { selected: true })], [node('a', { selected: true })]);
   expect(carried).toEqual([node('a', { selected: true }), node('b')]);

@@ -1,4 +1,4 @@
-/** The smallest set of writes that turns one list of records into another. */
+/** Calculates the smallest set of writes that turns one list of records into another. */
 import { codedError } from '../../errors/codedError.ts';
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import type { BoardNode, CommitRefusal, PlainRecord, PlainValue } from '../model.ts';
@@ -6,16 +6,16 @@ import { NESTED_FIELDS } from '../nodes/nodeKinds.ts';
 
 export type StoredRecord = { id: string; [field: string]: PlainValue | undefined };
 
-/** A patch only sets. What takes a field away is written as a whole record. */
+/** Patches can only set fields. If a field is removed, the whole record is written. */
 export interface ChangeSet<Item extends StoredRecord = StoredRecord> {
   upsert: readonly Item[];
   patches: readonly { id: string; patch: PlainRecord }[];
   deleteIds: readonly string[];
-  /** For new records that do not go to the end: the record that they stand behind, or null for the first place. */
+  /** For new records that are not added at the end: the id of the record before it, or null for the first position. */
   placeAfter?: ReadonlyMap<string, string | null>;
 }
 
-/** Collection (or "planning"), record id or field, then the field and the key in it. */
+/** The collection (or "planning"), the record's id or the field, then the field and the key in it. */
 export type ChangePath = readonly string[];
 
 export type CollectionKey = 'nodes' | 'edges' | 'flowStrokes';
@@ -24,7 +24,7 @@ export type CollectionLabel = 'node' | 'edge' | 'stroke';
 export type ListDiff<Item extends StoredRecord> =
   { ok: true; change: ChangeSet<Item> } | { ok: false; reason: CommitRefusal };
 
-/** Records that stay keep their order among themselves; only new ones may stand anywhere. */
+/** Existing records must keep their relative order. Only new ones can be inserted anywhere. */
 export function diffCollectionList<Item extends StoredRecord>(
   current: readonly Item[],
   next: readonly Item[],
@@ -49,7 +49,7 @@ export function diffCollectionList<Item extends StoredRecord>(
   return { ok: true, change: { upsert, patches, deleteIds, ...(placeAfter.size && { placeAfter }) } };
 }
 
-/** Ids that are in both lists stand in the same order. */
+/** Returns whether the ids that are in both lists have the same order. */
 export function keepsOrder(current: readonly string[], next: readonly string[]): boolean {
   if (current.length === next.length && current.every((id, index) => id === next[index])) return true;
   const [currentIds, nextIds] = [new Set(current), new Set(next)];
@@ -61,13 +61,16 @@ export function idsOf(records: readonly { id: string }[]): string[] {
   return records.map(({ id }) => id);
 }
 
-/** Null when only the whole record can say it, because something was taken away. */
+/** Returns the changed fields, or null if a field was removed, because patches can't express that. */
 export function diffRecordPatch(stored: StoredRecord, next: StoredRecord): PlainRecord | null {
   const { id: _, ...fields } = next;
   return takesAway(stored, next) ? null : reducePatch(stored, fields as PlainRecord);
 }
 
-/** Cuts a change down to what differs from the stored records: an equal value written again is still a write. */
+/**
+ * Removes values from a change that the stored records already contain, because writing an equal value still counts as
+ * a change.
+ */
 export function reduceCollectionChange<Item extends StoredRecord>(
   { label, read }: { label: CollectionLabel; read: (id: string) => StoredRecord | null },
   change: ChangeSet<Item>,
@@ -100,7 +103,10 @@ export function collectChangePaths(changes: Partial<Record<CollectionKey, Change
   ]);
 }
 
-/** Selection belongs to the canvas. The very same list comes back when there is nothing to carry over. */
+/**
+ * Transfers the selection to the new nodes, because it isn't stored. Returns the same list if there is nothing to
+ * transfer.
+ */
 export function carryNodeSelection<Node extends Pick<BoardNode, 'id'> & { selected?: unknown }>(
   nodes: readonly Node[],
   previousNodes: readonly Node[],

@@ -8,7 +8,7 @@ import { applyBoardCommands } from './commands.ts';
 import { createBoardHistory } from './history.ts';
 import { describeStep, joinSteps, revertStep } from './steps.ts';
 
-/** Refused envelopes leave the board as it was. */
+/** Applies the envelopes. Rejected ones leave the board unchanged. */
 function edited(content: BoardContent, ...envelopes: readonly (readonly BoardCommand[])[]): BoardContent {
   return envelopes.reduce((current, envelope) => {
     const outcome = applyBoardCommands(current, envelope, BOARD_ID);
@@ -44,12 +44,12 @@ it.each<[string, BoardCommand, string]>([
     { commandId: 'c', type: 'nodes.add', nodes: [node('x', { data: { boardId: 'board_2' } })] },
     'board-mutation-invalid',
   ],
-])('refuses %s, and with it the whole envelope', (_case, command, reason) => {
+])('rejects %s together with the whole envelope', (_case, command, reason) => {
   const move: BoardCommand = { commandId: 'first', type: 'nodes.remove', ids: ['b'] };
   expect(applyBoardCommands(start, [move, command], BOARD_ID)).toEqual({ ok: false, reason, commandId: 'c' });
 });
 
-it('changes one node of a board and keeps all others as they are', () => {
+it('changes one node and keeps all other objects', () => {
   const label: BoardCommand = {
     commandId: 'c',
     type: 'nodes.patch',
@@ -62,7 +62,7 @@ it('changes one node of a board and keeps all others as they are', () => {
   expect(edited(next, [label])).toBe(next);
 });
 
-it('leaves out characters that the server cannot store, wherever they are pasted', () => {
+it('removes characters that the server cannot store', () => {
   const [text, added] = ['a\0b \ud83d', node('new', { data: { label: 'a\0b', 'k\0': ['\udc00 '] } })];
   const next = edited(
     start,
@@ -75,13 +75,13 @@ it('leaves out characters that the server cannot store, wherever they are pasted
   expect(next.planning).toEqual({ notes: [{ text: 'ab ' }] });
 });
 
-it('leaves the content of a removed frame where it stands, and takes edges with their nodes', () => {
+it('keeps the content of a removed frame in place and removes edges with their nodes', () => {
   const next = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame', 'a', 'gone'] }]);
   expect(next.nodes).toEqual([node('inner', { position: { x: 105, y: 105 } }), node('b')]);
   expect(next.edges).toEqual([]);
 });
 
-it('moves nodes between frame and board without moving them on the screen', () => {
+it('moves nodes into and out of a frame without moving them on screen', () => {
   const into = edited(start, [
     { commandId: 'c', type: 'nodes.patch', patches: reparentPatches(start.nodes, ['a'], 'frame') },
   ]);
@@ -92,7 +92,7 @@ it('moves nodes between frame and board without moving them on the screen', () =
   expect(reparentPatches(start.nodes, ['frame'], 'inner')).toEqual([]);
 });
 
-it('takes a step back and makes it again, to the very same board', async () => {
+it('restores the same board after undo and redo', async () => {
   await fc.assert(
     fc.property(fc.array(commands, { maxLength: 6 }), commands, (past, envelope) => {
       const before = edited(fullBoard, ...past);
@@ -105,7 +105,7 @@ it('takes a step back and makes it again, to the very same board', async () => {
   );
 });
 
-it('takes two joined steps back as one', async () => {
+it('undoes two joined steps at once', async () => {
   await fc.assert(
     fc.property(commands, commands, (first, second) => {
       const between = edited(fullBoard, first);
@@ -117,7 +117,7 @@ it('takes two joined steps back as one', async () => {
   );
 });
 
-it('leaves a sound board whatever others did before the undo', async () => {
+it('always leaves a valid board after undo, whatever others have changed', async () => {
   await fc.assert(
     fc.property(
       fc.array(commands, { maxLength: 6 }),
@@ -137,7 +137,7 @@ it('leaves a sound board whatever others did before the undo', async () => {
 const undo = (content: BoardContent, before: BoardContent, after: BoardContent) =>
   revertStep(content, describeStep(before, after));
 
-it("keeps other people's edits and says what it left alone", () => {
+it("keeps other people's edits and reports what was not undone", () => {
   const mine = edited(start, [
     {
       commandId: 'c',
@@ -167,13 +167,13 @@ it("keeps other people's edits and says what it left alone", () => {
   ]);
 });
 
-it('puts a node back on the board when its frame is gone meanwhile', () => {
+it('restores a node to the board if its frame no longer exists', () => {
   const mine = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['inner'] }]);
   const theirs = edited(mine, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame'] }]);
   expect(undo(theirs, start, mine).content.nodes).toContainEqual(node('inner', { position: { x: 105, y: 105 } }));
 });
 
-it('joins steps of one key, and loses no entry when the write fails', () => {
+it('joins steps with the same key and keeps the entry if writing fails', () => {
   const history = createBoardHistory();
   const typed = ['H', 'Hi', 'Hi!'].reduce((content, label) => {
     const set = { data: { label } };

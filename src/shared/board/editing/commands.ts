@@ -1,6 +1,6 @@
 /**
- * The one way in which a board changes: commands in, new content out. An envelope is applied whole or not at all, and
- * whatever it does not touch stays the same object.
+ * All changes to a board go through these commands: content and commands in, new content out. An envelope is applied
+ * completely or not at all. Records that aren't changed stay the same objects.
  */
 import { isRecord } from '../../records/looseValues.ts';
 import { cloneBoardList, cloneBoardRecord, isPlainRecord, isSameValue } from '../content/plainValues.ts';
@@ -28,7 +28,7 @@ export function applyBoardCommands(
   commands: readonly BoardCommand[],
   boardId: string,
 ): CommandOutcome {
-  if (!areSoundCommands(commands)) return { ok: false, reason: 'board-mutation-invalid' };
+  if (!areValidCommands(commands)) return { ok: false, reason: 'board-mutation-invalid' };
   let next = content;
   for (const command of commands) {
     try {
@@ -38,12 +38,12 @@ export function applyBoardCommands(
       return { ok: false, reason: error.reason, commandId: command.commandId };
     }
   }
-  // A record that is removed and added again would stand elsewhere; no shared document can take that.
+  // Removing and adding a record again would change its position, which shared documents don't support.
   const [, label] = ORDERED_LISTS.find(([list]) => !keepsOrder(idsOf(content[list]), idsOf(next[list]))) ?? [];
   return label ? { ok: false, reason: `unsupported-${label}-reorder` } : { ok: true, content: next };
 }
 
-/** Takes nodes with their edges; what stood in a removed frame stays where it is on the board. */
+/** Removes nodes and their edges. The content of a removed frame stays in place on the board. */
 export function removeNodes(content: BoardContent, ids: Iterable<string>): BoardContent {
   const nodesById = new Map(content.nodes.map((node) => [node.id, node]));
   const removed = new Set([...ids].filter((id) => nodesById.has(id)));
@@ -80,7 +80,7 @@ class CommandRefused extends Error {
   }
 }
 
-function areSoundCommands(commands: unknown): boolean {
+function areValidCommands(commands: unknown): boolean {
   return (
     Array.isArray(commands) &&
     commands.every((command) => isRecord(command) && isBoundedId(command.commandId)) &&
@@ -135,10 +135,10 @@ function patchNodes(
   patches: readonly RecordPatch[],
   boardId: string,
 ): readonly BoardNode[] {
-  refuseUnless(patches.every(({ set }) => !set || (isSoundMove(set.position) && isBoundToBoard(set, boardId))));
+  refuseUnless(patches.every(({ set }) => !set || (isValidMove(set.position) && isBoundToBoard(set, boardId))));
   return patchRecords(nodes, patches, (patched, current) => {
     const node = normalizeBoardNode(patched);
-    // A document that was wrong before can still be moved.
+    // A document that was already invalid can still be moved.
     refuseUnless(node.type !== '' && (isOwnDocument(node) || !isOwnDocument(current)));
     return node;
   });
@@ -239,7 +239,7 @@ function patchRecords<Item extends StoredRecord>(
   return next ?? records;
 }
 
-/** Nested fields are set and taken away key by key; "data.label" names one key. */
+/** Patches a record. Nested fields are changed key by key; "data.label" in `remove` refers to a single key. */
 export function applyRecordPatch(record: StoredRecord, { set = {}, remove = [] }: RecordPatch): PlainRecord {
   const patched = { ...record } as PlainRecord;
   for (const [field, value] of Object.entries(set)) {
@@ -264,7 +264,7 @@ function withoutKey(record: { [key: string]: PlainValue }, key: string): PlainRe
   return rest;
 }
 
-function isSoundMove(position: unknown): boolean {
+function isValidMove(position: unknown): boolean {
   return position === undefined || (isPlainRecord(position) && Object.values(position).every(Number.isFinite));
 }
 

@@ -1,13 +1,13 @@
-/** The undo and redo lists of one open board. Only what this window did is in them. */
+/** The undo and redo lists of one open board. They contain only changes of this window. */
 
 import type { BoardContent } from '../model.ts';
 import type { ChangePath } from './changes.ts';
 import { type BoardStep, describeStep, joinSteps, revertStep } from './steps.ts';
 
 export interface UndoEntry {
-  /** What the step touched. */
+  /** What the step has changed. */
   paths: readonly ChangePath[];
-  /** Somebody else's edits kept a part of it from being taken back. */
+  /** True if a part couldn't be undone because somebody else had changed it. */
   conflicted: boolean;
   step: BoardStep;
   mergeKey?: string | undefined;
@@ -29,7 +29,7 @@ export function createBoardHistory({ limit = 200 } = {}) {
   const undoEntries: UndoEntry[] = [];
   const redoEntries: UndoEntry[] = [];
 
-  /** `write` stores the content; when it throws, the entry stays where it was. */
+  /** `write` stores the content. If it throws, the entry stays in its list. */
   function move(from: UndoEntry[], to: UndoEntry[], content: BoardContent, write: (content: BoardContent) => void) {
     const entry = from.at(-1);
     if (!entry) return null;
@@ -46,7 +46,7 @@ export function createBoardHistory({ limit = 200 } = {}) {
     undoEntries: undoEntries as readonly UndoEntry[],
     redoEntries: redoEntries as readonly UndoEntry[],
 
-    /** Steps with the same key in a row are one step to the user. */
+    /** Records a change. Consecutive changes with the same `merge` key become one undo step. */
     record(before: BoardContent, after: BoardContent, { merge, paths }: RecordOptions = {}): void {
       const step = describeStep(before, after);
       if (!step.length) return;

@@ -1,6 +1,6 @@
 /**
- * What one step of editing changed, and the way back. Others may have edited the same board since: only what still
- * stands as the step left it is taken back; the rest is left alone and named in the answer.
+ * Describes the changes of an editing step and how to undo them. Others may have edited the board in the meantime, so
+ * only values that haven't changed since the step are restored. The rest is reported as skipped.
  */
 
 import { mergePlanningLists, PLANNING_LISTS } from '../collaboration/mergePlanning.ts';
@@ -11,12 +11,14 @@ import { boardPositionOf, healParents } from '../nodes/nodeTree.ts';
 import type { ChangePath, CollectionKey, StoredRecord } from './changes.ts';
 import { removeNodes } from './commands.ts';
 
-/** One entry a record. The records are those of the board itself, so that a step costs next to nothing. */
+/**
+ * One entry for each changed record. They refer to the records of the board itself, so a step uses very little memory.
+ */
 export type BoardStep = readonly RecordChange[];
 
 export interface RevertedStep {
   content: BoardContent;
-  /** What somebody else changed since. */
+  /** What wasn't undone because somebody else has changed it since. */
   skipped: readonly ChangePath[];
 }
 
@@ -25,9 +27,9 @@ interface RecordChange {
   id: string;
   before: StoredRecord | null;
   after: StoredRecord | null;
-  /** Of a removed record: the one that it stood behind. */
+  /** For a removed record: the id of the record before it. */
   behind?: string | null;
-  /** Of a node in a frame: its place on the board itself, for the day when the frame is gone. */
+  /** For a node in a frame: its position on the board, in case the frame no longer exists. */
   boardPosition?: Point | undefined;
 }
 
@@ -36,10 +38,10 @@ interface ListStep {
   skip: (...path: string[]) => void;
 }
 
-/** What is no list of records counts as one record, whose maps are compared key by key. */
+/** Everything that isn't a list of records is treated as one record, whose maps are compared key by key. */
 const SHARED = 'shared';
 export const SHARED_MAPS: ReadonlySet<string> = new Set(['planning', 'drawStrokesMap', 'objectAnalysis']);
-/** A position is one thing: half of it is no place. */
+/** Positions are not listed here, because x and y must only be restored together. */
 export const RECORD_MAPS: ReadonlySet<string> = new Set(['style', 'data']);
 const NO_MAPS: ReadonlySet<string> = new Set();
 
@@ -53,7 +55,10 @@ export function describeStep(before: BoardContent, after: BoardContent): BoardSt
   ];
 }
 
-/** One step for two, as for typing; null when somebody else changed a record in between, or one has come back. */
+/**
+ * Combines two steps, for example while typing. Returns null if somebody else changed a record in between or a record
+ * was restored.
+ */
 export function joinSteps(first: BoardStep, second: BoardStep): BoardStep | null {
   const keyOf = ({ list, id }: RecordChange) => `${list}:${id}`;
   const joined = new Map(first.map((change) => [keyOf(change), change]));
@@ -73,19 +78,19 @@ export function revertStep(content: BoardContent, step: BoardStep): RevertedStep
     skip: (...path) => void skipped.push([list, ...path]),
   });
   const [nodes, edges, strokes] = [changesOf('nodes'), changesOf('edges'), changesOf('flowStrokes')];
-  let next: BoardContent = { ...content, nodes: takeBackNodes(content.nodes, nodes) };
+  let next: BoardContent = { ...content, nodes: revertNodes(content.nodes, nodes) };
   next = { ...next, edges: withoutAdded(next.edges, edges) };
-  next = { ...next, edges: takeBackEdges(next, edges) };
-  // What is still tied to the step's new nodes now is somebody else's work.
+  next = { ...next, edges: revertEdges(next, edges) };
+  // Edges and content that are still connected to the step's new nodes belong to somebody else.
   next = removeAddedNodes(next, nodes);
   const flowStrokes = withoutAdded(next.flowStrokes, strokes);
-  next = { ...next, flowStrokes: takeBackRecords(flowStrokes, strokes, normalizeFlowStroke) };
-  return { content: takeBackShared(next, changesOf(SHARED)), skipped };
+  next = { ...next, flowStrokes: revertRecords(flowStrokes, strokes, normalizeFlowStroke) };
+  return { content: revertShared(next, changesOf(SHARED)), skipped };
 }
 
 function listChanges(list: CollectionKey, before: readonly StoredRecord[], after: readonly StoredRecord[]) {
   if (before === after) return [];
-  // The usual step moves or edits a few records of thousands.
+  // Fast path for the usual case: a few of thousands of records were moved or edited.
   if (before.length === after.length && before.every(({ id }, index) => id === after[index]?.id)) {
     return before.flatMap((record, index): RecordChange[] =>
       record === after[index] ? [] : [{ list, id: record.id, before: record, after: after[index] ?? null }],
@@ -111,7 +116,7 @@ function withBoardPositions(changes: readonly RecordChange[], nodes: readonly Bo
   });
 }
 
-/** What is gone already needs no removal; what was edited since stays. */
+/** Returns the added records that nobody has edited since. Only these are removed by undo. */
 function untouchedAdditions(records: readonly StoredRecord[], { changes, skip }: ListStep): Set<string> {
   const added = new Map(changes.filter(({ before }) => !before).map(({ id, after }) => [id, after]));
   const untouched = new Set<string>();
@@ -137,7 +142,7 @@ function removeAddedNodes(content: BoardContent, step: ListStep): BoardContent {
   return removeNodes(content, untouched);
 }
 
-function takeBackNodes(nodes: readonly BoardNode[], step: ListStep): readonly BoardNode[] {
+function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly BoardNode[] {
   if (!step.changes.length) return nodes;
   const present = new Set([...nodes, ...step.changes.filter(({ after }) => !after)].map(({ id }) => id));
   const changes = step.changes.map((change): RecordChange => {
@@ -148,12 +153,12 @@ function takeBackNodes(nodes: readonly BoardNode[], step: ListStep): readonly Bo
   });
   const merge: Merge = (record, before, after, skip) =>
     withoutFrameInPlace(
-      takeBack(withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after), RECORD_MAPS, skip),
+      revertFields(withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after), RECORD_MAPS, skip),
     );
-  return healParents(takeBackRecords(nodes, { ...step, changes }, normalizeBoardNode, { merge }));
+  return healParents(revertRecords(nodes, { ...step, changes }, normalizeBoardNode, { merge }));
 }
 
-/** A position means nothing without its frame, so the two are compared and taken back as one. */
+/** A position is relative to its frame, so both have to be compared and restored together. */
 function withFrameInPlace({ position, parentId, ...fields }: PlainRecord): PlainRecord {
   return { ...fields, position: { ...(position as Point), ...(parentId && { parentId }) } };
 }
@@ -163,17 +168,17 @@ function withoutFrameInPlace({ position, ...fields }: PlainRecord): PlainRecord 
   return { ...fields, position: point, ...(parentId && { parentId }) };
 }
 
-function takeBackEdges({ nodes, edges }: BoardContent, step: ListStep): readonly BoardEdge[] {
+function revertEdges({ nodes, edges }: BoardContent, step: ListStep): readonly BoardEdge[] {
   if (!step.changes.length) return edges;
   const nodeIds = new Set(nodes.map(({ id }) => id));
   const fits = ({ source, target }: BoardEdge) => nodeIds.has(source) && nodeIds.has(target);
-  return takeBackRecords(edges, step, normalizeBoardEdge, { fits });
+  return revertRecords(edges, step, normalizeBoardEdge, { fits });
 }
 
 type Merge = (record: PlainRecord, before: PlainRecord, after: PlainRecord, skip: ListStep['skip']) => PlainRecord;
 
-/** Removed records return to their places, changed ones get their fields back. */
-function takeBackRecords<Item extends StoredRecord>(
+/** Restores removed records at their old position and the old fields of changed records. */
+function revertRecords<Item extends StoredRecord>(
   records: readonly Item[],
   { changes, skip }: ListStep,
   normalize: (record: unknown) => Item,
@@ -195,17 +200,17 @@ function takeBackRecords<Item extends StoredRecord>(
     else returning.push({ record, behind });
   }
   const merged = changed.size ? records.map((record) => changed.get(record.id) ?? record) : records;
-  return returning.length ? inTheirPlaces(merged, returning) : merged;
+  return returning.length ? insertAtOldPlaces(merged, returning) : merged;
 }
 
-/** A record whose neighbor is gone goes to the end. */
-function inTheirPlaces<Item extends StoredRecord>(
+/** Records whose neighbor no longer exists are added at the end. */
+function insertAtOldPlaces<Item extends StoredRecord>(
   records: readonly Item[],
   returning: readonly { record: Item; behind: string | null }[],
 ): Item[] {
   const followers = Map.groupBy(returning, ({ behind }) => behind);
   const placed: Item[] = [];
-  const placeBehind = (id: string | null) => {
+  const placeAfter = (id: string | null) => {
     const waiting = followersOf(id);
     for (let next = waiting.pop(); next; next = waiting.pop()) {
       placed.push(next.record);
@@ -217,19 +222,25 @@ function inTheirPlaces<Item extends StoredRecord>(
     followers.delete(id);
     return found.toReversed();
   };
-  placeBehind(null);
+  placeAfter(null);
   for (const record of records) {
     placed.push(record);
-    placeBehind(record.id);
+    placeAfter(record.id);
   }
   return [...placed, ...[...followers.values()].flat().map(({ record }) => record)];
 }
 
-function takeBackShared(content: BoardContent, { changes, skip }: ListStep): BoardContent {
+function revertShared(content: BoardContent, { changes, skip }: ListStep): BoardContent {
   const [change] = changes;
   if (!change?.before || !change.after) return content;
   const before = change.before as PlainRecord;
-  const { id: _, ...fields } = takeBack(sharedRecord(content), before, change.after as PlainRecord, SHARED_MAPS, skip);
+  const { id: _, ...fields } = revertFields(
+    sharedRecord(content),
+    before,
+    change.after as PlainRecord,
+    SHARED_MAPS,
+    skip,
+  );
   return { ...content, ...(cloneBoardValue(fields) as Partial<BoardContent>) };
 }
 
@@ -237,10 +248,10 @@ function sharedRecord({ planning, drawStrokesMap, objectAnalysis, globalReferenc
   return { id: SHARED, planning, drawStrokesMap, objectAnalysis, globalReferences: globalReferences as PlainValue[] };
 }
 
-const mergeRecord: Merge = (record, before, after, skip) => takeBack(record, before, after, RECORD_MAPS, skip);
+const mergeRecord: Merge = (record, before, after, skip) => revertFields(record, before, after, RECORD_MAPS, skip);
 
-/** Every field that the step changed gets its old value back, unless it has changed again since. */
-function takeBack(
+/** Restores the old value of every field that the step changed, unless it has been changed again since. */
+function revertFields(
   record: PlainRecord,
   before: PlainRecord,
   after: PlainRecord,
@@ -252,9 +263,9 @@ function takeBack(
     const [was, left, is] = [before[field], after[field], record[field]];
     if (isSameValue(was, left)) continue;
     if (maps.has(field) && isPlainRecord(was) && isPlainRecord(left) && isPlainRecord(is)) {
-      result[field] = takeBack(is, was, left, NO_MAPS, (...path) => skip(field, ...path));
+      result[field] = revertFields(is, was, left, NO_MAPS, (...path) => skip(field, ...path));
     } else if (PLANNING_LISTS.some((list) => list === field)) {
-      // Others may have changed other tasks and events since; theirs stay.
+      // Others may have changed other tasks and events in the meantime. Merge them to keep these changes.
       result[field] = mergePlanningLists(left ?? [], was ?? [], is ?? []);
     } else if (!isSameValue(is, left)) {
       if (!isSameValue(is, was)) skip(field);

@@ -1,4 +1,7 @@
-/** New places for nodes that the user arranges: aligned, distributed, turned. Nothing here writes the board. */
+/**
+ * Calculates new positions for nodes that the user aligns, distributes or rotates. These functions don't change the
+ * board.
+ */
 import { isRecord } from '../../records/looseValues.ts';
 import { isSameValue } from '../content/plainValues.ts';
 import type { PlainRecord, Point, Size } from '../model.ts';
@@ -26,7 +29,10 @@ const ALIGNED: Record<AlignEdge, (bounds: SelectionBounds, size: Size) => Partia
   bottom: (bounds, { height }) => ({ y: bounds.bottom - height }),
 };
 
-/** A node in a frame lands on the same line as one on the board itself, although its position is relative. */
+/**
+ * Returns the new position, or null if the edge is unknown or the node has no size. Takes into account that positions
+ * in frames are relative.
+ */
 export function alignNodeToBounds(node: CanvasNode, bounds: SelectionBounds, edge: string): { position: Point } | null {
   if (!Object.hasOwn(ALIGNED, edge) || !measureNode(node)) return null;
   const aligned = ALIGNED[edge as AlignEdge](bounds, nodeSize(node));
@@ -37,7 +43,9 @@ export function alignNodeToBounds(node: CanvasNode, bounds: SelectionBounds, edg
   return { position };
 }
 
-/** Equal gaps between three nodes or more; the two at the ends stay. */
+/**
+ * Returns positions with equal gaps between the nodes. The two outer nodes stay in place. Needs at least three nodes.
+ */
 export function distributeNodes(nodes: readonly CanvasNode[], axis: 'x' | 'y'): Map<string, Point> {
   const side = axis === 'x' ? 'width' : 'height';
   const measured = nodes.flatMap((node) => {
@@ -58,7 +66,7 @@ export function distributeNodes(nodes: readonly CanvasNode[], axis: 'x' | 'y'): 
   return positions;
 }
 
-/** Nodes without a change, and a list without one, come back as the very same objects. */
+/** Applies the patches. Unchanged nodes, and the list if nothing changes, stay the same objects. */
 export function applyNodeLayoutPatches<Node extends CanvasNode & { data?: unknown }>(
   nodes: readonly Node[],
   patches: ReadonlyMap<string, LayoutPatch>,
@@ -76,7 +84,7 @@ export function applyNodeLayoutPatches<Node extends CanvasNode & { data?: unknow
   });
 }
 
-/** A quarter turn about the center. */
+/** Rotates the node by 90 degrees around its center. */
 export function quarterTurnBounds(node: CanvasNode): (NodePositionChange & { size: Size }) | null {
   const { width, height } = nodeSize(node);
   const position = finitePoint(node.position);
@@ -88,7 +96,10 @@ export function quarterTurnBounds(node: CanvasNode): (NodePositionChange & { siz
   };
 }
 
-/** Left before right, in one column top before bottom; null unless there are exactly two nodes. */
+/**
+ * Orders two nodes from left to right, or from top to bottom in the same column. Returns null unless there are exactly
+ * two nodes.
+ */
 export function orderNodePair<Node extends Pick<CanvasNode, 'id' | 'position'>>(
   nodes: readonly Node[],
 ): [Node, Node] | null {
@@ -99,7 +110,7 @@ export function orderNodePair<Node extends Pick<CanvasNode, 'id' | 'position'>>(
   return dx < 0 || (dx === 0 && dy <= 0) ? [first, second] : [second, first];
 }
 
-/** In the order of the nodes; a node without a usable target, or already there, is left out. */
+/** Returns the changes in the order of the nodes. Nodes without a valid or new position are omitted. */
 export function positionChanges(
   nodes: readonly Pick<CanvasNode, 'id' | 'position'>[],
   targets: ReadonlyMap<string, { position: Point }>,
@@ -108,7 +119,7 @@ export function positionChanges(
   return nodes.flatMap(({ id, position }) => movedTo(id, position, targets.get(id)?.position));
 }
 
-/** What a drag has moved. */
+/** Returns the nodes that were moved by a drag. */
 export function diffNodePositions(
   previousNodes: readonly Pick<CanvasNode, 'id' | 'position'>[],
   nextNodes: readonly Pick<CanvasNode, 'id' | 'position'>[],

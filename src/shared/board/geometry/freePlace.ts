@@ -1,6 +1,9 @@
 import { overlaps, type Rect } from './rects.ts';
 
-/** The nearest place straight above, below or beside the wanted one where the rectangle covers none of the others. */
+/**
+ * Returns the nearest position directly above, below or beside the wanted one where the rectangle overlaps none of the
+ * others.
+ */
 export function nearestFreePlace(wanted: Rect, taken: readonly Rect[], gap: number): Rect {
   const isFree = (rect: Rect) => !taken.some((other) => overlaps(rect, other));
   if (isFree(wanted)) return wanted;

@@ -30,7 +30,7 @@ const at = (
   ...more,
 });
 
-it('measures what can be measured', () => {
+it('measures the nodes whose size is known', () => {
   const unknown = { id: 'u', position: { x: -900, y: 0 } };
   expect(measureSelectionBounds([at('a', 0, 0), unknown, at('b', 200, 50)])).toMatchObject({
     x: 0,
@@ -49,7 +49,7 @@ it.each<[string, Point | undefined]>([
   ['bottom', { x: 0, y: 350 }],
   ['diagonal', undefined],
   ['constructor', undefined],
-])('aligns to "%s"', (edge, position) => {
+])('aligns nodes to "%s"', (edge, position) => {
   const bounds = measureSelectionBounds([at('a', 450, 0, 200, 400)])!;
   expect(alignNodeToBounds(at('n', 0, 10), bounds, edge)?.position).toEqual(position);
   const inFrame = at('n', 0, 10, 100, 50, { positionAbsolute: { x: 30, y: 30 } });
@@ -57,7 +57,7 @@ it.each<[string, Point | undefined]>([
   expect(alignNodeToBounds(inFrame, bounds, edge)?.position).toEqual(expected);
 });
 
-it('distributes three nodes or more between the outer two', () => {
+it('distributes three or more nodes between the outer two', () => {
   const nodes = [at('a', 0, 0), at('c', 400, 0), at('b', 110, 5)];
   expect([...distributeNodes(nodes, 'x')]).toEqual([
     ['a', { x: 0, y: 0 }],
@@ -67,7 +67,7 @@ it('distributes three nodes or more between the outer two', () => {
   expect(distributeNodes(nodes.slice(1), 'x').size).toBe(0);
 });
 
-it('changes only what a patch changes', () => {
+it('keeps unchanged nodes as the same objects when patching', () => {
   const nodes = [at('a', 0, 0), { ...at('b', 1, 1), data: { label: 'b', color: 'red' } }];
   const same = applyNodeLayoutPatches(nodes, new Map([['a', { position: { x: 0, y: 0 } }]]));
   expect(same[0]).toBe(nodes[0]);
@@ -80,7 +80,7 @@ it('changes only what a patch changes', () => {
   expect(positionChanges(nodes, new Map([['b', { position: { x: 1, y: 1 } }]]))).toEqual([]);
 });
 
-it('turns about the centre and orders pairs from left to right', () => {
+it('rotates around the center and orders pairs from left to right', () => {
   expect(quarterTurnBounds(at('a', 0, 0, 200, 100))).toEqual({
     nodeId: 'a',
     position: { x: 50, y: -50 },
@@ -90,7 +90,7 @@ it('turns about the centre and orders pairs from left to right', () => {
   expect(orderNodePair([at('a', 0, 0)])).toBeNull();
 });
 
-it('reads cards row by row', () => {
+it('orders cards row by row', () => {
   const card = (id: string, x: number, y: number) => ({ id, x, y, height: 100 });
   expect(readingOrderIds([card('right', 300, 0), card('left', 0, 40), card('below', 0, 60)])).toEqual([
     'left',
@@ -99,7 +99,7 @@ it('reads cards row by row', () => {
   ]);
 });
 
-it('lets nodes flow into the dragged width', () => {
+it('arranges nodes in rows of the dragged width', () => {
   const nodes = [at('a', 0, 0), at('b', 120, 0), at('c', 0, 70), at('d', 0, 180)];
   const state = beginReflowLayout(nodes, { minColumnGap: 20 })!;
   expect(state).toMatchObject({ rowGap: 40, minLayoutWidth: 100, baseColumnGap: 20 });
@@ -114,7 +114,7 @@ it('lets nodes flow into the dragged width', () => {
   expect(beginReflowLayout(nodes.slice(0, 1))).toBeNull();
 });
 
-it('lets a group shrink and grow as far as each of its nodes does', () => {
+it('limits the resizing of a group to the limits of each node', () => {
   const limits = { minWidth: 50, maxWidth: 300, maxHeight: 400 };
   expect(resizeScaleLimits({ bounds: { width: 100, height: 200 }, resizeLimits: limits }, 0.1, 40)).toEqual({
     minScale: 0.5,
@@ -126,7 +126,7 @@ it('lets a group shrink and grow as far as each of its nodes does', () => {
   });
 });
 
-it('snaps to the nearest line and draws it to the closest node', () => {
+it('snaps to the nearest line and draws the guide to the closest node', () => {
   const nodes = [at('a', 0, 0), at('far', 300, 5000), at('near', 300, 200, 60)];
   const state = beginSnap(nodes, { zoom: 2, draggedNodeIds: ['a'], thresholdPx: 10 });
   expect(applySnapToDragDelta({ x: 297, y: 100 }, state)).toEqual({
@@ -138,7 +138,7 @@ it('snaps to the nearest line and draws it to the closest node', () => {
   expect(beginSnap(nodes, { zoom: 1, draggedNodeIds: ['gone'] })).toBeNull();
 });
 
-it('snaps into the middle between two neighbours, and not to what it drags along', () => {
+it('snaps to the middle between two neighbors, but not to nodes that are dragged along', () => {
   const frame = at('frame', 0, 500, 900, 300);
   const inner = at('inner', 5, 5, 100, 50, { parentId: 'frame', positionAbsolute: { x: 205, y: 30 } });
   const nodes = [at('left', 0, 0, 90, 200), at('right', 330, 0, 90, 220), at('a', 0, 900), frame, inner];
@@ -149,7 +149,7 @@ it('snaps into the middle between two neighbours, and not to what it drags along
   });
 });
 
-it('publishes the first 200 moved nodes of a drag', () => {
+it('sends the first 200 moved nodes of a drag', () => {
   const sources = Array.from({ length: 250 }, (_, index) => at(`n${index}`, 0, 0));
   const drafts = sources.map(({ id }, index) => at(id, index ? 5 : 2_000_000_000, 0));
   const drag = buildLiveDragState(sources, drafts, 1, false);
@@ -158,7 +158,7 @@ it('publishes the first 200 moved nodes of a drag', () => {
   expect(buildLiveDragState(sources, sources, 2, true)).toBeNull();
 });
 
-it("shows one participant's drag, until the node itself has moved", () => {
+it("shows one participant's drag until the node itself has moved", () => {
   const drag = (x: number) => ({ sequence: 1, released: false, nodes: [{ nodeId: 'a', x, y: 0, baseX: 0, baseY: 0 }] });
   const participants = [{ sessionId: 'b', drag: drag(2) }, { sessionId: 'a', drag: drag(1) }, { sessionId: 'c' }];
   expect(mergeRemoteDrags([at('a', 0, 0)], participants)[0]?.position.x).toBe(1);

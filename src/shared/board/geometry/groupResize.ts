@@ -2,11 +2,11 @@ import type { Size } from '../model.ts';
 
 export interface ResizeItem {
   bounds: Size;
-  /** In board units. */
+  /** In board coordinates. */
   resizeLimits?: { minWidth?: number; minHeight?: number; maxWidth?: number; maxHeight?: number };
 }
 
-/** How far one node lets its group shrink and grow. */
+/** Returns how far a group can be resized without exceeding the limits of this node. */
 export function resizeScaleLimits({ bounds, resizeLimits = {} }: ResizeItem, minScaleFloor: number, minSide: number) {
   const { width, height } = bounds;
   const { minWidth, minHeight, maxWidth, maxHeight } = resizeLimits;

@@ -31,13 +31,13 @@ it.each<[string, readonly string[], LayerMove, string]>([
   expect(orderAfter(pile, moved, move)).toBe(order);
 });
 
-it('passes a node that is touched, not one beside it, and leaves the others alone', () => {
+it('moves past an overlapping node only and keeps the layers of others', () => {
   const board = [square('a', 0), square('x', 100), square('b', 5), square('y', 200)];
   expect(changeLayerOrder(board, new Set(['a']), 'forward')).toEqual(new Map([['a', 1]]));
   expect(changeLayerOrder(board, new Set(['x']), 'forward').size).toBe(0);
 });
 
-it('keeps every other pair of touching nodes in its order', async () => {
+it('keeps the order of all other overlapping nodes', async () => {
   const nodes = fc.array(fc.tuple(fc.integer({ min: 0, max: 30 }), fc.integer({ min: -1, max: 2 })), {
     minLength: 2,
     maxLength: 8,

@@ -1,6 +1,6 @@
 /**
- * Which node covers which. The stored order of nodes never changes, so their layers are numbers in their data; nodes of
- * one layer lie in their stored order.
+ * Determines which nodes cover others. The stored order of nodes never changes, so each node has a layer number in its
+ * data. Nodes with the same layer are drawn in their stored order.
  */
 import { overlaps, type Rect } from './rects.ts';
 
@@ -13,8 +13,8 @@ export interface LayeredNode {
 }
 
 /**
- * The new layers of every node that needs one. One step passes the next node that is covered or covers; whatever lay
- * over both still does, and nodes that touch none of them keep their layers.
+ * Returns the new layers of all nodes that need one. "forward" and "backward" move past the next overlapping node only.
+ * The order of all other overlapping nodes stays the same.
  */
 export function changeLayerOrder(
   nodes: readonly LayeredNode[],
@@ -31,7 +31,7 @@ export function changeLayerOrder(
   return new Map([...changed].map(([id, level]) => [id, up ? level : -level]));
 }
 
-/** Seen from the side towards which nodes move, so that down is up. */
+/** A node's position in the layer order. For moves to the back, the order is reversed. */
 interface Ranked {
   id: string;
   rect: Rect;

@@ -1,11 +1,11 @@
-/** Drags that others on a shared board see before they are committed. */
+/** Shows drags to the other people on a shared board while they are still in progress. */
 
 import { isSameValue } from '../content/plainValues.ts';
 import type { Point } from '../model.ts';
 import type { CanvasNode } from './measures.ts';
 
 export interface LiveDragState {
-  /** Rises with every update of one drag. */
+  /** Increases with every update of a drag. */
   sequence: number;
   /** True on the last update, when the pointer is released. */
   released: boolean;
@@ -14,7 +14,7 @@ export interface LiveDragState {
 
 export interface LiveDragNode extends Point {
   nodeId: string;
-  /** Where the node stood when the drag began. */
+  /** The position of the node when the drag began. */
   baseX: number;
   baseY: number;
 }
@@ -29,7 +29,7 @@ type PlacedNode = Pick<CanvasNode, 'id' | 'position'>;
 export const MAX_LIVE_DRAG_NODES = 200;
 export const MAX_LIVE_DRAG_COORDINATE = 1_000_000_000;
 
-/** Null when there is nothing to tell. */
+/** Returns null if no node was moved. */
 export function buildLiveDragState(
   sourceNodes: readonly PlacedNode[],
   draftNodes: readonly PlacedNode[],
@@ -48,7 +48,10 @@ export function buildLiveDragState(
   return nodes.length ? { sequence, released, nodes } : null;
 }
 
-/** A node follows one participant at most, and none once it has moved since that drag began. */
+/**
+ * Shows the nodes at the positions to which others drag them. If several people drag the same node, only one drag
+ * counts. Drags are ignored once the node itself has moved.
+ */
 export function mergeRemoteDrags<Node extends PlacedNode>(
   nodes: readonly Node[],
   participants: readonly DraggingParticipant[],
@@ -67,7 +70,7 @@ export function mergeRemoteDrags<Node extends PlacedNode>(
   });
 }
 
-/** The places of dragged nodes under the pointer, for `buildLiveDragState`. */
+/** Calculates the positions of dragged nodes under the pointer, for `buildLiveDragState`. */
 export function buildNodeDragPreview(
   dragged: readonly (readonly [id: string, position: Point])[],
   pointer: Point,

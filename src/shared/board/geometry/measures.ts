@@ -1,4 +1,4 @@
-/** Sizes and places of nodes as a canvas holds them: stored, measured, or both. */
+/** Sizes and positions of nodes on a canvas, where they may be stored, measured or both. */
 import type { Point, Size } from '../model.ts';
 import { type Rect, unionOf } from './rects.ts';
 
@@ -7,7 +7,7 @@ export interface CanvasNode {
   type?: string | undefined;
   position: Point;
   parentId?: string | undefined;
-  /** In board coordinates, once the canvas has worked it out. */
+  /** In board coordinates. Set once the canvas has calculated it. */
   positionAbsolute?: Point | undefined;
   width?: unknown;
   height?: unknown;
@@ -25,11 +25,11 @@ export interface Bounds extends Rect {
 }
 
 export interface SelectionBounds extends Bounds {
-  /** Those that could be measured, in their order. */
+  /** The nodes that could be measured, in their original order. */
   nodeIds: readonly string[];
 }
 
-/** 0 where nothing is known. */
+/** Returns 0 for an unknown side. */
 export function nodeSize({ width, height, measured, style }: CanvasNode): Size {
   return {
     width: Number(width || measured?.width || style?.width) || 0,
@@ -67,7 +67,7 @@ export function movedBounds(bounds: Bounds, { x, y }: Point): Bounds {
   return boundsOf({ x: bounds.x + x, y: bounds.y + y, width: bounds.width, height: bounds.height });
 }
 
-/** What the position of a node is relative to, in board coordinates. */
+/** Returns the board coordinates to which the node's position is relative. */
 export function originOf({ position, positionAbsolute }: CanvasNode): Point {
   return positionAbsolute ? { x: positionAbsolute.x - position.x, y: positionAbsolute.y - position.y } : { x: 0, y: 0 };
 }

@@ -1,4 +1,4 @@
-/** Cards as a person reads them: row by row, and left to right within a row. */
+/** Sorts cards in reading order: row by row, and from left to right within a row. */
 
 interface Card {
   id: string;
@@ -11,7 +11,7 @@ export function readingOrderIds(cards: readonly Card[]): string[] {
   return readingRows(cards).flatMap((row) => row.map(({ id }) => id));
 }
 
-/** A card belongs to a row when it begins above the row's middle. */
+/** A card belongs to a row if its top is above the middle of the row. */
 export function readingRows<Item extends Card>(cards: readonly Item[]): Item[][] {
   const rows: { top: number; height: number; cards: Item[] }[] = [];
   const placed = cards.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y));

@@ -39,7 +39,7 @@ export function grown({ x, y, width, height }: Rect, byWidth: number, byHeight =
   return { x: x - byWidth, y: y - byHeight, width: width + 2 * byWidth, height: height + 2 * byHeight };
 }
 
-/** The rectangle between two opposite corners, whichever they are. */
+/** Returns the rectangle between two opposite corners, in any order. */
 export function rectBetween(first: Point, second: Point): Rect {
   return {
     x: Math.min(first.x, second.x),

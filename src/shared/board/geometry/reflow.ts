@@ -1,4 +1,4 @@
-/** Dragging the width of a selection lets its nodes flow into rows, as words do in a narrower column. */
+/** When the user drags the width of a selection, arranges its nodes in rows, like words in a narrower column. */
 import type { Point, Size } from '../model.ts';
 import {
   type Bounds,
@@ -27,7 +27,7 @@ interface ReflowEntry {
 }
 
 interface ReflowOptions {
-  /** The size of a node that has none of its own. */
+  /** The size of nodes whose own size is unknown. */
   fallback?: Size;
   minColumnGap?: number;
   rowGap?: number;
@@ -41,16 +41,16 @@ interface ReflowDrag {
 
 export const DEFAULT_COLUMN_GAP = 24;
 export const DEFAULT_ROW_GAP = 24;
-/** Averaged gaps may add up to a trifle more than they were. */
+/** Averaged gaps can add up to slightly more than the original width. */
 const ROUNDING = 0.01;
 
-/** Null unless there are two nodes or more in one place, none of them locked. */
+/** Returns null unless there are at least two nodes with the same parent and none of them is locked. */
 export function beginReflowLayout(
   nodes: readonly (CanvasNode & { data?: { locked?: unknown } })[],
   { fallback, minColumnGap = Number.NaN, rowGap = Number.NaN }: ReflowOptions = {},
 ): ReflowLayoutState | null {
   if (nodes.some((node) => node.data?.locked === true || node.parentId !== nodes[0]?.parentId)) return null;
-  // Nodes in one frame flow in the frame's own coordinates.
+  // Nodes in a frame are arranged in the coordinates of the frame.
   const placed = nodes.map(({ id, position, ...node }) => {
     const { width, height } = nodeSize({ id, position, ...node });
     return { id, position, width: width || fallback?.width, height: height || fallback?.height };
@@ -98,13 +98,13 @@ export function computeReflowPositions(
   return positions;
 }
 
-/** The average height of the free bands between the nodes. */
+/** Returns the average height of the empty space between rows. */
 export function estimateReflowRowGap(entries: readonly ReflowEntry[]): number {
   const gaps: number[] = [];
   let bottom = Number.POSITIVE_INFINITY;
   for (const { bounds } of entries.toSorted((first, second) => first.bounds.top - second.bounds.top)) {
     gaps.push(bounds.top - bottom);
-    // An overlapping node widens the band that it lies in.
+    // Overlapping nodes belong to the same row and extend it.
     bottom =
       bounds.top > bottom ? bounds.bottom : Math.max(Number.isFinite(bottom) ? bottom : bounds.bottom, bounds.bottom);
   }

@@ -1,4 +1,4 @@
-/** The lines that a canvas draws while a drag snaps. */
+/** The guide lines that are shown while a dragged node snaps. */
 import type { Bounds } from './measures.ts';
 
 export type Axis = 'x' | 'y';
@@ -18,7 +18,7 @@ export interface SpacingNeighbor {
   bounds: Bounds;
 }
 
-/** The subject stands in the middle between its neighbors. */
+/** The dragged node is centered between two neighbors. */
 export type SpacingSnap = { delta: number } & (
   | { leftNeighbor: SpacingNeighbor; rightNeighbor: SpacingNeighbor }
   | { topNeighbor: SpacingNeighbor; bottomNeighbor: SpacingNeighbor }
@@ -48,7 +48,7 @@ export function alignmentGuide(axis: Axis, snap: AlignmentSnap | null | undefine
   };
 }
 
-/** The line lies across the free room, so the gap beside the subject is shown on the other axis. */
+/** The guide is drawn across the gap, so the gap is measured along the other axis. */
 export function spacingGuide(
   axis: Axis,
   snap: SpacingSnap | null | undefined,

@@ -1,6 +1,6 @@
 /**
- * Draws dragged nodes to the lines of others and to equal gaps between them. What can be known at the start of a drag is
- * worked out then, so that a pointer move costs the same on a board of thousands.
+ * Snaps dragged nodes to the edges and centers of others and to equal gaps between them. As much as possible is
+ * calculated when the drag starts, so that pointer moves are fast even on a board with thousands of nodes.
  */
 import type { Point } from '../model.ts';
 import { type Bounds, type CanvasNode, measureNode, measureSelectionBounds, movedBounds } from './measures.ts';
@@ -22,12 +22,12 @@ export interface SnapState {
   /** The node under the pointer. */
   dragNodeId: string;
   draggedNodeIds: readonly string[];
-  /** Only the node under the pointer looks for lines, not the whole selection. */
+  /** If true, only the node under the pointer snaps, not the whole selection. */
   forceSubjectOnly: boolean;
   subjectStartBounds: Bounds;
   subjectStartPositions: ReadonlyMap<string, Point>;
   thresholdBoard: number;
-  /** Lines of the other nodes, by their value. */
+  /** Edges and centers of the other nodes, sorted by coordinate. */
   candidateX: readonly CandidateLine[];
   candidateY: readonly CandidateLine[];
   spacingIndex: SpacingIndex | null;
@@ -40,7 +40,7 @@ export interface SnapOptions {
   thresholdPx?: number;
   forceSubjectOnly?: boolean;
   spacing?: boolean;
-  /** Nodes out of sight draw nothing. */
+  /** Nodes outside of this area are ignored. */
   visibleArea?: Rect;
 }
 
@@ -57,7 +57,7 @@ const LINES: Record<Axis, readonly LineKind[]> = {
   y: ['top', 'centerY', 'bottom'],
 };
 
-/** Null when nothing of the drag can be measured. */
+/** Returns null if none of the dragged nodes can be measured. */
 export function beginSnap(nodes: readonly CanvasNode[], options: SnapOptions): SnapState | null {
   const { zoom, draggedNodeIds, thresholdPx = DEFAULT_SNAP_THRESHOLD_PX, forceSubjectOnly = false } = options;
   const dragged = new Set(draggedNodeIds);
@@ -82,7 +82,7 @@ export function beginSnap(nodes: readonly CanvasNode[], options: SnapOptions): S
   };
 }
 
-/** The corrected travel of the drag, with the lines to draw. */
+/** Returns the corrected movement and the guide lines to show. */
 export function applySnapToDragDelta(
   delta: Point,
   state: SnapState | null | undefined,
@@ -100,7 +100,7 @@ export function applySnapToDragDelta(
   return { delta: corrected, guides };
 }
 
-/** Null when neither axis has a line near enough. */
+/** Returns null if there is no line nearby on either axis. */
 export function snapBoundsToCandidates(bounds: Bounds, { candidateX, candidateY, thresholdBoard }: SnapState) {
   const xSnap = nearestLine(bounds, candidateX, 'x', thresholdBoard);
   const ySnap = nearestLine(bounds, candidateY, 'y', thresholdBoard);
@@ -127,7 +127,7 @@ function linesOf(others: readonly { nodeId: string; bounds: Bounds }[], axis: Ax
     .sort((first, second) => first.value - second.value);
 }
 
-/** Of several nodes on the nearest line the closest one is taken, so that the guide stays short. */
+/** If several nodes are on the nearest line, uses the closest one to keep the guide short. */
 function nearestLine(
   bounds: Bounds,
   lines: readonly CandidateLine[],
@@ -166,7 +166,7 @@ function firstAtLeast(lines: readonly CandidateLine[], value: number): number {
 
 type Snap = AlignmentSnap | SpacingSnap;
 
-/** A line wins over an equally near gap. */
+/** If a line and a gap are equally near, the line is preferred. */
 function closer(line: AlignmentSnap | null | undefined, gap: SpacingSnap | null | undefined): Snap | null {
   if (!line || !gap) return line ?? gap ?? null;
   return Math.abs(gap.delta) < Math.abs(line.delta) ? gap : line;

@@ -1,8 +1,8 @@
-/** Finds the middle between two neighbors, where the gaps on both sides are equal. */
+/** Finds the position between two neighbors where the gaps on both sides are equal. */
 import type { Bounds } from './measures.ts';
 import type { SpacingNeighbor, SpacingSnap } from './snapGuides.ts';
 
-/** The other nodes sorted by each edge, so that neighbors are looked for from the subject outwards. */
+/** The other nodes, sorted by each edge. Neighbors are searched from the dragged node outwards. */
 export type SpacingIndex = Readonly<Record<Edge, readonly SpacingNeighbor[]>>;
 
 type Edge = 'left' | 'right' | 'top' | 'bottom';
@@ -15,7 +15,7 @@ export function createSpacingIndex(others: readonly SpacingNeighbor[]): SpacingI
 export function snapToSpacing(bounds: Bounds, index: SpacingIndex, threshold: number) {
   const inRow = ({ bounds: other }: SpacingNeighbor) => other.top < bounds.bottom && other.bottom > bounds.top;
   const inColumn = ({ bounds: other }: SpacingNeighbor) => other.left < bounds.right && other.right > bounds.left;
-  // A neighbor may overlap by as much as a snap can correct.
+  // A neighbor may overlap slightly, because snapping can correct that.
   const leftNeighbor = index.right.findLast((item) => item.bounds.right <= bounds.left + threshold && inRow(item));
   const rightNeighbor = index.left.find((item) => item.bounds.left >= bounds.right - threshold && inRow(item));
   const topNeighbor = index.bottom.findLast((item) => item.bounds.bottom <= bounds.top + threshold && inColumn(item));

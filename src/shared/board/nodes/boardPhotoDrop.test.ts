@@ -16,12 +16,12 @@ const plan = (nodes: readonly BoardNode[], added: readonly Photo[]) =>
   planPhotoDrop({ nodes, dateKey: '20261116', frameLabel: '11-16', photos: added });
 const placesOf = (nodes: readonly BoardNode[]) => nodes.map(({ position: { x, y } }) => [x, y]);
 
-it('takes the date in Korea', () => {
+it('uses the date in Korea', () => {
   const keys = ['2026-11-15T15:30Z', '2026-11-15T14:59Z', 'never'].map((time) => photoDateKey(Date.parse(time)));
   expect(keys).toEqual(['20261116', '20261115', null]);
 });
 
-it('lays photos out in a frame with rows of four', () => {
+it('arranges photos in a frame with rows of four', () => {
   const { creates, placedItemIds } = plan([], photos(5));
   const [frame, ...cards] = creates;
   expect(frame).toMatchObject({ id: 'photos-20261116', zIndex: -1, position: { x: 0, y: 0 } });
@@ -46,7 +46,7 @@ it('names cards after their files', () => {
   });
 });
 
-it('adds later photos to free cells and makes the frame larger', () => {
+it('adds later photos to free cells and enlarges the frame', () => {
   const board = plan([], photos(4)).creates;
   const later = plan(board, photos(2, 3));
   expect([later.skippedItemIds, later.placedItemIds]).toEqual([[idOf(3)], [idOf(4)]]);
@@ -60,7 +60,7 @@ it('adds later photos to free cells and makes the frame larger', () => {
   expect(plan(large, photos(1, 9)).resizes).toEqual([]);
 });
 
-it('knows photo cards of older boards, and leaves nodes alone that have the id of a frame', () => {
+it('recognizes photo cards of older boards and keeps other nodes with the id of a frame', () => {
   const at = { position: { x: 10, y: 20 }, style: { width: 100, height: 50 }, data: {} };
   const card = { id: String(photoCardId(idOf(0))), type: 'mediaNode', ...at };
   expect(plan([card], photos(1))).toMatchObject({ creates: [], skippedItemIds: [idOf(0)] });
@@ -68,7 +68,7 @@ it('knows photo cards of older boards, and leaves nodes alone that have the id o
   expect(frame).toMatchObject({ id: 'photos-20261116-b', position: { x: 270, y: 20 } });
 });
 
-it('plans the oldest day first and leaves out what is not valid', () => {
+it('starts with the oldest day and skips invalid photos', () => {
   const waiting = (index: number, photoDate: string, fields: Partial<Photo> = {}) => {
     const { itemId: id, ...file } = photo(index, fields);
     return { ...file, id, photoDate };

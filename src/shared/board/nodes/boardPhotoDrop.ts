@@ -1,6 +1,6 @@
 /**
- * Where photos from a phone go on a board: each day gets a frame to the right of everything else, with a grid of photos in
- * it. The ids of frames and cards come from the day and the upload, so planning twice never adds a photo twice.
+ * Places photos from a phone on a board. Each day has a frame to the right of everything else, with a grid of photos.
+ * The ids of frames and cards are derived from the day and the upload, so no photo is added twice.
  */
 import type { BoardNode, Point, Size } from '../model.ts';
 
@@ -8,13 +8,13 @@ export const PHOTO_DROP_LAYOUT = Object.freeze({ cell: 320, gap: 24, padding: 40
 export const PHOTO_FRAME_ID_PREFIX = 'photos-';
 export const PHOTO_CARD_ID_PREFIX = 'photo-';
 
-/** Dates are those of Korean standard time. */
+/** Days are in Korean standard time. */
 const DATE_OFFSET_MS = 9 * 60 * 60 * 1000;
 const DATE_KEY = /^\d{8}$/;
 const ITEM_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 const ASSET_ID = /^[0-9a-f]{64}$/;
 const PHOTO_TYPES: readonly string[] = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
-/** Of an existing frame without a size. */
+/** Used for existing frames without a size. */
 const FRAME_SIZE: Size = { width: 400, height: 300 };
 const MAX_LABEL_LENGTH = 80;
 const MAX_FILE_NAME_LENGTH = 200;
@@ -47,11 +47,11 @@ export interface FrameResize {
 }
 
 export interface PhotoDropPlan {
-  /** The frame first if it is new, then the cards in the order of the photos. */
+  /** The frame, if it is new, followed by the cards in the order of the photos. */
   creates: BoardNode[];
   resizes: FrameResize[];
   placedItemIds: string[];
-  /** Photos that the board has already. */
+  /** Photos that are already on the board. */
   skippedItemIds: string[];
   error?: 'photo_date_invalid';
 }
@@ -65,7 +65,7 @@ export function isPhotoDateKey(value: unknown): value is string {
   return typeof value === 'string' && DATE_KEY.test(value);
 }
 
-/** The same in every language. */
+/** The label is the same in every language. */
 export function photoFrameLabel(dateKey: unknown): string {
   return isPhotoDateKey(dateKey) ? `${dateKey.slice(4, 6)}-${dateKey.slice(6)}` : '';
 }
@@ -176,7 +176,7 @@ export function planPhotoDrop({
   return plan;
 }
 
-/** The oldest day first; each one is planned with the frames of the earlier ones. */
+/** Places photos of several days, starting with the oldest. Later days take the frames of earlier ones into account. */
 export function planPhotoDropByDate(
   nodes: readonly BoardNode[],
   waiting: readonly WaitingPhoto[],
@@ -201,7 +201,7 @@ export function planPhotoDropByDate(
   return total;
 }
 
-/** The label says nothing: users rename frames. */
+/** Finds the frame by its id and date, not by its label, because users can rename frames. */
 function findPhotoFrame(
   nodes: readonly BoardNode[],
   frameId: string,
@@ -231,7 +231,7 @@ function frameSizeFor(rows: number): Size {
   return { width: length(columns), height: length(rows) };
 }
 
-/** Whatever lies there takes its cell, photo or not. */
+/** Any node occupies its cell, even if it isn't a photo. */
 function occupiedCells(nodes: readonly BoardNode[], frame: BoardNode, box: Point & Size): Set<number> {
   const inside = nodes.filter(({ id, parentId, position: { x, y } }) => {
     const isIn = x >= box.x && x < box.x + box.width && y >= box.y && y < box.y + box.height;

@@ -1,12 +1,15 @@
-/** The areas that designers lay out on: sheets, screens and free frames. */
+/** The presets for frames: paper sizes, screens and free formats. */
 import type { Size } from '../model.ts';
 
 export interface FramePreset {
   id: string;
-  /** What frames of this preset were called before presets had ids; several may share one and differ in their ratio. */
+  /**
+   * The label of this preset before presets had ids. Several presets may have the same label but different aspect
+   * ratios.
+   */
   legacyLabel: string;
   size: Size;
-  /** Width by height. */
+  /** Width divided by height. */
   ratio?: number;
 }
 
@@ -21,7 +24,7 @@ export const FRAME_PRESETS: readonly FramePreset[] = [
   { id: 'square', legacyLabel: '1:1', size: { width: 960, height: 960 }, ratio: 1 },
 ];
 
-/** Frames are dragged by hand, so their ratio is only nearly that of the preset. */
+/** Users resize frames by hand, so their aspect ratio is only approximately that of the preset. */
 const RATIO_TOLERANCE = 0.01;
 
 export function framePresetIdFromLegacyLabel(label: unknown, size: Partial<Size> | null | undefined): string | null {

@@ -1,4 +1,4 @@
-/** What the data of a node, or an asset record, shows. */
+/** Determines what the data of a node or an asset record contains, such as an image, video or 3D model. */
 import { isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 import { MODEL_3D_ASSET_TYPES } from './nodeKinds.ts';
 
@@ -7,7 +7,7 @@ export function isModel3dAsset(asset: unknown): boolean {
   if (asset.glbUrl || asset.fbxUrl || asset.modelUrl || asset.objUrl) return true;
   const assetType = lowerText(asset.assetType);
   if (MODEL_3D_ASSET_TYPES.has(assetType)) return true;
-  // "model" is also said of the model that made a picture.
+  // "model" can also refer to the AI model that created an image.
   const isOf3dTool = asset.feature === 'threed' || asset.historyType === 'THREED';
   return assetType === 'model' && (isOf3dTool || lowerText(asset.mimeType ?? asset.mime).startsWith('model/'));
 }
@@ -18,7 +18,7 @@ export function isMotionOrModelNode(node: unknown): boolean {
   return isVideo || lowerText(data.mimeType || data.mime).startsWith('video/') || isModelAsset(data);
 }
 
-/** Also by what only hints at a model. */
+/** Also recognizes models by their MIME type. */
 export function isModelAsset(data: LooseRecord): boolean {
   return (
     MODEL_3D_ASSET_TYPES.has(lowerText(data.assetType || data.type)) ||
@@ -27,7 +27,10 @@ export function isModelAsset(data: LooseRecord): boolean {
   );
 }
 
-/** What can stand for these nodes as a small picture, in their order. Documents, films and models bring a picture along. */
+/**
+ * Returns the images that can be used as thumbnails for these nodes, in their order. Documents, videos and models have
+ * a separate thumbnail.
+ */
 export function collectThumbnailAssets(nodes: readonly LooseRecord[]): { assetIds: string[] } {
   const ids = nodes.flatMap((node) => {
     const { assetId, thumbnailAssetId } = recordOf(node.data);

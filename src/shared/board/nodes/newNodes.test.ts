@@ -13,7 +13,7 @@ import {
 } from './nodeFactories.ts';
 import { findFreeNodePosition, fitAspectSize, sanitizePosition, viewportCenterPosition } from './placement.ts';
 
-it('keeps new nodes on the board', () => {
+it('keeps the position of new nodes within the board', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect(sanitizePosition({ x: '12', y: '3' })).toEqual({ x: 12, y: 3 });
   expect(sanitizePosition({ x: 5e7, y: 0 }, { x: 1, y: 2 })).toEqual({ x: 1, y: 2 });
@@ -25,7 +25,7 @@ it('keeps new nodes on the board', () => {
   warn.mockRestore();
 });
 
-it('looks for a free place to the right first, then one row down', () => {
+it('looks for free space to the right first, then one row below', () => {
   const row = [0, 1, 2, 3, 4].map((column) => node(`n${column}`, { position: { x: column * 190, y: 0 } }));
   expect(findFreeNodePosition({ x: 0, y: 0 }, row)).toEqual({ x: 0, y: 190 });
   expect(findFreeNodePosition({ x: 0, y: 0 }, row.slice(0, 1))).toEqual({ x: 190, y: 0 });
@@ -45,7 +45,7 @@ it.each([
   expect(fitAspectSize({ width, height }, aspectWidth, aspectHeight)).toEqual(expected);
 });
 
-it('makes cards only for documents that can exist', () => {
+it('creates cards for valid documents only', () => {
   const officeFileId = `office_${'a'.repeat(24)}`;
   expect(createOfficeFileNode({ officeFileId, kind: 'hwp', title: ' ' })?.data).toMatchObject({ title: 'Hangul' });
   expect(createOfficeFileNode({ officeFileId, kind: 'exe' })).toBeNull();
@@ -57,7 +57,7 @@ it('makes cards only for documents that can exist', () => {
   });
 });
 
-it('makes nodes that can be stored, whatever the canvas hangs on them', async () => {
+it('creates nodes that can be stored, without the data of the canvas', async () => {
   const shape = createShapeNode({ id: 's', shape: 'ellipse', callbacks: { onChange: () => {} }, groupName: 'g' });
   expect(normalizeBoardNode(shape).data).toMatchObject({ shape: 'ellipse', strokeStyle: 'solid', groupName: 'g' });
   expect(normalizeBoardNode(shape).data).not.toHaveProperty('onChange');
@@ -82,7 +82,7 @@ it('makes nodes that can be stored, whatever the canvas hangs on them', async ()
   expect(document).toMatchObject({ position: { x: 1, y: 2 }, style: { width: 360, height: 180 } });
 });
 
-it('offers table commands on one unlocked table that nobody is writing in', () => {
+it('offers table commands for a single unlocked table that is not being edited', () => {
   const table = createTableNode({ id: 't' });
   const grown = applyTableCommandToNode(table, { action: 'insert-row' });
   expect(grown?.data).toMatchObject({ table: { rows: 4 }, tableSelection: { row: 1 } });
@@ -110,6 +110,6 @@ it.each([
   [tag('DIV', tag('SPAN', text('x')), tag('B', text('y')), tag('I')), 'x<b>y</b><br>'],
   [tag('UL', text('\n'), tag('LI', text('one')), text('\n'), tag('LI')), '<ul><li>one</li></ul>'],
   [tag('BODY', tag('BR'), tag('CENTER', text('z'))), '<br>z'],
-])('keeps of pasted markup %#', (markup, expected) => {
+])('sanitizes pasted markup %#', (markup, expected) => {
   expect(sanitizeRichTextNode(markup)).toBe(expected);
 });

@@ -1,4 +1,7 @@
-/** New nodes of each kind with their defaults. What a canvas adds to them for itself is dropped when they are stored. */
+/**
+ * Creates new nodes of each kind with default values. The canvas may add data of its own, which is removed before the
+ * nodes are stored.
+ */
 
 import { cloneBoardList } from '../content/plainValues.ts';
 import type { BoardNode, PlainRecord, Point, Size } from '../model.ts';
@@ -12,14 +15,14 @@ import {
   sanitizePosition,
 } from './placement.ts';
 
-/** An explicit id wins; otherwise a fresh one is made, with the hint or the kind of the node in it. */
+/** The id for a new node. If none is given, one is generated from `idPrefix` or the kind of node. */
 export interface NodeIdentity {
   id?: string;
   idPrefix?: string;
   nodeId?: string;
 }
 
-/** Functions and state that the canvas hangs on the data of its nodes. */
+/** Functions and state that the canvas adds to the data of its nodes. */
 type CanvasData = Readonly<Record<string, unknown>>;
 
 export const DEFAULT_NODE_POSITION: Readonly<Point> = Object.freeze({ x: 200, y: 200 });

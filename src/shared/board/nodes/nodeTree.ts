@@ -1,11 +1,11 @@
-/** Nodes inside frames: their positions are relative to the frame, and every road outwards must end on the board. */
+/** Nodes inside frames. Their positions are relative to the frame, and frames must not contain themselves. */
 
 import { cloneBoardValue } from '../content/plainValues.ts';
 import type { BoardNode, Point, RecordPatch } from '../model.ts';
 
 export type NodesById = ReadonlyMap<string, BoardNode>;
 
-/** Where the node stands on the board itself. */
+/** Returns the position of the node on the board. */
 export function boardPositionOf(node: BoardNode, nodesById: NodesById): Point {
   let { x, y } = node.position;
   for (const parent of parentsOf(node, nodesById)) {
@@ -15,7 +15,7 @@ export function boardPositionOf(node: BoardNode, nodesById: NodesById): Point {
   return { x, y };
 }
 
-/** From the nearest parent outwards. A ring of parents ends where it would begin again. */
+/** Returns the parents of the node, starting with the nearest one. Stops if the parents form a cycle. */
 export function parentsOf(node: BoardNode, nodesById: NodesById): BoardNode[] {
   const parents: BoardNode[] = [];
   let parent = node.parentId ? nodesById.get(node.parentId) : undefined;
@@ -26,7 +26,7 @@ export function parentsOf(node: BoardNode, nodesById: NodesById): BoardNode[] {
   return parents;
 }
 
-/** Puts nodes into a frame, or with null onto the board itself, without moving them on the screen. */
+/** Moves nodes into a frame, or onto the board if `parentId` is null, without changing their position on screen. */
 export function reparentPatches(
   nodes: readonly BoardNode[],
   nodeIds: readonly string[],
@@ -46,9 +46,9 @@ export function reparentPatches(
 }
 
 /**
- * Two people can remove a frame and fill it, or put two frames into each other, at the same moment. The node whose
- * parent is lost then stands on the board itself; in a ring the first node in board order does. Everyone who holds the
- * same nodes mends them alike.
+ * Repairs the parents of nodes after conflicting edits, for example if two people moved two frames into each other at
+ * the same time. A node whose parent no longer exists is moved to the board. In a cycle, this is the first node in
+ * board order. Everybody who has the same nodes gets the same result.
  */
 export function healParents(nodes: readonly BoardNode[]): readonly BoardNode[] {
   if (!nodes.some(({ parentId }) => parentId)) return nodes;

@@ -1,4 +1,4 @@
-/** Where new nodes go, and how large they are. */
+/** Determines the position and size of new nodes. */
 import type { Point, Size } from '../model.ts';
 import { DEFAULT_NODE_SIZE } from './nodeKinds.ts';
 
@@ -28,7 +28,7 @@ export function sanitizePosition(position: unknown, fallback: Point = { x: 0, y:
   return point;
 }
 
-/** The start itself or a place near it: to the right first, then row by row downwards. */
+/** Returns the first free position: the start itself, then to the right, then in the rows below. */
 export function findFreeNodePosition(
   start: Point,
   existingNodes: readonly PlacedNode[],
@@ -57,7 +57,7 @@ export function findFreeNodePosition(
   return placeOf(MOST_ATTEMPTS);
 }
 
-/** The corner of a node that stands in the middle of what the user sees. */
+/** Returns the position at which a node is centered in the visible area. */
 export function viewportCenterPosition({
   viewportRect,
   screenToFlowPosition = (point) => point,
@@ -85,7 +85,7 @@ export function nodeRect(node: PlacedNode): { x: number; y: number; right: numbe
   return { x, y, right: x + width, bottom: y + height };
 }
 
-/** The same long side in another aspect; null when that changes next to nothing. */
+/** Changes the aspect ratio but keeps the longer side. Returns null if the size would hardly change. */
 export function fitAspectSize({ width, height }: Size, aspectWidth: number, aspectHeight: number): Size | null {
   if (![width, height, aspectWidth, aspectHeight].every((side) => Number.isFinite(side) && side > 0)) return null;
   const long = Math.round(Math.max(width, height));
@@ -100,7 +100,9 @@ export function fitAspectSize({ width, height }: Size, aspectWidth: number, aspe
 
 export type LoadNaturalSize = (imageAddress: string) => Promise<Size>;
 
-/** Scaled down to the longest side, never up. A picture that cannot be loaded gets a square. */
+/**
+ * Returns the size of an image, reduced so that its longer side fits. If the image can't be loaded, returns a square.
+ */
 export async function imageDisplaySize(
   imageAddress: string,
   longestSide: number,

@@ -8,11 +8,11 @@ it.each([
   ['a size that somebody chose', { textStyle: { fontSize: 37, color: 'red' } }, 'callout', undefined],
   ['a stock size', { textStyle: { fontSize: 16, color: 'red' } }, 'callout', { fontSize: 14, color: 'red' }],
   ['no size', {}, 'note', { fontSize: 16 }],
-])('a sticker with %s keeps or takes the letters of its new shape', (_case, style, shape, textStyle) => {
+])('sets the text style of a sticker with %s for its new shape', (_case, style, shape, textStyle) => {
   expect(normalizeStickerStyle(style, shape, { sanitize }).patch.textStyle).toEqual(textStyle);
 });
 
-it('cleans the words of a label, and writes them only when that changed them', () => {
+it('sanitizes the text of a label and returns it only if it has changed', () => {
   const patchOf = (textHtml: string) => normalizeStickerStyle({ textHtml }, 'text', { sanitize }).patch;
   expect(patchOf('<script>Oak').textHtml).toBe('Oak');
   expect(patchOf('Oak')).not.toHaveProperty('textHtml');
@@ -24,6 +24,6 @@ it.each([
   ['A4', { width: 900, height: 840 }, null],
   ['Frame', null, 'free'],
   ['', { width: 1, height: 1 }, null],
-])('the old label %j of a frame of %j means the preset %j', (label, size, preset) => {
+])('maps the old label %j of a frame of %j to the preset %j', (label, size, preset) => {
   expect(framePresetIdFromLegacyLabel(label, size)).toBe(preset);
 });

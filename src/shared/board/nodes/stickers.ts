@@ -1,4 +1,4 @@
-/** Stickers: paper notes, callouts, labels and symbols. One kind of node, told apart by its shape. */
+/** Stickers: notes, callouts, labels and symbols. They are all the same kind of node with different shapes. */
 import { recordOf } from '../../records/looseValues.ts';
 import type { PlainRecord, Size } from '../model.ts';
 import { DEFAULT_TEXT_STYLE } from './nodeFactories.ts';
@@ -6,7 +6,7 @@ import { DEFAULT_TEXT_STYLE } from './nodeFactories.ts';
 export type StickerShape = 'note' | 'callout' | 'text' | 'symbol';
 export type CalloutTone = 'neutral' | 'info' | 'success' | 'warning' | 'danger';
 
-/** Those with words of their own. */
+/** Stickers that contain text. */
 export const PAPER_STICKERS = ['note', 'callout', 'text'] as const;
 export type PaperSticker = (typeof PAPER_STICKERS)[number];
 
@@ -24,7 +24,7 @@ export const STICKER_KINDS: Readonly<Record<StickerShape, StickerKind>> = Object
 
 export const CALLOUT_TONES: readonly CalloutTone[] = ['neutral', 'info', 'success', 'warning', 'danger'];
 
-/** A size that nobody chose, so it may change with the shape. */
+/** The default font sizes. A font size that the user didn't change is adjusted to the new shape. */
 const STOCK_FONT_SIZES: readonly unknown[] = Object.values(STICKER_KINDS).map(({ fontSize }) => fontSize);
 
 export function normalizeStickerShape(shape: unknown): StickerShape {
@@ -35,7 +35,7 @@ export function normalizeCalloutTone(tone: unknown): CalloutTone {
   return CALLOUT_TONES.find((known) => known === tone) ?? 'neutral';
 }
 
-/** What changes with the shape of a sticker. Markup is cleaned by whoever can read it. */
+/** Returns the changes for the new shape of a sticker. The caller provides the function that sanitizes HTML. */
 export function normalizeStickerStyle(
   style: unknown,
   wantedShape: unknown,

@@ -1,4 +1,7 @@
-/** List reads return boards without their bodies. Such a record must never be written as if it were an empty board. */
+/**
+ * Lists contain boards without their content. These functions make sure that such a record is never saved as an empty
+ * board.
+ */
 
 import { type CodedError, codedError } from '../../errors/codedError.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
@@ -13,7 +16,7 @@ export const BOARD_BODY_FIELDS = Object.freeze([
   'planning',
 ] as const);
 
-/** The columns of the same fields, in the same order. */
+/** The database columns of these fields, in the same order. */
 export const BOARD_BODY_JSON_COLUMNS = Object.freeze([
   'nodes_json',
   'edges_json',
@@ -24,7 +27,7 @@ export const BOARD_BODY_JSON_COLUMNS = Object.freeze([
   'planning_json',
 ] as const);
 
-/** They describe the body they travel with and never count as one. */
+/** Fields that describe the content but are not content themselves. */
 export const BOARD_BODY_COMPANION_FIELDS = Object.freeze([
   'schemaVersion',
   'schema_version',
@@ -52,7 +55,10 @@ export function hasBoardBodyFields(board: Board): boolean {
   return isRecord(board) && BODY_KEYS.some((key) => Object.hasOwn(board, key));
 }
 
-/** Strip metadata before it is merged over a cached body, or the body would get another body's version and canvas. */
+/**
+ * Removes the content fields from a record. Do this before merging metadata into a cached board, which would otherwise
+ * get the version and canvas id of different content.
+ */
 export function stripBoardBodyFields<Value>(board: Value): Value {
   if (!isRecord(board)) return board;
   return Object.fromEntries(Object.entries(board).filter(([key]) => !BODY_AND_COMPANION_KEYS.has(key))) as Value;

@@ -1,4 +1,7 @@
-/** A board row holds one or more canvases: the first exists from the row's creation, later ones get ids of their own. */
+/**
+ * The ids of canvases. A board row contains at least one canvas, whose id is derived from the row. Additional canvases
+ * have random ids.
+ */
 import { type LooseRecord, recordOf } from '../../records/looseValues.ts';
 
 export const BOARD_CANVAS_ID_SHAPE = /^cv_[A-Za-z0-9_-]{8,77}$/;
@@ -13,12 +16,12 @@ export function isCreatedBoardCanvasId(value: unknown): value is string {
   return typeof value === 'string' && BOARD_CANVAS_ID_SHAPE.test(value);
 }
 
-/** The first-canvas id of another row is refused: it would write one board's body into another. */
+/** Rejects the id of another row's first canvas, because it would save the content in the wrong board. */
 export function isCanvasIdOfBoard(boardId: string, canvasId: unknown): canvasId is string {
   return canvasId === primaryBoardCanvasId(boardId) || isCreatedBoardCanvasId(canvasId);
 }
 
-/** The canvas whose body the record carries. */
+/** Returns the id of the canvas whose content the record contains. */
 export function openBoardCanvasId(board: LooseRecord | null | undefined): string {
   const { id, canvasId, canvas_id } = recordOf(board);
   const boardId = String(id ?? '');

@@ -23,7 +23,7 @@ it.each([
   expect(normalizeBoardRevision(value)).toBe(revision);
 });
 
-it('never lets a record without its body pass as an empty board', () => {
+it('never treats a record without content as an empty board', () => {
   expect(isBoardBodyLoaded({ bodyLoaded: null })).toBe(true);
   const refusal = (board: Record<string, unknown>) => {
     try {
@@ -49,7 +49,7 @@ it('never lets a record without its body pass as an empty board', () => {
   expect(findFirstUnloadedBoard('none')).toBeNull();
 });
 
-it('stamps a body without a version and keeps that of a newer release', () => {
+it('sets the version of content without one and keeps newer versions', () => {
   const current = { nodes: [], schemaVersion: 1 };
   expect(migrateBoardSchema(current)).toBe(current);
   expect(migrateBoardSchema({ nodes: [] })).toEqual({ nodes: [], schemaVersion: 1 });
@@ -76,13 +76,13 @@ it.each([
   expect(openBoardCanvasId(board)).toBe(canvasId);
 });
 
-it('accepts created canvas ids of 11 to 80 characters', () => {
+it('accepts generated canvas ids of 11 to 80 characters', () => {
   const accepted = [7, 8, 77, 78].map((length) => isCreatedBoardCanvasId(`cv_${'a'.repeat(length)}`));
   expect(accepted).toEqual([false, true, true, false]);
   expect(isCreatedBoardCanvasId('cv_abc.efgh')).toBe(false);
 });
 
-it('holds a folder against the limits that are set', () => {
+it('checks a folder against the configured limits', () => {
   const loaded = (id: string, count: number) => ({ id, nodes: Array.from({ length: count }, () => ({})) });
   const project = {
     id: 'p',

@@ -1,4 +1,4 @@
-/** The row with which a board's body is written to the hosted back end. */
+/** Creates the database row that saves the content of a board on the server. */
 import { firstPresent, type LooseRecord } from '../../records/looseValues.ts';
 import { BOARD_SNAPSHOT_LEGACY_VERSION, normalizeBoardSchemaVersion } from '../content/boardSnapshotSchema.ts';
 import { assertBoardBodyLoadedForWrite } from './boardBodyLoadState.ts';
@@ -61,7 +61,7 @@ export function boardToSupabaseRow(
     planning_json: board.planning ?? {},
     schema_version:
       normalizeBoardSchemaVersion(board.schemaVersion ?? board.schema_version) ?? BOARD_SNAPSHOT_LEGACY_VERSION,
-    // Every body write reopens the bookkeeping of the board's assets.
+    // The references to the board's assets have to be synced again after every change of the content.
     references_synced_revision: null,
     created_at: isoOrFallback(board.createdAt ?? board.created_at, updatedAt),
     updated_at: updatedAt,
@@ -71,7 +71,7 @@ export function boardToSupabaseRow(
   };
 }
 
-/** The stored counts stand in for an empty list, so callers bring them up to date before they write. */
+/** Uses the stored count if the list is empty, so callers have to update it before saving. */
 function nodeCountOf(board: LooseRecord): number {
   const listed = Array.isArray(board.nodes) ? board.nodes.length : 0;
   const count = Number(firstPresent(listed, board.node_count, board.nodeCount) ?? 0);

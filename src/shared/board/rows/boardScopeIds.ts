@@ -1,6 +1,6 @@
 /**
- * A board row names three places: the folder that screens navigate by, the folder it lives in, and the workspace around
- * it. Older rows lack the last two, so each has its fallback.
+ * A board row refers to three places: the folder that is used for navigation, the folder that contains it, and the
+ * workspace. Older rows lack the last two, so there is a fallback for each.
  */
 import { firstPresent, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 

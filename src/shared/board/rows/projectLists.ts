@@ -1,8 +1,8 @@
-/** Folder lists in memory: the account's own folders first, then shared, then team. */
+/** Lists of folders in memory: first the account's own, then shared ones, then those of teams. */
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import { isBoardReadOnly, isProjectReadOnly, isTeamProjectAccess } from '../access/boardAccessMode.ts';
 
-/** Copies of the account's own folders with their own boards only: what may be cached, saved and changed. */
+/** Returns copies of the account's own folders with its own boards. Only these may be cached, saved and changed. */
 export function filterWritableProjects<Project extends object = LooseRecord>(
   projects: readonly Project[] | null | undefined,
 ): Project[] {

@@ -1,8 +1,11 @@
-/** Times as rows and records carry them: ISO-8601 text, or milliseconds in older records. */
+/** Times in rows and records are ISO 8601 strings. Older records contain milliseconds. */
 
 const BEGINS_WITH_DATE_AND_TIME = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}:\d{2}/;
 
-/** A lenient parser reads "board-1" as a date; only a text that begins with a date and a time is one. */
+/**
+ * Returns null unless the text starts with a date and time. The check is needed because `Date.parse` accepts even
+ * "board-1".
+ */
 export function normalizeServerTimestamp(value: unknown): string | null {
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : value.toISOString();
   if (typeof value !== 'string' || !BEGINS_WITH_DATE_AND_TIME.test(value)) return null;

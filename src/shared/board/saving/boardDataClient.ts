@@ -1,11 +1,11 @@
-/** What the board writes need of the hosted back end's client, whoever owns it. */
+/** The part of the back end's client that is needed to save boards. */
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 
 export interface BoardDataClient {
   rpc(procedure: string, args: Record<string, unknown>): PromiseLike<{ data: unknown; error: unknown }>;
 }
 
-/** A procedure answers one record, or a list whose first element is the answer. */
+/** Returns the result of a procedure, which is either a record or a list with one record. */
 export function firstAnswer(data: unknown): LooseRecord | null {
   const answer: unknown = Array.isArray(data) ? data[0] : data;
   return isRecord(answer) ? answer : null;

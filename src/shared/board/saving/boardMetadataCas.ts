@@ -1,6 +1,6 @@
 /**
- * The two writes that change a board row without its body: its metadata, and the folder it lies in. Both count only at
- * the expected revision, and only what the server confirmed may reach the local cache.
+ * The two writes that change a board row but not its content: updating the metadata and moving the board to another
+ * folder. Both need the expected revision. Only values that the server has confirmed may be written to the local cache.
  */
 import type { LooseRecord } from '../../records/looseValues.ts';
 import { normalizeBoardRevision } from '../rows/boardRevision.ts';
@@ -25,7 +25,7 @@ export interface ConfirmedBoardRow {
   real_project_id: string | null;
   revision: number;
   updated_at: string;
-  /** The revision whose asset references the server holds as synced. */
+  /** The revision whose asset references have been synced. */
   references_synced_revision: number | null;
 }
 
@@ -102,7 +102,7 @@ export async function moveBoardWithCas(
   return { row: readMutationAnswer(firstAnswer(data), sent), patch: null, operation: 'move' };
 }
 
-/** A key that holds null counts as given: a null thumbnail clears it. Whatever is no metadata is dropped. */
+/** Keeps only metadata fields. Null values are kept, because a null thumbnail removes it. */
 export function buildBoardMetadataCasPatch(input: LooseRecord): BoardMetadataPatch {
   const holds = (...keys: string[]) => keys.some((key) => Object.hasOwn(input, key));
   const patch: BoardMetadataPatch = {
@@ -122,7 +122,7 @@ export function buildBoardMetadataCasPatch(input: LooseRecord): BoardMetadataPat
   return patch;
 }
 
-/** The one record of such a write that may reach the local cache: never the request, only what was confirmed. */
+/** Creates the record for the local cache from the values that the server has confirmed, not from the request. */
 export function buildConfirmedBoardMetadataCacheInput(
   boardId: string,
   receipt: Partial<BoardMutationReceipt> | null | undefined,
@@ -151,7 +151,7 @@ interface SentMutation {
   boardId: string;
   revision: number;
   patch: BoardMetadataPatch | null;
-  /** Where the board must be afterwards. */
+  /** The folder that must contain the board afterwards. */
   projectId: string;
   sourceProjectId: string;
 }
@@ -220,7 +220,9 @@ function isScopeConfirmed(answer: LooseRecord, { operation, projectId }: SentMut
   return operation === 'move' ? folder === projectId && isId(workspace) : isIdOrNull(folder) && isIdOrNull(workspace);
 }
 
-/** A move carries the marker on or drops it; a new thumbnail must drop it. */
+/**
+ * Checks `references_synced_revision` in the response: a move keeps or clears it, and a new thumbnail must clear it.
+ */
 function isMarkerConfirmed(marker: number | null, revision: number, { operation, patch }: SentMutation): boolean {
   if (marker === null) return true;
   if (operation === 'move') return marker === revision;

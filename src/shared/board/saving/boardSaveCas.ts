@@ -1,6 +1,7 @@
 /**
- * The only two writes that carry a board body to the hosted back end: creation, which never touches an existing row, and
- * the save, which counts only at the expected revision. Whatever is not a proved success is a failure of its own.
+ * The only two writes that send the content of a board to the server: creating a board, which never changes an existing
+ * row, and saving, which needs the expected revision. Everything that isn't a confirmed success is reported as an
+ * error.
  */
 import type { LooseRecord } from '../../records/looseValues.ts';
 import type { BoardRemoteRow } from '../rows/boardRemoteRow.ts';
@@ -14,7 +15,7 @@ export const BOARD_SAVE_ASSET_NOT_LIVE = 'board_save_asset_not_live';
 export const BOARD_SAVE_ASSET_SCAN_FAILED = 'board_save_asset_scan_failed';
 export const BOARD_CANVAS_NOT_FOUND = 'board_canvas_not_found';
 
-/** The procedure refuses any other key, so the payload is built from this list and never copied from the row. */
+/** The procedure rejects unknown keys, so only these are copied from the row. */
 export const BOARD_SAVE_CAS_PAYLOAD_KEYS = Object.freeze([
   'name',
   'starred',
@@ -44,7 +45,7 @@ export interface BoardWriteReceipt {
   updated_at: string | null;
 }
 
-/** The revision is as answered: the caller tests it. */
+/** The revision is returned unchecked; the caller has to validate it. */
 export type BoardCreateReceipt = BoardWriteReceipt & { revision: unknown };
 export type BoardSaveReceipt = BoardWriteReceipt & { revision: number; updated_at: string };
 
@@ -53,14 +54,14 @@ export interface BoardSaveInput {
   projectId: string;
   boardId: string;
   expectedRevision: number;
-  /** As the body was read; a version that was never learned is never guessed. */
+  /** The version that was loaded with the content. Omit it if it is unknown. */
   expectedLifecycleVersion?: number | null;
   row: Partial<BoardRemoteRow>;
   lifecycleFenceEnabled?: boolean;
 }
 
 interface CreateOptions {
-  /** A new board that keeps the work of a save that lost a conflict. */
+  /** True for a new board that contains changes from a save that failed because of a conflict. */
   recoveryCopy?: boolean;
 }
 
@@ -116,7 +117,7 @@ export function buildBoardSaveCasPayload(
   { lifecycleFenceEnabled = false }: { lifecycleFenceEnabled?: boolean } = {},
 ): Record<string, unknown> {
   const version = lifecycleFenceEnabled === true ? expectedLifecycleVersion : null;
-  // Lifecycle versions have the range of revisions.
+  // Lifecycle versions have the same range as revisions.
   if (version !== null && normalizeBoardRevision(version) === null) {
     throw createBoardWriteError('personal_board_trash_input_invalid');
   }
@@ -127,7 +128,7 @@ export function buildBoardSaveCasPayload(
   };
 }
 
-/** The failure to throw for a refusal of either procedure; a refusal that needs no words of its own is passed on. */
+/** Converts an error of either procedure to the error to throw. Unknown errors are returned unchanged. */
 export function boardSaveRpcError(error: unknown, boardId: string): unknown {
   switch (refusalText(error, 'message')) {
     case BOARD_SAVE_ASSET_SCAN_FAILED:

@@ -1,6 +1,6 @@
 import { type CodedError, codedError } from '../../errors/codedError.ts';
 
-/** The failure of every board write, with the facts that the server told beside its code. */
+/** The error of all board writes, with the details from the server. */
 export interface BoardWriteError extends CodedError {
   boardId?: string;
   projectId?: string;

@@ -23,7 +23,7 @@ const failureOf = (call: Promise<unknown>) =>
     ({ message, ...fields }: Error) => ({ message, ...fields }),
   );
 
-it('builds the row of a body write from old and new field names', () => {
+it('creates the row from old and new field names', () => {
   expect(() => boardToSupabaseRow({ id: 'b1', bodyLoaded: false }, 'p1', 'u1')).toThrow('board body is not loaded');
   expect(row).toMatchObject({
     name: 'Untitled',
@@ -53,7 +53,7 @@ it('builds the row of a body write from old and new field names', () => {
   expect(boardToSupabaseRow({ id: 'b', nodes: [1, 2, 3], nodeCount: 9 }, 'p1', 'u1').node_count).toBe(3);
 });
 
-it('sends the lifecycle version only behind its fence', () => {
+it('sends the lifecycle version only if the feature is enabled', () => {
   expect(Object.keys(buildBoardSaveCasPayload(row, 3))).toEqual([...BOARD_SAVE_CAS_PAYLOAD_KEYS]);
   const fenced = buildBoardSaveCasPayload(row, 0, { lifecycleFenceEnabled: true });
   expect(Object.keys(fenced)).toEqual(['expectedLifecycleVersion', ...BOARD_SAVE_CAS_PAYLOAD_KEYS]);
@@ -67,7 +67,7 @@ it('sends the lifecycle version only behind its fence', () => {
 const save = (answer: unknown) =>
   saveBoardRowWithCas(answering(answer), { userId: 'u1', projectId: 'p1', boardId: 'b1', expectedRevision: 4, row });
 
-it('takes a save for done only with a revision and a time', async () => {
+it('requires a revision and a time to confirm a save', async () => {
   const at = '2026-03-04T05:06:07.123456+00:00';
   expect(await save([{ status: 'saved', server_revision: 0, server_updated_at: at }])).toMatchObject({
     revision: 0,
@@ -89,7 +89,7 @@ it('takes a save for done only with a revision and a time', async () => {
   });
 });
 
-it('refuses a creation that names another board', async () => {
+it('rejects the response to a creation if it contains another board', async () => {
   expect(await failureOf(insertBoardRow(answering({ board_id: 'b2' }), row))).toMatchObject({
     code: 'board_write_unconfirmed',
     boardId: 'b1',
@@ -105,13 +105,13 @@ it.each([
   ['not_live_assets=0', 0],
   ['not_live_assets=1234567890', null],
   [undefined, null],
-])('reads %s as %s images being deleted', (details, notLiveAssetCount) => {
+])('reads %s as %s images that are being deleted', (details, notLiveAssetCount) => {
   expect(boardSaveRpcError({ message: 'board_save_asset_not_live', details }, 'b1')).toMatchObject({
     notLiveAssetCount,
   });
 });
 
-it('keeps only metadata in a metadata patch', () => {
+it('keeps only metadata fields in a metadata patch', () => {
   expect(buildBoardMetadataCasPatch({ name: '', thumbnailAssetId: null, thumbnail: 'a1', lastOpenedAt: 0 })).toEqual({
     name: 'Untitled',
     thumbnail_asset_id: 'a1',
@@ -162,11 +162,11 @@ it.each<[string, () => Promise<unknown>, string]>([
   ['an old marker after a move', () => move({ ...saved, references_synced_revision: 4 }), 'board_save_unconfirmed'],
   ['a foreign scope for a move', () => move({ status: 'scope_mismatch' }), 'board_move_stale'],
   ['no revision to compare', () => change(saved, { name: 'x' }, 1.5), 'board_expected_revision_invalid'],
-])('refuses %s', async (_case, call, code) => {
+])('rejects %s', async (_case, call, code) => {
   expect(await failureOf(call())).toMatchObject({ code });
 });
 
-it('hands the cache only what the server confirmed', async () => {
+it('returns only confirmed values for the cache', async () => {
   const receipt = await change({ ...saved, references_synced_revision: 3 }, { name: 'New', thumbnail_x: 1 });
   expect(buildConfirmedBoardMetadataCacheInput('b1', receipt)).toEqual({
     boardId: 'b1',

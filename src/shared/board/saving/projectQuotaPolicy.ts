@@ -1,10 +1,10 @@
-/** Measures a folder of boards against optional write limits. Without limits every folder passes. */
+/** Checks a folder of boards against optional limits. Without limits, every folder is valid. */
 import { isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
 import { isBoardBodyLoaded } from '../rows/boardBodyLoadState.ts';
 
 const LIMIT_KEYS = ['maxBoardsPerProject', 'maxNodesPerProject', 'maxNodesPerBoard', 'maxBoardPayloadBytes'] as const;
 
-/** null: no limit. */
+/** Null means that there is no limit. */
 export type ProjectQuotaLimits = Readonly<Record<(typeof LIMIT_KEYS)[number], number | null>>;
 
 export interface ProjectQuotaUsage {
@@ -107,7 +107,7 @@ export function summarizeProjectQuotaUsage(project: LooseRecord, limits?: LooseR
   const payloadLimit = normalizeProjectQuotaLimits(limits).maxBoardPayloadBytes;
   const boards = activeBoards(project);
   const nodes = largest(boards, countBoardNodes);
-  // Bodies are written out only when there is a limit to hold them against.
+  // Measuring the size is slow, so it is only done if there is a limit.
   const payload =
     payloadLimit === null ? null : largest(boards, (board) => estimateBoardPayloadBytes(board, payloadLimit));
   return {
@@ -128,7 +128,7 @@ function activeBoards(project: LooseRecord): LooseRecord[] {
   );
 }
 
-/** The earlier of two equal boards stays; a board of size 0 is never the largest. */
+/** Returns the first of the largest boards, or null if all of them are empty. */
 function largest(boards: readonly LooseRecord[], sizeOf: (board: LooseRecord) => number) {
   const result: { size: number; boardId: unknown; total: number } = { size: 0, boardId: null, total: 0 };
   for (const board of boards) {
@@ -144,7 +144,7 @@ function countBoardNodes(board: LooseRecord): number {
   return Math.max(Number(board.node_count ?? board.nodeCount) || 0, 0);
 }
 
-/** A body that cannot be measured counts as just over the limit. */
+/** Returns slightly more than the limit if the content can't be measured. */
 function estimateBoardPayloadBytes(board: LooseRecord, payloadLimit: number): number {
   const declared = wholeSize(
     PAYLOAD_BYTES_FIELDS.map((field) => board[field]).find((value) => (value ?? null) !== null),
@@ -163,7 +163,7 @@ function estimateBoardPayloadBytes(board: LooseRecord, payloadLimit: number): nu
     });
     return new TextEncoder().encode(text).length;
   } catch {
-    // A body that is no plain data cannot be saved either; the quota is not what stops it.
+    // Content that isn't plain data can't be saved anyway, and the quota isn't the reason.
     return 0;
   }
 }

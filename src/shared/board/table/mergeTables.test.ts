@@ -68,7 +68,7 @@ it('keeps merged cells around the same texts', () => {
   ]);
 });
 
-it('finds the cell that is written again after others have added or removed rows', () => {
+it('finds the edited cell after others have added or removed rows', () => {
   const cell = { row: 1, column: 1, endRow: 1, endColumn: 1 };
   const added = after(base, 0, 0, { action: 'insert-row' });
   expect(followTableRect(cell, base, added)).toEqual({ row: 2, column: 1, endRow: 2, endColumn: 1 });

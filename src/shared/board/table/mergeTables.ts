@@ -1,4 +1,4 @@
-/** Merges what two people have made of the same table, cell by cell, also if rows or columns have come or gone. */
+/** Merges changes of two people to the same table, cell by cell, even if rows or columns were added or removed. */
 import { isSameValue } from '../content/plainValues.ts';
 import { mergeTexts } from '../text/mergeTexts.ts';
 import {
@@ -13,7 +13,7 @@ import {
 
 type Axis = 'rows' | 'columns';
 
-/** One row or column of the merged table, and where it is in the others. Null if they don't have it. */
+/** A row or column of the merged table, and its index in each version. Null if that version doesn't contain it. */
 interface Track {
   base: number | null;
   mine: number | null;
@@ -43,7 +43,7 @@ export function mergeTables(base: TableModel, mine: TableModel, theirs: TableMod
   });
 }
 
-/** The same cells after somebody else has changed the table; null if they are gone. */
+/** Returns the same cells after somebody else has changed the table, or null if they were removed. */
 export function followTableRect<Rect extends TableRect>(
   rect: Rect,
   before: TableModel,
@@ -65,7 +65,7 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
   const tracks: Track[] = [];
   for (let index = 0; index <= lines.length; index += 1) {
     const added = index === other.place ? newTracks(other) : [];
-    // A row that both have may come from a merge that somebody else has done already.
+    // A row that is in both versions may come from an earlier merge by somebody else.
     const known = new Set(added.map((track) => otherLines[track]));
     const ownAdded = index === own.place ? newTracks(own).filter((track) => !known.has(ownLines[track])) : [];
     tracks.push(
@@ -74,7 +74,7 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
     );
     const track = { base: index, mine: trackAfter(own, index), theirs: trackAfter(other, index) };
     const isRemoved = track.mine === null || track.theirs === null;
-    // What one has removed while the other went on writing in it stays.
+    // If one person removed a row while the other was writing in it, keep it.
     const isWritten =
       (track.mine !== null && ownLines[track.mine] !== lines[index]) ||
       (track.theirs !== null && otherLines[track.theirs] !== lines[index]);
@@ -83,13 +83,13 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
   return tracks;
 }
 
-/** Rows or columns that were added side by side at one place, or removed there if `added` is negative. */
+/** Adjacent rows or columns that were added at one place. If `added` is negative, they were removed. */
 interface Shift {
   place: number;
   added: number;
 }
 
-/** Looks for the place that leaves most of the texts where they were. */
+/** Finds the place where adding or removing rows leaves most of the texts unchanged. */
 function shiftBetween(before: readonly string[], after: readonly string[]): Shift {
   const added = after.length - before.length;
   if (added === 0) return { place: 0, added };
@@ -103,7 +103,7 @@ function shiftBetween(before: readonly string[], after: readonly string[]): Shif
   for (let index = 0; index < shorter; index += 1) {
     if (before[index] === after[index]) same += 1;
     if (before[index + skipsBefore] === after[index + skipsAfter]) same -= 1;
-    // The last one of equal places, because most rows are added at the end.
+    // If several places are equally good, use the last one, because rows are usually added at the end.
     if (same >= most) [place, most] = [index + 1, same];
   }
   return { place, added };
@@ -118,7 +118,10 @@ function trackAfter({ place, added }: Shift, index: number): number | null {
   return index + added < place ? null : index + added;
 }
 
-/** The texts of each row or column. Empty cells don't count, so that a row is recognized after a column was added. */
+/**
+ * Returns the texts of each row or column. Empty cells are ignored, so that a row is still recognized after a column
+ * was added.
+ */
 function linesOf({ cells, columns, ...counts }: TableModel, axis: Axis): string[] {
   const lines = Array.from({ length: { columns, ...counts }[axis] }, () => '');
   for (const [index, cell] of cells.entries()) {
@@ -128,7 +131,7 @@ function linesOf({ cells, columns, ...counts }: TableModel, axis: Axis): string[
   return lines;
 }
 
-/** Undefined for a row or column that this table does not have, null for an empty cell. */
+/** Undefined if the table doesn't have this row or column; null if the cell is empty. */
 type MaybeCell = TableCell | null | undefined;
 
 function mergedCell(base: MaybeCell, mine: MaybeCell, theirs: MaybeCell): TableCell | null {

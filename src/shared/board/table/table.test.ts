@@ -27,7 +27,7 @@ const merge = { row: 0, column: 0, rowSpan: 2, columnSpan: 2 };
 const merged = normalizeTable({ ...createTable(3, 3), merges: [merge] });
 const placeOf = ({ row, column }: { row: number; column: number }) => [row, column];
 
-/** Every cell carries the place that it was made in. */
+/** Creates a table in which each cell contains its original position. */
 function labelled(rows: number, columns: number, merges: TableModel['merges'] = []): TableModel {
   const cells = Array.from({ length: rows * columns }, (_, index) => ({
     text: `${Math.floor(index / columns)}${index % columns}`,
@@ -38,7 +38,7 @@ const textsOf = (table: TableModel | undefined) => table && visibleTableCells(ta
 const run = (table: TableModel, selection: object, command: TableCommand) =>
   applyTableCommand(table, selection, command);
 
-it('shows a merge once and never cuts through it', () => {
+it('returns a merged cell once and never selects only a part of it', () => {
   const cells = visibleTableCells(merged);
   expect(cells.map(placeOf)).toEqual([
     [0, 0],
@@ -64,7 +64,7 @@ it.each([
   expect(placeOf(moveTableSelection(selection, merged, direction))).toEqual(target);
 });
 
-it('goes on to the next row behind the last column, and to a new one behind the last cell', () => {
+it('continues in the next row after the last column, and in a new row after the last cell', () => {
   const table = labelled(2, 2);
   expect(run(table, { row: 0, column: 1 }, { action: 'next' })?.selection).toMatchObject({ row: 1, column: 0 });
   const grown = run(table, { row: 1, column: 1 }, { action: 'next' });
@@ -81,11 +81,11 @@ it.each([
   [{ key: 'Enter', altKey: true }, { type: 'newline' }],
   [{ key: 'Enter', nativeEvent: { isComposing: true } }, undefined],
   [{ key: 'a' }, undefined],
-])('reads the key %j', (event, command) => {
+])('converts the key %j into a command', (event, command) => {
   expect(tableKeyCommand(event)).toEqual(command);
 });
 
-it('writes a cell as markup that can hold nothing else', () => {
+it('escapes the text and styles of a cell in HTML', () => {
   const html = tableCellHtml({ text: 'a < b', underline: true, linethrough: true, fontFamily: 'x"; color: red' });
   expect(html).toContain('text-decoration:underline line-through');
   expect(html).toContain('>a &lt; b</td>');
@@ -99,12 +99,12 @@ it.each<[readonly number[], number, number, readonly number[]]>([
   [[1, 1], 0, 0.4, [1, 1]],
   [[1, 1], 2, 0.4, [1, 1]],
   [[1, 1], 1, Number.NaN, [1, 1]],
-])('moves in %j the border %d by %d', (sizes, border, delta, expected) => {
+])('with sizes %j, moves border %d by %d', (sizes, border, delta, expected) => {
   const resized = resizeAdjacentTracks(sizes, border, delta);
   expect(resized.map((size) => Number(size.toFixed(9)))).toEqual(expected);
 });
 
-it('grows for a pasted block and keeps every old cell in its place', () => {
+it('enlarges the table for pasted cells and keeps existing ones in place', () => {
   const grown = growTableForPaste(labelled(3, 3), { row: 2, column: 2 }, { rows: 2, columns: 2 });
   expect([grown.rows, grown.columns, grown.rowHeights]).toEqual([4, 4, [1, 1, 1, 1]]);
   expect(grown.cells[cellIndex(grown, 2, 1)]?.text).toBe('21');
@@ -120,7 +120,7 @@ it('grows for a pasted block and keeps every old cell in its place', () => {
   expect(pasted?.selection).toMatchObject({ row: 1, column: 1, endColumn: 2 });
 });
 
-it('inserts rows and columns through a merge, up to the largest table', () => {
+it('inserts rows and columns inside merged cells, up to the maximum size', () => {
   const table = labelled(3, 3, [merge]);
   expect(insertTableRow(table, 0).merges).toEqual([{ ...merge, rowSpan: 3 }]);
   expect(insertTableColumn(table, 0, { position: 'before' }).merges).toEqual([{ ...merge, column: 1 }]);
@@ -129,7 +129,7 @@ it('inserts rows and columns through a merge, up to the largest table', () => {
   expect(insertTableColumn(tall).columns).toBe(3);
 });
 
-it('deletes tracks without losing the text of a merge', () => {
+it('keeps the text of merged cells when rows or columns are deleted', () => {
   const table = labelled(3, 3, [merge]);
   const rows = run(table, { row: 0, column: 2 }, { action: 'delete-rows' });
   expect(textsOf(rows?.model)).toEqual(['00', '12', '20', '21', '22']);
@@ -145,7 +145,7 @@ it('keeps all texts when cells are merged', () => {
   expect(textsOf(split?.model)).toEqual(['00\n01', '', '10', '11']);
 });
 
-it('brings cells to a spreadsheet and back, with their breaks, tabs and quotes', () => {
+it('converts cells to spreadsheet text and back, with line breaks, tabs and quotes', () => {
   const texts = ['Oak', 'two\nlines', 'a\tb', 'say "hi"', '"', ''];
   const table = normalizeTable({ rows: 3, columns: 2, cells: texts.map((text) => ({ text })) });
   expect(textToLines(tableToText(table)).flat()).toEqual(texts);
@@ -158,7 +158,7 @@ it('brings cells to a spreadsheet and back, with their breaks, tabs and quotes',
   expect(tableToHtml(part)).toContain('<td rowspan="2" colspan="2" style=');
 });
 
-it('leaves the stored cells that an edit does not touch the same objects, and mends the others', () => {
+it('keeps unchanged cells as the same objects and normalizes the others', () => {
   const cells = [{ ...EMPTY_CELL, text: 'Oak' }, { ...EMPTY_CELL, text: 'Linen' }, { text: 'Cork' }];
   const stored = cloneBoardRecord({ rows: 1, columns: 3, cells });
   const next = applyTableCommand(stored, null, { action: 'change-cells', payload: { text: 'Ash' } });
@@ -166,7 +166,7 @@ it('leaves the stored cells that an edit does not touch the same objects, and me
   expect(next?.model.cells[1]).toBe(listOf(stored.cells)[1]);
 });
 
-it('touches no table that a newer release made', () => {
+it('rejects tables of a newer version', () => {
   expect(() => normalizeTable({ rows: 2, columns: 2, schemaVersion: 2 })).toThrow('table_schema_unsupported');
   expect(() => normalizeTable({ rows: 0, columns: 2 })).toThrow('table_schema_unsupported');
 });

@@ -1,4 +1,4 @@
-/** Edits of a table. Each answers a new table and selection and leaves the given ones as they were. */
+/** Commands that edit a table. They return a new table and selection and don't change the given ones. */
 import {
   cellIndex,
   contains,
@@ -22,7 +22,7 @@ export type TableDirection = 'up' | 'down' | 'left' | 'right' | 'next' | 'previo
 
 export type TableCommand =
   | { action: TableDirection }
-  /** Into the text of the selected cell, and out of it. */
+  /** Start and stop editing the text of the selected cell. */
   | { action: 'edit' | 'cancel' }
   | { action: 'insert-row' | 'insert-column'; payload?: InsertOptions }
   | { action: 'delete-rows' | 'delete-columns' }
@@ -31,7 +31,7 @@ export type TableCommand =
   | { action: 'paste-cells'; payload: TableBlock }
   | { action: 'resize-row' | 'resize-column'; payload: { border: number; delta: number } };
 
-/** Cells on their way into a table, line by line; merges count from the block's own corner. */
+/** Cells to paste, row by row. Merged cells are relative to the top left cell. */
 export interface TableBlock {
   cells: readonly (readonly Partial<TableCell>[])[];
   merges?: readonly TableMerge[];
@@ -39,7 +39,7 @@ export interface TableBlock {
 
 export interface InsertOptions {
   position?: 'before' | 'after';
-  /** "copy": as large as the track beside it; otherwise of size 1. */
+  /** "copy" uses the size of the adjacent row or column. Otherwise the size is 1. */
   trackSizing?: string;
 }
 
@@ -48,7 +48,7 @@ export interface TableState {
   selection: TableSelection;
 }
 
-/** Null when the command changes nothing. */
+/** Returns null if the command changes nothing. */
 export function applyTableCommand(table: unknown, selected: unknown, command: TableCommand): TableState | null {
   const model = normalizeTable(table);
   const selection = normalizeTableSelection(selected, model);
@@ -58,7 +58,7 @@ export function applyTableCommand(table: unknown, selected: unknown, command: Ta
   return { model: changed, selection: normalizeTableSelection(next.selection, changed) };
 }
 
-/** Leaves a merged cell from its far edge; "next" and "previous" go round. */
+/** Returns the next selection. Movement starts at the far edge of a merged cell. "next" and "previous" wrap around. */
 export function moveTableSelection(selected: unknown, table: TableModel, direction: string): TableSelection {
   const { row, column, endRow, endColumn } = normalizeTableSelection(selected, table);
   const targets: Partial<Record<string, readonly [number, number]>> = {
@@ -81,7 +81,7 @@ export function moveTableSelection(selected: unknown, table: TableModel, directi
   return normalizeTableSelection({ row: target[0], column: target[1], mode: 'cell' }, table);
 }
 
-/** One track further; the way back first gives up what was gained. */
+/** Extends the selection by one row or column. Moving back first reverts an earlier extension. */
 export function widenedSelection({ row, column, endRow, endColumn }: TableRect, direction: string): TableRect {
   const rect = { row, column, endRow, endColumn };
   if (direction === 'down') rect.endRow += 1;
@@ -99,10 +99,10 @@ export function insertTableRow(table: unknown, reference = 0, options?: InsertOp
 export function insertTableColumn(table: unknown, reference = 0, options?: InsertOptions): TableModel {
   const model = normalizeTable(table);
   if (model.columns >= MAX_TABLE_COLUMNS) return model;
-  return normalizeTable(turned(insertRow(turned(model), reference, options)));
+  return normalizeTable(transposed(insertRow(transposed(model), reference, options)));
 }
 
-/** The table with room for the block; tracks stop at the largest table. */
+/** Returns the table with enough rows and columns for the pasted cells, up to the maximum size. */
 export function growTableForPaste(
   table: TableModel,
   target: { row: number; column: number },
@@ -118,7 +118,7 @@ export function growTableForPaste(
   return normalizeTable({ ...table, rows, columns, cells });
 }
 
-/** Moves the border between two tracks; the others and the whole keep their sizes. */
+/** Moves the border between two rows or columns. All other sizes and the total stay the same. */
 export function resizeAdjacentTracks(
   sizes: readonly number[],
   border: number,
@@ -161,8 +161,8 @@ function changeTable(
     case 'delete-rows':
       return withSelection(deleteRows(model, row, endRow), { row, column });
     case 'delete-columns': {
-      const next = deleteRows(turned(model), column, endColumn);
-      return next && { model: turned(next), selection: { row, column } };
+      const next = deleteRows(transposed(model), column, endColumn);
+      return next && { model: transposed(next), selection: { row, column } };
     }
     case 'merge-cells':
       return withSelection(mergeCells(model, selection), selection);
@@ -190,7 +190,10 @@ function changeTable(
   }
 }
 
-/** Never round to the other end, where the next letter would replace a text. Behind the last cell comes a new row. */
+/**
+ * Stops at the first cell instead of wrapping around, because the next key would replace the text there. After the last
+ * cell, a new row is added.
+ */
 function moveInReadingOrder(model: TableModel, selection: TableSelection, direction: 'next' | 'previous') {
   const end = visibleTableCells(model).at(direction === 'next' ? -1 : 0);
   if (end?.row !== selection.row || end.column !== selection.column) {
@@ -224,7 +227,9 @@ function insertRow(
   };
 }
 
-/** The last row stays. A merge that loses its first row keeps its text in the next one. */
+/**
+ * Deletes rows, but never all of them. If the first row of a merged cell is deleted, its text moves to the next row.
+ */
 function deleteRows(model: TableModel, first: number, last: number): TableModel | null {
   const count = last - first + 1;
   if (count >= model.rows) return null;
@@ -248,7 +253,7 @@ function deleteRows(model: TableModel, first: number, last: number): TableModel 
   };
 }
 
-/** The texts of all cells are kept, one under the other, in the merged one. */
+/** Joins the texts of all cells with line breaks. */
 function mergeCells(model: TableModel, selection: TableRect): TableModel | null {
   const { row, column, endRow, endColumn } = selection;
   const merge = { row, column, rowSpan: endRow - row + 1, columnSpan: endColumn - column + 1 };
@@ -271,7 +276,10 @@ function changeCells(model: TableModel, selection: TableRect, change: Partial<Ta
   return { ...model, cells };
 }
 
-/** From the selected cell on; merges under the block are split, because each of its cells needs a place. */
+/**
+ * Pastes the cells, starting at the selected one. Merged cells in the target area are split, because every pasted cell
+ * needs its own place.
+ */
 function pasteCells(
   model: TableModel,
   { row, column }: TableRect,
@@ -303,8 +311,8 @@ function pasteCells(
   return { model: { ...grown, cells, merges }, selection: { ...target, mode: 'cell' } };
 }
 
-/** The table on its side, where columns are rows. */
-function turned({ rows, columns, rowHeights, columnWidths, cells, merges }: TableModel): TableModel {
+/** Swaps rows and columns. */
+function transposed({ rows, columns, rowHeights, columnWidths, cells, merges }: TableModel): TableModel {
   return {
     rows: columns,
     columns: rows,

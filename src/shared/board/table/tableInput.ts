@@ -1,4 +1,4 @@
-/** Between a table and the outside: keys that mean commands, and cells as clipboard markup. */
+/** Converts keys into table commands, and cells into HTML for the clipboard. */
 import { escapeHtml } from '../text/html.ts';
 import { normalizeCell, type TableCell } from './tableModel.ts';
 
@@ -13,7 +13,10 @@ interface KeyInput {
   nativeEvent?: { isComposing?: boolean };
 }
 
-/** While a cell is edited. Keys that an input method is still composing belong to it. */
+/**
+ * Returns the command for a key while a cell is being edited. Ignores keys that belong to an input method, for example
+ * for Korean.
+ */
 export function tableKeyCommand(event: KeyInput): TableKeyCommand | undefined {
   const { key, shiftKey, altKey } = event;
   if (event.isComposing || event.nativeEvent?.isComposing) return undefined;
@@ -44,7 +47,7 @@ export function tableCellHtml(value: Partial<TableCell> | null): string {
   return `<td style="${escapeHtml(style.join(';'))}">${escapeHtml(cell.text)}</td>`;
 }
 
-/** One value of one property: nothing that ends the declaration, and no address to load. */
+/** Returns an empty string for values that could end the CSS declaration or load a URL. */
 function cleanStyleValue(value: string | number): string {
   const text = String(value).trim();
   return /[;{}<>\\@]|\/\*|url\s*\(|expression\s*\(/i.test(text) ? '' : text;

@@ -1,4 +1,4 @@
-/** The table that boards, pages and slides edit: tracks with relative sizes, cells row by row, and merges. */
+/** The table model for boards, pages and slides: rows and columns with relative sizes, cells, and merged cells. */
 
 import { codedError } from '../../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../records/looseValues.ts';
@@ -27,12 +27,12 @@ export type TableModel = {
   columns: number;
   rowHeights: number[];
   columnWidths: number[];
-  /** Row by row; null for an empty cell. */
+  /** All cells, row by row. Null for an empty cell. */
   cells: (TableCell | null)[];
   merges: TableMerge[];
 };
 
-/** Both ends are inside. */
+/** `endRow` and `endColumn` are inclusive. */
 export interface TableRect {
   row: number;
   column: number;
@@ -41,7 +41,7 @@ export interface TableRect {
 }
 
 export interface TableSelection extends TableRect {
-  /** "editing": the text of the cell is being edited, so keys belong to its editor. */
+  /** "editing" means that the text of the cell is being edited, so its editor handles the keys. */
   mode: TableSelectionMode;
 }
 
@@ -81,7 +81,9 @@ export function createTable(rows: number, columns: number): TableModel {
   return normalizeTable({ rows, columns });
 }
 
-/** Raises for what a newer release may have made: it must not be cut down to what this one knows. */
+/**
+ * Returns a valid table. Throws if the table may come from a newer version, because normalizing it could delete data.
+ */
 export function normalizeTable(value: unknown): TableModel {
   const { schemaVersion = 1, rows, columns, rowHeights, columnWidths, cells, merges } = recordOf(value);
   if (schemaVersion !== 1 || !isCount(rows, MAX_TABLE_ROWS) || !isCount(columns, MAX_TABLE_COLUMNS)) {
@@ -94,7 +96,7 @@ export function normalizeTable(value: unknown): TableModel {
     rowHeights: trackSizes(rowHeights, rows),
     columnWidths: trackSizes(columnWidths, columns),
     cells: Array.from({ length: rows * columns }, (_, index) => storedCell(given[index])),
-    merges: soundMerges(merges, { rows, columns }),
+    merges: validMerges(merges, { rows, columns }),
   };
 }
 
@@ -105,7 +107,7 @@ export function normalizeCell(value: unknown): TableCell {
   return cell as TableCell;
 }
 
-/** Inside the table, and never through the middle of a merge. */
+/** Limits the selection to the table and extends it to whole merged cells. */
 export function normalizeTableSelection(value: unknown, table: TableModel): TableSelection {
   const selection = recordOf(value);
   const mode = SELECTION_MODES.includes(selection.mode) ? (selection.mode as TableSelectionMode) : 'cell';
@@ -123,7 +125,7 @@ export function normalizeTableSelection(value: unknown, table: TableModel): Tabl
   return { ...expandRectToMerges(rect, visibleTableCells(table)), mode };
 }
 
-/** In reading order; what a merge covers is not among them. */
+/** Returns the cells in reading order, without those that a merged cell covers. */
 export function visibleTableCells(table: TableModel): VisibleTableCell[] {
   const covered = new Set<number>();
   const anchors = new Map<number, TableMerge>();
@@ -144,7 +146,7 @@ export function visibleTableCells(table: TableModel): VisibleTableCell[] {
   return cells.filter((_, index) => !covered.has(index) || anchors.has(index));
 }
 
-/** The smallest rectangle that holds the given one and every merge that it touches. */
+/** Returns the smallest rectangle that contains the given one and all merged cells that it overlaps. */
 export function expandRectToMerges<Rect extends TableRect>(rect: Rect, cells: readonly VisibleTableCell[]): Rect {
   const merged = cells.filter(({ rowSpan, columnSpan }) => rowSpan > 1 || columnSpan > 1).map(rectOf);
   let expanded = rect;
@@ -169,7 +171,7 @@ export function cellIndex({ columns }: Pick<TableModel, 'columns'>, row: number,
   return row * columns + column;
 }
 
-/** The size of a new table's node, and of one that has no size of its own. */
+/** The size of a new table, also used for tables without a size. */
 export function naturalTableSize({ rows, columns }: Pick<TableModel, 'rows' | 'columns'>): Size {
   return { width: columns * NATURAL_TRACK.width, height: rows * NATURAL_TRACK.height };
 }
@@ -208,16 +210,19 @@ function trackSizes(value: unknown, count: number): number[] {
   });
 }
 
-/** Cells of a board that need no mending stay the same objects: an edit of one copies and draws none of the others. */
-const soundCells = new WeakSet<object>();
+/**
+ * Cells that are known to be valid. They stay the same objects, so that editing one cell doesn't copy and render all
+ * others.
+ */
+const validCells = new WeakSet<object>();
 
 function storedCell(value: unknown): TableCell | null {
   if (!isRecord(value)) return null;
-  if (soundCells.has(value)) return value as TableCell;
+  if (validCells.has(value)) return value as TableCell;
   const cell = normalizeCell(value);
   if (CELL_FIELDS.every((field) => cell[field] === EMPTY_CELL[field])) return null;
   if (!isSettled(value) || !isSameValue(cell, value)) return cell;
-  soundCells.add(value);
+  validCells.add(value);
   return value as TableCell;
 }
 
@@ -226,8 +231,8 @@ function fieldOf(value: unknown, empty: string | number | boolean): unknown {
   return usable ? value : empty;
 }
 
-/** Of two merges that overlap, the first stays. */
-function soundMerges(value: unknown, { rows, columns }: Pick<TableModel, 'rows' | 'columns'>): TableMerge[] {
+/** If two merged cells overlap, the first one is kept. */
+function validMerges(value: unknown, { rows, columns }: Pick<TableModel, 'rows' | 'columns'>): TableMerge[] {
   const sound: TableMerge[] = [];
   const table = { row: 0, column: 0, endRow: rows - 1, endColumn: columns - 1 };
   for (const candidate of Array.isArray(value) ? value.filter(isRecord) : []) {

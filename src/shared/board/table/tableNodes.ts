@@ -1,4 +1,4 @@
-/** The commands that a board offers on its table nodes. */
+/** Applies table commands to the table nodes of a board. */
 
 import { messageOf } from '../../errors/codedError.ts';
 import { recordOf } from '../../records/looseValues.ts';
@@ -11,7 +11,7 @@ import {
   type TableSelection,
 } from './tableModel.ts';
 
-/** Null when nothing changes: a locked table, another kind of node, or a table of a newer release. */
+/** Returns null if nothing changes, or if the node is locked, isn't a table or was created by a newer version. */
 export function applyTableCommandToNode(
   node: BoardNode,
   command: TableCommand,
@@ -23,7 +23,7 @@ export function applyTableCommandToNode(
   return next && { ...node, data: { ...node.data, table: { ...next.model }, tableSelection: { ...next.selection } } };
 }
 
-/** The one selected table whose keys are the board's, not those of a cell's editor. */
+/** Returns the selected table if it is the only selected node and no cell is being edited. */
 export function selectedTableNode(
   nodes: readonly (Partial<BoardNode> & { selected?: unknown })[],
 ): { nodeId: string; selection: TableSelection } | null {

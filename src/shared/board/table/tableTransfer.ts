@@ -1,4 +1,4 @@
-/** Cells on the clipboard, as spreadsheets and other programs read them. */
+/** Converts cells to and from the clipboard formats of spreadsheets and other programs. */
 import { escapeHtml } from '../text/html.ts';
 import { tableCellHtml } from './tableInput.ts';
 import {
@@ -11,10 +11,10 @@ import {
   visibleTableCells,
 } from './tableModel.ts';
 
-/** Names the whole model in the markup, so that a table gets back what a spreadsheet would lose. */
+/** An HTML attribute with the complete table, because spreadsheet markup doesn't contain everything. */
 export const TABLE_MARK = 'data-board-cells';
 
-/** A spreadsheet begins a further cell at any other break. */
+/** With any other line break, spreadsheets would start a new cell. */
 const BREAK_IN_CELL = '<br style="mso-data-placement:same-cell">';
 
 export function tablePart(table: TableModel, rect: TableRect): TableModel {
@@ -48,7 +48,7 @@ export function tableToHtml(table: TableModel): string {
   return `<table ${TABLE_MARK}="${escapeHtml(JSON.stringify(table))}">${rows.join('')}</table>`;
 }
 
-/** Lines with tabs; a text that holds either is quoted. */
+/** Returns tab-separated text. Cells with tabs, line breaks or quotes are quoted. */
 export function tableToText(table: TableModel): string {
   const texts = Array.from({ length: table.rows }, () => Array.from({ length: table.columns }, () => ''));
   for (const { row, column, cell } of visibleTableCells(table)) {
@@ -58,7 +58,7 @@ export function tableToText(table: TableModel): string {
   return texts.map((line) => line.join('\t')).join('\n');
 }
 
-/** The other way; a quote that never closes is part of the text. */
+/** Parses tab-separated text. A quote that is never closed belongs to the text. */
 export function textToLines(text: string): string[][] {
   const lines: string[][] = [[]];
   const cells = /(?:"((?:[^"]|"")*)"(?=[\t\r\n]|$)|([^\t\r\n]*))(\t|\r?\n|\r|$)/y;

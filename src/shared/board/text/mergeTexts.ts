@@ -1,16 +1,16 @@
-/** Merges what two people have made of the same text, plain or with tags. */
+/** Merges changes of two people to the same text, which may contain HTML tags. */
 
 export interface TextChange {
-  /** In the old text. */
+  /** The position in the old text. */
   start: number;
   end: number;
   text: string;
 }
 
-/** Tags and entities are never cut. */
+/** Never splits tags and entities. */
 const LETTERS = /<[^>]*>|&#?\w+;|./gsu;
 const WORDS = /<[^>]*>|&#?\w+;|[^\s<&]+|./gsu;
-/** Longer changes are taken as a whole, because comparing them would block the window. */
+/** Longer changes are treated as a whole, because comparing them would block the window. */
 const MOST_COMPARISONS = 1_000_000;
 /** Two people often type the same letter by chance, but not the same word. */
 const SHORTEST_WORD = 3;
@@ -45,7 +45,7 @@ export function changesOf(base: string, next: string): TextChange[] {
   return changedWords(wordsOf(before), wordsOf(after), before.slice(0, first).join('').length);
 }
 
-/** By their longest common subsequence. */
+/** Finds the changed words by their longest common subsequence. */
 function changedWords(before: readonly string[], after: readonly string[], offset: number): TextChange[] {
   const [height, width] = [before.length + 1, after.length + 1];
   const isTooLong = height * width > MOST_COMPARISONS;
@@ -81,7 +81,7 @@ function addChange(changes: TextChange[], { start, end, text }: TextChange): voi
 interface Conflict {
   start: number;
   end: number;
-  /** Null if this side changed nothing here. */
+  /** Null if this person changed nothing here. */
   own: TextChange[] | null;
   other: TextChange[] | null;
 }
@@ -117,7 +117,7 @@ function applied(base: string, changes: readonly TextChange[], start: number, en
 }
 
 function joined(before: string, own: string | null, other: string | null): string {
-  // What one has removed while the other went on writing in it stays.
+  // If one person removed a text while the other was editing it, keep the edited text.
   if (!own || !other) return own || other || '';
   if (before && own === other) return own;
   // Somebody else may have merged the two already.

@@ -1,7 +1,7 @@
-/** Reduces pasted markup to the few tags that a text field keeps, without any of their attributes. */
+/** Reduces pasted HTML to the few tags that a text field supports, without attributes. */
 import { escapeHtml } from './html.ts';
 
-/** As much of a document node as is read; parse what is pasted in an inert document. */
+/** The part of a DOM node that is read here. Parse pasted HTML in an inert document. */
 export interface MarkupNode {
   nodeType: number;
   nodeName: string;
@@ -37,7 +37,7 @@ export function sanitizeRichTextNode(node: MarkupNode): string {
   return tag === 'li' || KEPT_INLINE.has(tag) ? wrapped(tag, inner) : inner;
 }
 
-/** A list holds nothing but items; a list that stands loose in another becomes one. */
+/** Lists may only contain items, so a list directly inside another list is wrapped in one. */
 function listItemsOf(list: MarkupNode): string {
   return [...list.childNodes]
     .map((child) => {
