@@ -1,6 +1,6 @@
 import type { Call } from './form.ts';
 
-/** An AI program that is signed in to the account, such as Claude or ChatGPT. */
+/** An external AI program with access to the account, such as Claude or ChatGPT. */
 export interface AiConnection {
   name: string;
   connectedAt?: string | null;
@@ -10,9 +10,9 @@ export interface AiConnection {
 export type AiConnectionsAnswer =
   { success: true; userId: string; connections: AiConnection[] } | { success: false; error: string };
 
-/** `userId` is the account that the page was opened for; an answer for another one is refused. */
+/** `userId` is the account for which the page was opened. Requests are rejected if another account is signed in. */
 export interface AiConnectionsCalls {
   'ai-connections:list': Call<{ userId?: string } | undefined, AiConnectionsAnswer>;
-  /** Signs the program out everywhere. */
+  /** Revokes the program's access to the account. */
   'ai-connections:revoke': Call<{ userId: string; name: string }, AiConnectionsAnswer>;
 }

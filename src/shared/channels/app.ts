@@ -1,6 +1,6 @@
 import type { Call, Refusal } from './form.ts';
 
-/** What the first screen of the main window must show before the window is seen. */
+/** The state that the first screen must show before the main window becomes visible. */
 export interface StartupReadiness {
   uiState: 'login' | 'authenticated';
   sessionIncarnation: number;
@@ -26,7 +26,7 @@ export type StartupNavigationAnswer =
   | { ok: true; navigationGeneration: number }
   | Refusal<'startup_ui_ready_sender_rejected' | 'startup_ui_ready_navigation_unavailable'>;
 
-/** A release on its way: nothing to install, downloading, or waiting for a restart. */
+/** The state of an update: none, downloading, or waiting for a restart. */
 export interface UpdateState {
   status: 'idle' | 'downloading' | 'ready';
   version: string | null;

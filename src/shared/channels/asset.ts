@@ -1,4 +1,7 @@
-/** The account's pictures and files, named by their content. Pages learn no local path and no signed address. */
+/**
+ * The account's images and files. Their ids are hashes of their content. Pages never receive local paths or signed
+ * URLs.
+ */
 import type { PrepareImportImageAnswer, PrepareImportImageRequest } from '../assets/importImage.ts';
 import type { AssetLocalFirstCalls, AssetLocalFirstEvents } from './assetLocalFirst.ts';
 import type { Call } from './form.ts';
@@ -9,14 +12,14 @@ export interface AssetSaveRequest extends OfAccount {
   /** Without a data-URL prefix. */
   base64Data: string;
   mimeType: string;
-  /** What the picture is for; without it the bytes are stored as they are. */
+  /** The purpose of the image, which determines its format. Without it, the bytes are stored unchanged. */
   storageFormatRole?: string | null;
-  /** "background" answers as soon as the file stands on this computer. */
+  /** With "background", the call returns as soon as the file is saved on this computer. */
   remoteUpload?: 'background' | null;
   includeRemoteMetadata?: boolean;
-  /** Also answers the stored bytes. */
+  /** Also returns the stored bytes. */
   returnResult?: boolean;
-  /** Names the draft of an AI request that holds the picture. */
+  /** The draft of an AI request that uses the image. */
   draftReferenceMarker?: {
     ownerScope?: string | null;
     draftId?: string | null;
@@ -30,7 +33,7 @@ export interface AssetSaveAnswer {
   assetId: string;
   mimeType: string;
   dataUrl?: string;
-  /** The upload goes on; `asset:await-background-upload` waits for it. */
+  /** The upload is still running. Use `asset:await-background-upload` to wait for it. */
   remotePending?: true;
   assetObjectId?: string | null;
   r2Key?: string | null;
@@ -42,16 +45,16 @@ export type AssetLoadAnswer =
   | { dataUrl: string; mimeType: string }
   /** A smaller copy. */
   | { dataUrl: string; mimeType: 'image/jpeg' | 'image/webp'; width: number; height: number }
-  /** The whole file, to be fetched once. */
+  /** The address of the whole file. It can be used only once. */
   | { address: string; mimeType: string }
   | { ok: true; authorized: true }
   | { ok: false; failureCode: string };
 
 export interface AssetThumbnailRequest {
   assetId: string;
-  /** There is one level, 1. */
+  /** Always 1. */
   level: number;
-  /** The board of another owner that shows the picture. */
+  /** The board on which somebody else shares the image. */
   sharedBoardId?: string | null;
 }
 
@@ -66,12 +69,12 @@ export interface AssetRepairAnswer {
   ok: boolean;
   status: string;
   reason?: string | null;
-  /** A code. */
+  /** An error code. */
   error?: string | null;
 }
 
 export interface BoardAssetMaterialization extends OfKnownAccount {
-  /** The same again repeats nothing. */
+  /** Repeating a request with the same id has no further effect. */
   operationId: string;
   sourceAssetIds: readonly string[];
   sourceBoardId: string;
@@ -87,7 +90,7 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
     OfKnownAccount & { url: string },
     { success: true; assetId: string; mimeType: string; assetObjectId: string; r2Key: string; sizeBytes: number }
   >;
-  /** Makes an asset that a board of somebody else shows the account's own. */
+  /** Copies an asset from somebody else's board to the account. */
   'asset:clone-shared-to-account': Call<
     OfKnownAccount & { sourceAssetId: string; sourceBoardId: string },
     { assetId: string; assetObjectId: string; createdRemoteAsset: boolean; mimeType: string }
@@ -109,9 +112,12 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
       assetId: string;
       sharedBoardId?: string | null;
       authorizeOnly?: boolean;
-      /** Answers a copy that is no larger, where the picture is. */
+      /** Returns a copy whose longer side isn't larger than this, if the file is an image. */
       longestSide?: number;
-      /** Without `longestSide`: a large file blocks the window if it comes as a message. */
+      /**
+       * Returns an address instead of the bytes, because sending a large file would block the window. Only without
+       * `longestSide`.
+       */
       asAddress?: boolean;
       r2Context?: string;
     },
@@ -124,9 +130,9 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
   >;
   'asset:thumbnail-discard': Call<AssetThumbnailRequest, { ok: boolean }>;
   'asset:exists': Call<{ assetId: string }, boolean>;
-  /** Where a window can play a stored video. Null while nobody is signed in. */
+  /** Returns an address from which a window can play a video, or null if nobody is signed in. */
   'asset:media-address': Call<{ assetId: string; sharedBoardId?: string | null }, string | null>;
-  /** Of the local file alone, and never of one that is still to be uploaded. */
+  /** Deletes only the local file. Files that haven't been uploaded yet are kept. */
   'asset:delete': Call<{ assetId: string }, { ok: true; localDeleted: boolean; remoteDeletion: string }>;
   'asset:get-reference-usage': Call<
     { assetId: string; boardId: string; nodeId: string },
@@ -154,7 +160,7 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
     },
     { ok: boolean; count?: number; reason?: string }
   >;
-  /** A presentation that is to be converted; text is Base64. Returns the path of the copy. */
+  /** Saves a presentation that will be converted. Strings are decoded as Base64. Returns the path of the file. */
   'asset:save-temp': Call<{ buffer: Uint8Array | string; name?: string }, string>;
   'asset:prepare-import-image': Call<PrepareImportImageRequest, PrepareImportImageAnswer>;
 }

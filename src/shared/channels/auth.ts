@@ -1,6 +1,6 @@
 import type { Call, Refusal } from './form.ts';
 
-/** As much of the back end's user record as the pages read. */
+/** The part of the back end's user record that pages need. */
 export interface SessionUser {
   id: string;
   email?: string;
@@ -8,7 +8,7 @@ export interface SessionUser {
   user_metadata?: { [key: string]: unknown };
 }
 
-/** The session as pages see it: enough to act as the account, never enough to renew it. */
+/** The session without the tokens that would allow pages to refresh it. */
 export interface PageSession {
   access_token: string;
   expires_at?: number;
@@ -33,7 +33,7 @@ export interface SigninAnswer {
   session: PageSession;
   user: SessionUser;
   sessionIncarnation: number;
-  /** The page also clears what it keeps of the previous account. */
+  /** True if another user has signed in. The page then has to delete the data of the previous account. */
   userChanged: boolean;
 }
 
@@ -43,7 +43,7 @@ export type SignupAnswer =
 
 export type SocialProvider = 'google' | 'kakao' | 'apple';
 
-/** Codes, and where the back end refused, its own message. */
+/** `error` is a code, or the message of the back end. */
 export type AuthRefusal = Refusal;
 
 type BrowserTrip = { ok: true; pendingBrowser: true } | AuthRefusal;
@@ -74,7 +74,7 @@ export type SelfDeleteAnswer =
       ok: false;
       code: string;
       status: number | null;
-      /** The server may have acted. */
+      /** True if it is unknown whether the server has processed the request. */
       mutationUncertain: boolean;
       retryWithSameIdempotencyKey: boolean;
     };

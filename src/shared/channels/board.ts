@@ -10,13 +10,13 @@ export interface ReferenceClaimSet {
 
 export interface BoardCreation extends OfAccount {
   projectId: string;
-  /** With its id and its body. */
+  /** Must contain the id and the content. */
   board: BoardRecord;
-  /** Which stored objects the board shows; null when it shows none. */
+  /** The stored assets that the board uses, or null if there are none. */
   assetReferenceClaims?: ReferenceClaimSet | null;
-  /** The board keeps the work of a save that lost a conflict. */
+  /** True if the board contains changes from a save that failed because of a conflict. */
   recoveryCopy?: boolean;
-  /** The result of an AI job that this board was made from. */
+  /** The AI result from which this board was created. */
   materializationCandidate?: { jobId: string; nodeId: string; assetId: string; boardId: string } | null;
 }
 
@@ -36,7 +36,7 @@ export interface CreatedBoard {
 }
 
 export interface BoardCalls {
-  /** An answer that was lost ends in "board_already_exists" on the next try: read the board before reporting a failure. */
+  /** If the response is lost, a retry fails with "board_already_exists". Load the board before you report an error. */
   'board:create': Call<
     BoardCreation,
     | ({ success: true } & CreatedBoard)

@@ -1,6 +1,6 @@
 /**
- * Boards that several windows edit at once. The main process holds the shared document and talks to the collaboration
- * server; a window sends it changes and hears what others do.
+ * Boards that several people edit at the same time. The main process holds the shared document and communicates with
+ * the collaboration server. Windows send their changes and receive those of others.
  */
 import type { LiveDragState } from '../board/geometry/liveDrags.ts';
 import type { Point } from '../board/model.ts';
@@ -8,19 +8,19 @@ import type { BoardCanvasEntry } from '../board/records.ts';
 import type { Call } from './form.ts';
 import type { ProjectRefusal } from './projectAnswers.ts';
 
-/** Names the connection in every message of the window. */
+/** Identifies the connection in all messages from a window. */
 export interface CollaborationIdentity {
   expectedUserId: string;
   boardId: string;
-  /** A UUID that the window makes for each connection. */
+  /** A UUID that the window generates for each connection. */
   connectionId: string;
 }
 
 export interface CollaborationConnectInput extends CollaborationIdentity {
-  /** One board of the row; without it the single document of the whole row. */
+  /** The canvas to open. Without it, opens the document of the whole row. */
   canvasId?: string | null;
   sessionKey: string;
-  /** The first document of a board that the server does not hold yet. */
+  /** The first document, if the server doesn't have one yet. */
   initialState?: Uint8Array | null;
 }
 
@@ -40,14 +40,14 @@ export interface CollaborationAwarenessInput extends CollaborationIdentity, Coll
 
 export interface CollaborationParticipant extends CollaborationPresence {
   actorUserId: string;
-  /** Guests of a link only. */
+  /** Only set for guests who use a link. */
   guestName?: string;
   sessionId: string;
 }
 
 export type CollaborationScope = 'read-write' | 'readonly';
 
-/** Proves which connection was closed. */
+/** Identifies the connection that was closed. */
 export interface CollaborationConnectionReceipt {
   boardId: string;
   connectionId: string;
@@ -74,7 +74,7 @@ export type BoardCollaborationConnectResult =
         participants: readonly CollaborationParticipant[];
         scope: CollaborationScope;
         source: 'server' | 'initialized' | 'reconnected';
-        /** The whole document as one update. */
+        /** The complete document, encoded as one update. */
         state: Uint8Array;
       }
     >
@@ -88,9 +88,9 @@ export type BoardCollaborationDisconnectResult =
   | Failed<'cleanup_failed' | 'invalid'>;
 
 export interface CollaborationSequences {
-  /** Changes of this window that the main process took. */
+  /** The number of changes that the main process has received from this window. */
   acceptedSequence: number;
-  /** Those of them that the server has stored. */
+  /** The number of these changes that the server has saved. */
   durableSequence: number;
   pendingChanges: number;
 }
@@ -99,14 +99,14 @@ export type BoardCollaborationUpdateResult =
   | Done<'accepted' | 'unchanged', CollaborationSequences>
   | Failed<'not_connected' | 'account_mismatch' | 'reconnecting' | 'readonly' | 'invalid'>;
 
-/** What the server last stored of a document. */
+/** The state of the document when the server last saved it. */
 export interface CollaborationSnapshotFacts {
   generation: number;
   boardRevision: number;
   boardUpdatedAt: string;
   documentId: string;
   serverConnectionId: string;
-  /** A whole number of any size. */
+  /** An integer as a string, because it can exceed the range of numbers. */
   serverStateRevision: string;
   serverUpdatedAt: string;
   snapshotStatus: 'already_materialized' | 'materialized' | 'materialized_reference_pending';
@@ -129,7 +129,7 @@ export type BoardCollaborationEventDetails =
   | { type: 'document-update'; update: Uint8Array }
   | { type: 'awareness'; participants: readonly CollaborationParticipant[] };
 
-/** May reach the window before the answer to its connect. */
+/** Events may arrive before the response to the connect request. */
 export type BoardCollaborationEvent = BoardCollaborationEventDetails & {
   boardId: string;
   connectionId: string;

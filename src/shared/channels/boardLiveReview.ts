@@ -1,9 +1,9 @@
-/** The pointers of those who look through a board's review at the same time. */
+/** Shows the pointers of people who look at the review of a board at the same time. */
 import type { ReviewSubscription } from './boardReview.ts';
 import type { Call } from './form.ts';
 import type { ProjectRefusal } from './projectAnswers.ts';
 
-/** Boards of a team have no live review. */
+/** Team boards have no live review. */
 export type LiveReviewRole = 'owner' | 'reviewer';
 
 export type BoardLiveReviewResult =
@@ -35,19 +35,19 @@ export type BoardLiveReviewResult =
 
 export interface LiveReviewCursor extends ReviewSubscription {
   kind: 'cursor';
-  /** In the board's own coordinates. */
+  /** In board coordinates. */
   x: number;
   y: number;
   visible: boolean;
 }
 
-/** All that others learn of somebody: no name, no account. */
+/** Contains neither the name nor the account, so that participants stay anonymous. */
 export interface LiveReviewParticipant {
   sessionId: string;
 }
 
 export type LiveReviewStatus =
-  /** These three end the subscription. */
+  /** The subscription ends after each of these three. */
   | { status: 'resubscribe_required'; reason: 'account_changed' | 'role_changed' | 'channel_error' }
   | { status: 'access_revoked'; reason: 'access_removed' }
   | { status: 'authorization_unavailable'; reason: 'access_recheck_failed' }
@@ -61,7 +61,7 @@ export type LiveReviewNews =
 export type BoardLiveReviewEvent = {
   boardId: string;
   subscriptionId: string;
-  /** From 1 on. */
+  /** Starts at 1. */
   sequence: number;
 } & LiveReviewNews;
 

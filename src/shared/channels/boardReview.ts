@@ -1,9 +1,9 @@
-/** Reviews of boards: threads of comments, pinned to a place or to a node. They live on the server alone. */
+/** Comments on boards. Each thread belongs to a position or a node. Reviews are stored on the server only. */
 import type { Shared } from './boardShare.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
 
-/** The first two on boards that people share, the others on boards of a team. */
+/** "owner" and "reviewer" are used on shared personal boards, the others on team boards. */
 export type ReviewAccessRole = 'owner' | 'reviewer' | 'admin' | 'editor' | 'external_editor';
 export type ReviewThreadStatus = 'open' | 'resolved';
 
@@ -12,11 +12,11 @@ export type BoardReviewAnchor =
 
 export interface BoardReviewComment {
   id: string;
-  /** Answers are one level deep. */
+  /** Replies can't have replies of their own. */
   parentCommentId: string | null;
   authorUserId: string | null;
   authorDisplayName: string | null;
-  /** Null once it is deleted. */
+  /** Null if the comment was deleted. */
   body: string | null;
   mediaAssetIds: readonly string[];
   isDeleted: boolean;
@@ -29,7 +29,7 @@ export interface BoardReviewThread {
   boardId: string;
   anchor: BoardReviewAnchor;
   status: ReviewThreadStatus;
-  /** Every change names the version that its page last saw. */
+  /** Every change must contain the version that the page knows. Otherwise it is rejected. */
   stateVersion: number;
   createdBy: string | null;
   resolvedBy: string | null;
@@ -44,10 +44,10 @@ export interface BoardReviewSnapshot {
   boardId: string;
   accessRole: ReviewAccessRole | null;
   canWrite: boolean;
-  /** May delete what others wrote. */
+  /** Whether the user may delete comments of others. */
   canModerate: boolean;
   threads: readonly BoardReviewThread[];
-  /** There may be more than one snapshot holds. */
+  /** True if there are more comments than the response contains. */
   truncated: boolean;
 }
 
@@ -61,15 +61,15 @@ interface OfThread extends OfReviewedBoard {
 }
 
 interface NewComment {
-  /** A UUID that the page makes. */
+  /** A UUID that the page generates. */
   commentId: string;
-  /** 1 to 4,000 characters without white space around them. */
+  /** 1 to 4,000 characters without whitespace at the ends. */
   body: string;
-  /** Up to four pictures that are stored already. */
+  /** Up to four images that have already been saved. */
   mediaAssetIds?: readonly string[];
 }
 
-/** Where a board or thread is gone, or may only be read. */
+/** The board or thread no longer exists, or may only be read. */
 type Unreachable = 'board_not_found' | 'review_read_only';
 
 export interface ReviewThreadCreation {
@@ -125,7 +125,7 @@ export interface ReviewThreadDeletion {
 }
 
 export interface ReviewSubscription extends OfReviewedBoard {
-  /** A UUID that the page chose; its notices carry it. */
+  /** A UUID that the page generates. It is part of every notification. */
   subscriptionId: string;
 }
 
@@ -149,9 +149,9 @@ export type ReviewSubscribeResult =
 export interface BoardReviewChangedEvent {
   boardId: string;
   subscriptionId: string;
-  /** From 1 on. */
+  /** Starts at 1. */
   sequence: number;
-  /** After "resubscribe_required" no more notices come until the page subscribes again. */
+  /** After "resubscribe_required", there are no more notifications until the page subscribes again. */
   reason: 'changed' | 'resubscribe_required';
 }
 
@@ -167,7 +167,7 @@ export interface BoardReviewCalls {
   >;
   'board-review:set-resolution': Call<OfThread & { resolved: boolean }, Shared<ReviewResolution>>;
   'board-review:delete-comment': Call<OfThread & { commentId: string }, Shared<ReviewCommentDeletion>>;
-  /** With all its comments, for good. */
+  /** Permanently deletes the thread with all its comments. */
   'board-review:delete-thread': Call<OfThread, Shared<ReviewThreadDeletion>>;
   'board-review:subscribe': Call<ReviewSubscription, ReviewSubscribeResult | ProjectRefusal>;
   'board-review:unsubscribe': Call<ReviewSubscription, ReviewSubscribeResult>;

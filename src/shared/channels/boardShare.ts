@@ -1,4 +1,4 @@
-/** Letting other people into a board: who may come in, how they are asked, and how a board becomes one for several. */
+/** Sharing a board with other people: members, invitations, and converting a private board into a shared one. */
 import type { BoardSharingMode } from '../board/access/boardSharingMode.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
@@ -6,7 +6,9 @@ import type { TeamExternalEditorCalls } from './teamExternalEditors.ts';
 
 export type Shared<Answer> = ({ success: true } & Answer) | ProjectRefusal;
 
-/** The only one that a board's guests can have. They edit its content; sharing it on stays with the owner. */
+/**
+ * The only role for people with whom a board is shared. They can edit the content; only the owner can share the board.
+ */
 export type BoardShareRole = 'reviewer';
 export type CandidateMatch = 'exact_email' | 'exact_name' | 'email_prefix' | 'name_prefix';
 export type CandidateAvailability = 'available' | 'member' | 'pending';
@@ -24,14 +26,17 @@ export interface BoardInviteInput extends OfKnownAccount {
   boardId: string;
   email: string;
   role: BoardShareRole;
-  /** Any ISO time. */
+  /** An ISO 8601 time. */
   expiresAt: string;
-  /** A UUID that becomes the invitation's id. Sent again, it asks for the same invitation. */
+  /**
+   * A UUID that becomes the id of the invitation. Repeating a request with the same id doesn't create a second
+   * invitation.
+   */
   requestId: string;
 }
 
 export interface BoardInviteReceipt {
-  /** Only after "pending" somebody has been asked; the others say where things stand instead. */
+  /** An invitation was sent only if the status is "pending". The other values describe why not. */
   status:
     | 'pending'
     | 'accepted'
@@ -56,7 +61,7 @@ export interface BoardShareInboxItem {
   ownerUserId: string;
   ownerEmail: string;
   ownerDisplayName: string | null;
-  /** At a foreign host; windows show the data address instead. */
+  /** An address on another server, which windows must not load. They show the data URL instead. */
   ownerAvatarSourceUrl: string | null;
   ownerAvatarDataUrl: string | null;
   role: BoardShareRole;
@@ -75,12 +80,12 @@ export interface BoardInviteResponseReceipt {
 }
 
 interface ShareEntry {
-  /** For a membership the invitation that it came from. Every change of the entry names it. */
+  /** The invitation from which the membership was created. Every change must contain it. */
   sourceInviteId: string;
   memberUserId: string;
   email: string;
   role: BoardShareRole;
-  /** Null unless the board is shared and profiles were asked for. */
+  /** Null unless the board is shared and profiles were requested. */
   displayName: string | null;
   avatarDataUrl: string | null;
 }
@@ -105,10 +110,10 @@ export interface BoardMembership extends ShareEntry {
 
 export interface BoardAccessInput extends OfKnownAccount {
   boardId: string;
-  /** The folder and revision that the page holds; another one answers "scope_changed". */
+  /** The folder and revision that the page knows. If they are outdated, the status is "scope_changed". */
   expectedProjectId: string;
   expectedRevision: number;
-  /** True unless it is false. */
+  /** Defaults to true. */
   includeProfiles?: boolean;
 }
 
@@ -119,10 +124,10 @@ export interface BoardShareAccessReceipt {
   boardRevision: number | null;
   projectId: string | null;
   projectIsDefault: boolean | null;
-  /** Everything from here on says something only when the status is "ready". */
+  /** The following fields are only valid if the status is "ready". */
   sharingEnabled: boolean;
   sharingMode: BoardSharingMode | null;
-  /** Goes with the next change of the mode. */
+  /** Must be sent with the next change of the sharing mode. */
   sharingStateVersion: number | null;
   documentReady: boolean;
   assetReferencesReady: boolean;
@@ -137,10 +142,10 @@ export interface BoardSharingModeReceipt {
     | 'unchanged'
     | 'private'
     | 'shared'
-    /** Sharing was asked for; the board's body comes next ("board-share:start-preparation"). */
+    /** Sharing was requested. Next, the content has to be sent ("board-share:start-preparation"). */
     | 'preparing'
     | 'board_not_found'
-    /** From here on nothing was changed. */
+    /** With the following values, nothing has been changed. */
     | 'conflict'
     | 'asset_references_not_ready'
     | 'document_not_ready'
@@ -189,7 +194,7 @@ export interface BoardMemberRoleReceipt {
   stateVersion: number | null;
 }
 
-/** Bound to the one sign-in that the page saw. */
+/** The sign-in that the page knows. The request is rejected if the user has signed in again since. */
 interface OfSignIn extends OfKnownAccount {
   expectedSessionIncarnation: number;
 }
@@ -205,7 +210,7 @@ export interface BoardSelfLeaveSnapshot {
   snapshotDigest: string;
 }
 
-/** What the snapshot said, so that exactly the membership is left that the person saw. */
+/** The fields of the snapshot, so that the user leaves exactly the membership that was shown. */
 export interface BoardLeaveInput extends OfSignIn {
   boardId: string;
   expectedSourceInviteId: string;
@@ -233,7 +238,7 @@ export interface BoardCollaborationProfile {
 
 export interface BoardProfilesInput extends OfKnownAccount {
   boardId: string;
-  /** For boards of a team only: whom the page wants to know. */
+  /** Only for team boards: the people whose profiles the page needs. */
   participantUserIds?: readonly string[];
 }
 
@@ -244,10 +249,10 @@ export interface BoardSharePreparationScope extends OfKnownAccount {
 }
 
 export interface BoardSharePreparationInput extends BoardSharePreparationScope {
-  /** A UUID; the same one resumes the same preparation. */
+  /** A UUID. Use the same one again to resume the preparation. */
   operationId: string;
   expectedSharingStateVersion: number;
-  /** The board of the row whose body the snapshot is. */
+  /** The canvas whose content is sent. */
   canvasId?: string;
   snapshot: object;
 }
@@ -275,7 +280,7 @@ export type BoardSharePreparationReceipt = PreparationReceipt &
         sharingStateVersion: number;
         boardUpdatedAt: string;
         serverUpdatedAt: string;
-        /** A whole number of any size. */
+        /** An integer as a string, because it can exceed the range of numbers. */
         serverStateRevision: string;
       }
   );
@@ -287,14 +292,17 @@ export interface BoardShareOperationFailure {
   errorStage: string;
 }
 
-/** `answered` is missing or false when the server said nothing; the last answer holds then. */
+/** If `answered` isn't true, the server didn't respond and the previous result is still valid. */
 export interface SoloEligibilityAnswer {
   success: true;
   answered?: boolean;
   eligible: boolean;
 }
 
-/** "refused": nothing was done. "unknown": it may have been; only the sharing state tells. */
+/**
+ * "refused" means that nothing was changed. With "unknown", the board may have been changed; read the sharing state to
+ * find out.
+ */
 export interface SoloFailure {
   success: false;
   outcome: 'refused' | 'unknown';
@@ -325,16 +333,16 @@ export type SoloSettleAnswer =
       sharingMode: string | null;
       compacted: number;
       pending: number;
-      /** Only while it is pending. */
+      /** Only set while the status is pending. */
       retryAfterMs?: number;
     }
   | SoloFailure;
 
-/** Who is in a board now, apart from the one who asks. Boards with nobody in them are left out. */
+/** The people who have a board open, without the current user. Boards that nobody has open are omitted. */
 export interface BoardPresence {
   boardId: string;
   count: number;
-  /** Three at most. */
+  /** Up to three of them. */
   userIds: readonly string[];
 }
 
@@ -351,7 +359,7 @@ export interface PresenceFailure {
 }
 
 export interface InviteSubscription extends OfKnownAccount {
-  /** A UUID that the window chose; its notices carry it. */
+  /** A UUID that the window generates. It is part of every notification. */
   subscriptionId: string;
 }
 
@@ -365,7 +373,7 @@ export type RealtimeSubscribeResult =
     };
 
 export interface BoardInvitesChangedEvent {
-  /** After "resubscribe_required" no more notices come until the window subscribes again. */
+  /** After "resubscribe_required", there are no more notifications until the window subscribes again. */
   reason:
     | 'changed'
     | 'team_catalog_changed'
@@ -382,7 +390,7 @@ interface OfBoard extends OfKnownAccount {
 
 export interface BoardShareCalls extends TeamExternalEditorCalls {
   'board-share:list-inbox': Call<OfKnownAccount, Shared<{ inbox: readonly BoardShareInboxItem[] }>>;
-  /** 2 to 120 characters of a name or an address. */
+  /** `query` must have 2 to 120 characters of a name or e-mail address. */
   'board-share:search-users': Call<
     OfBoard & { query: string },
     Shared<{ boardId: string; candidates: readonly BoardInviteCandidate[] }>

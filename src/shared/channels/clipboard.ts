@@ -1,7 +1,7 @@
 import type { Call } from './form.ts';
 
 export interface ClipboardCalls {
-  /** Null when there is no picture on it. */
+  /** Returns null if the clipboard contains no image. */
   'clipboard:read-image': Call<void, { base64: string; mime: 'image/png' } | null>;
   'clipboard:write-image-url': Call<{ url: string }, { success: true; mimeType: string; sizeBytes: number }>;
   'clipboard:write-image': Call<{ dataUrl: string }, { success: true }>;

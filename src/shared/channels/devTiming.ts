@@ -1,14 +1,14 @@
 import type { Call } from './form.ts';
 
 export interface DevTimingRecord {
-  /** What is opened. */
+  /** What is being opened. */
   kind?: string;
-  /** "start" when the opening begins; the closing record has the steps. */
+  /** "start" when opening begins. The final record contains the individual steps. */
   event?: string;
   [step: string]: unknown;
 }
 
 export interface DevTimingCalls {
-  /** Only in development. */
+  /** Only available in development. */
   'dev-timing:append': Call<DevTimingRecord, true>;
 }

@@ -1,4 +1,4 @@
-/** Multi-page drawing documents (slides): one window edits a document at a time, and every save names its revision. */
+/** Slide documents. Only one window can edit a document at a time, and every save must contain the current revision. */
 
 import type {
   DrawingDocumentListEntry,
@@ -17,12 +17,15 @@ import type { DrawingTextLayer } from '../drawing/textLayer.ts';
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call, Refusal } from './form.ts';
 
-/** `error` is a snake_case code, or the message of the file system where a file failed. */
+/** `error` is a code, or the message of the file system. */
 export type DrawingDocumentReply<Fields = unknown> = ({ ok: true } & Fields) | Refusal;
 
 export interface DrawingRequest {
   documentSpace: DrawingSpace;
-  /** The user whom the window believes signed in. Another one is refused with "drawing_document_account_changed". */
+  /**
+   * The user for whom the window was opened. If another user is signed in, the request fails with
+   * "drawing_document_account_changed".
+   */
   expectedAccountUserId?: string | null;
 }
 
@@ -30,7 +33,7 @@ interface OfDocument extends DrawingRequest {
   id: string;
 }
 
-/** An absent or null field keeps the stored value. */
+/** Fields that are missing or null keep the stored value. */
 interface DocumentFields {
   title?: string | null;
   pageChrome?: DrawingPageChrome | null;
@@ -50,12 +53,12 @@ interface PageFields extends CanvasFields {
 }
 
 interface Previewed {
-  /** The rendered active page as a PNG, JPEG or WebP data URL. */
+  /** An image of the active page, as a PNG, JPEG or WebP data URL. */
   previewDataUrl?: string | null;
 }
 
 export interface CreateDrawingDocument extends DrawingRequest, DocumentFields, CanvasFields, Previewed {
-  /** The board that the document is made on. Only such documents get a server copy in the personal space. */
+  /** The board on which the document is created. Personal documents without a board are not copied to the server. */
   boardId?: string | null;
   pageSetup?: Partial<DrawingPageSetup>;
   canvasWidth?: number;
@@ -63,31 +66,37 @@ export interface CreateDrawingDocument extends DrawingRequest, DocumentFields, C
   pageTitle?: string;
   documentBackground?: DrawingBackground;
   measure?: DrawingPageMeasure;
-  /** "image-overlay" puts the picture of `sourceDataUrl` under the marks. */
+  /** "image-overlay" shows the image of `sourceDataUrl` below the drawing. */
   kind?: 'blank-canvas' | 'image-overlay';
   sourceDataUrl?: string;
   sourceAssetId?: string | null;
   sourceNodeId?: string | null;
   sourceLabel?: string | null;
   sourceMime?: string | null;
-  /** The document whose pictures `overlayJson` names. */
+  /** The document that contains the images used in `overlayJson`. */
   cloneOverlayMediaFromDocumentId?: string;
-  /** Copies a whole document. Of the other fields only `title`, `boardId` and the active page count then. */
+  /**
+   * Copies a whole document. The only other fields that are used in this case are `title`, `boardId` and the active
+   * page.
+   */
   cloneDocumentFromId?: string;
-  /** The page of the original that the answer shows. */
+  /** The page of the original that is returned. */
   activePageId?: string;
-  /** The user has not saved the document yet: it stays out of the library. */
+  /** The user hasn't saved the document yet, so it isn't listed in the library. */
   unsaved?: boolean;
-  /** With `unsaved`: a hidden document that an import is filling. It is removed when the import never ends. */
+  /**
+   * Together with `unsaved`: the document is hidden while a file is imported, and deleted if the import is never
+   * completed.
+   */
   fileImportPending?: boolean;
 }
 
-/** Reads the change apart by `operation`. Revisions are those that the window holds. */
+/** `operation` determines the kind of change. Revisions are those that the window knows. */
 export type SaveDrawingDocument = OfDocument & Previewed & DrawingChange;
 
 export type DrawingChange =
   | ({
-      /** One page together with the head. */
+      /** Saves one page and the properties of the document. */
       operation?: undefined;
       pageId?: string;
       expectedRevision: number;
@@ -96,7 +105,7 @@ export type DrawingChange =
       PageFields)
   | ({ operation: 'save-page'; pageId: string; expectedPageRevision: number } & PageFields)
   | {
-      /** Only the preview of a page, which is no edit: the page keeps its revision and date. */
+      /** Saves only the preview image. The revision and date of the page don't change. */
       operation: 'save-preview';
       pageId: string;
       expectedPageRevision: number;
@@ -112,7 +121,7 @@ export type DrawingChange =
       operation: 'update-document';
       pageId?: string;
       expectedRevision: number;
-      /** False ends the state of a document that was never saved. */
+      /** Set to false when the user saves the document for the first time. */
       unsaved?: false;
     } & DocumentFields)
   | ({ operation: 'change-document-background'; documentBackground: DrawingBackground } & OnActivePage)
@@ -120,7 +129,7 @@ export type DrawingChange =
   | ({
       operation: 'create-page';
       title?: string;
-      /** Groups the pages of one import, which "rollback-pdf-import" can delete together. */
+      /** Identifies the pages of one import, so that "rollback-pdf-import" can delete them together. */
       importBatchId?: string;
     } & CanvasFields &
       OnActivePage)
@@ -128,40 +137,40 @@ export type DrawingChange =
   | ({ operation: 'reorder-pages'; pageIds: string[] } & OnActivePage)
   | ({ operation: 'delete-page' | 'restore-page'; pageId: string } & OnActivePage)
   | ({
-      /** Appends one rendered page of an imported file. */
+      /** Adds one rendered page of an imported file. */
       operation: 'import-pdf-page';
       sourceBuffer: Uint8Array;
-      /** The same for all pages of a file: "pdfbatch_" and 16 to 64 lower-case letters or digits. */
+      /** The same id for all pages of a file: "pdfbatch_" and 16 to 64 lower-case letters or digits. */
       importBatchId: string;
       textLayer?: DrawingTextLayer | null;
       title?: string;
     } & OnActivePage)
   | ({
-      /** Removes all pages of an import for good. */
+      /** Permanently deletes all pages of an import. */
       operation: 'rollback-pdf-import';
       importBatchId: string;
-      /** Pictures that the import added to the document by themselves. */
+      /** Images that the import has uploaded separately. */
       uploadedMediaIds?: string[];
     } & OnActivePage);
 
 interface OnActivePage {
-  /** The page that the window shows. */
+  /** The page that is open in the window. */
   activePageId?: string;
   expectedRevision: number;
 }
 
 export interface DrawingDocumentAnswer {
   document: PublicDrawingDocument;
-  /** The document was written, but its preview was not. */
+  /** Set if the document was saved but its preview wasn't. */
   previewError: string | null;
 }
 
 export interface DrawingDocumentSaved extends DrawingDocumentAnswer {
-  /** The page was saved, but not its entry in the list of pages. */
+  /** Set if the page was saved but the list of pages wasn't. */
   metadataError?: string;
-  /** Of "delete-page". */
+  /** Only returned by "delete-page". */
   deletedPageId?: string;
-  /** Of "rollback-pdf-import". */
+  /** Only returned by "rollback-pdf-import". */
   rolledBackPageIds?: string[];
   cleanupError?: string | null;
 }
@@ -172,12 +181,12 @@ export interface DrawingMediaAnswer {
 }
 
 interface ListDrawingDocuments extends DrawingRequest {
-  /** The board open in the window: its documents on the server are listed, too. */
+  /** The board that is open in the window. Its documents on the server are listed as well. */
   boardId?: string | null;
 }
 
 interface OfScreen {
-  /** Tells the screens of one window apart. */
+  /** Distinguishes several editors in the same window. */
   editToken?: string;
 }
 
@@ -199,18 +208,18 @@ export interface DrawingDocumentCalls {
     DrawingDocumentReply<{ documents: DrawingDocumentSummaryRow[] }>
   >;
   'drawing-document:delete': Call<
-    /** `trash`: only if the project trash can give the document back. */
+    /** With `trash`, the document is deleted only if it can be restored from the project trash. */
     OfDocument & { trash?: boolean },
     DrawingDocumentReply<{ id: string; deleted: boolean; trashed: boolean }>
   >;
   'drawing-document:claim-edit': Call<
-    /** `keep`: the screen goes on editing the documents that it has claimed before. */
+    /** With `keep`, the editor also keeps the documents that it has claimed before. */
     OfDocument & OfScreen & { keep?: boolean; onlyIfFree?: boolean },
     DrawingDocumentReply
   >;
-  /** Without an id the screen gives back everything that it has claimed. */
+  /** Without an id, releases all documents that the editor has claimed. */
   'drawing-document:release-edit': Call<Partial<OfDocument> & OfScreen, DrawingDocumentReply>;
-  /** Without a buffer the user is asked for a picture. */
+  /** Without a buffer, the user is asked to choose an image. */
   'drawing-document:import-overlay-media': Call<
     OfDocument & { pageId?: string; expectedRevision: number; buffer?: Uint8Array },
     DrawingDocumentReply<({ document: PublicDrawingDocument } & DrawingMediaAnswer) | { canceled: true }>
@@ -220,7 +229,7 @@ export interface DrawingDocumentCalls {
     DrawingDocumentReply<DrawingMediaAnswer>
   >;
   'drawing-document:server-status': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;
-  /** Gives a document that is only on this computer a server copy. */
+  /** Uploads a document that exists only on this computer. */
   'drawing-document:server-link': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;
   'drawing-document:ai-draft-list': Call<
     { expectedAccountUserId: string; boardId: string },

@@ -1,6 +1,6 @@
 import type { Call } from './form.ts';
 
-/** What a page tells of an error of its own; `context.screen` names the screen that was open. */
+/** An error that occurred in a page. `context.screen` is the screen that was open. */
 export interface RendererErrorReport {
   message: string;
   stack?: string;

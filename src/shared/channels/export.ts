@@ -1,13 +1,13 @@
-/** What leaves the program: saved files, PDFs and prints. */
+/** Saving files, creating PDFs and printing. */
 import type { Call } from './form.ts';
 
-/** The first field that is there says where the bytes come from. */
+/** Where to read the bytes from. If several fields are set, the first one is used. */
 export interface DownloadSource {
   assetId?: string | null;
-  /** The board that gives the right to read the asset. */
+  /** The board that allows the user to read the asset. */
   sharedBoardId?: string | null;
   ownedBoardId?: string | null;
-  /** Of the program's own files, or one that the user chose. */
+  /** A file of the program, or one that the user has chosen. */
   localPath?: string | null;
   buffer?: Uint8Array | ArrayBuffer | readonly number[] | null;
   dataUrl?: string | null;
@@ -27,12 +27,12 @@ type Failed = { success: false; error: string };
 export type DownloadAnswer =
   { success: true; path: string; filePath: string; fileName: string; size: number | null } | Cancelled | Failed;
 
-/** `failed` counts the files that could not be saved; the others are in the folder. */
+/** `failed` is the number of files that couldn't be saved. */
 export type FolderDownloadAnswer =
   { success: true; folder: string; saved: number; failed: number } | Cancelled | Failed;
 
 export interface PrintRequest {
-  /** The whole document, with its own page rules. */
+  /** The complete document, including its CSS rules for pages. */
   html: string;
   scale?: number | null;
 }
@@ -46,7 +46,7 @@ export interface PdfReadiness {
 }
 
 export interface ExportCalls {
-  /** As stored, whatever the chosen name says. */
+  /** Saves the image in its stored format, regardless of the chosen file extension. */
   'export:save-image-interactive': Call<
     { assetId: string; defaultName?: string | null },
     { success: true; path: string } | Cancelled | Failed
@@ -64,8 +64,8 @@ export interface ExportCalls {
     | Failed
   >;
   'export:page-print': Call<PrintRequest & { landscape?: boolean }, { success: true } | Cancelled | Failed>;
-  /** Pictures leave in a form that ordinary programs open. */
+  /** Images are converted to a format that other programs can open. */
   'export:save-download-interactive': Call<DownloadRequest | DownloadSource, DownloadAnswer>;
-  /** Several files at once, into a folder that the user chooses. Files that are there already stay. */
+  /** Saves several files to a folder that the user chooses. Existing files are not overwritten. */
   'export:save-downloads-to-folder': Call<{ files: readonly DownloadRequest[] }, FolderDownloadAnswer>;
 }

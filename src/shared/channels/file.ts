@@ -11,11 +11,11 @@ export type OpenedFileEntry = {
   name: string;
   /** Lower case, without the dot. */
   ext: string;
-  /** The same for all files of one selection. */
+  /** The same for all files that were selected together. */
   selectionTiming: { selectedAtEpochMs: number };
 } & ({ bytes: Uint8Array } | { sourcePath: string });
 
-/** What is asked of a stored presentation: these pages of it, for that node of the board. */
+/** Extracts these pages of a stored presentation for a node of the board. */
 export interface PresentationExtractRequest {
   explicit: true;
   fromPage: number;
@@ -31,32 +31,32 @@ export interface PresentationExtractRequest {
 
 export interface PresentationPdf {
   buffer: ArrayBuffer | Uint8Array;
-  /** Ends in ".pdf". */
+  /** Must end in ".pdf". */
   name: string;
   converter: 'powerpoint' | 'libreoffice';
-  /** Why the first program did not do it. */
+  /** Why the preferred converter couldn't be used. */
   fallbackReason: string | null;
 }
 
 /**
- * Paths are those of the program's own files, or of files that the user chose. The two openers answer an error text, empty
- * when it went well.
+ * Paths must belong to the program or to files that the user has chosen. "open-containing-folder" and "open-path"
+ * return an error message, or an empty string if they succeeded.
  */
 export interface FileCalls {
   'read-local-file': Call<string, { success: true; buffer: Uint8Array } | { success: false; error: string }>;
   'open-containing-folder': Call<string, string>;
   'open-path': Call<string, string>;
-  /** Documents are answered by their path and read where they are needed. */
+  /** For documents, only the path is returned. They are read when they are needed. */
   'open-files': Call<{ imagesOnly?: boolean } | undefined, OpenedFileEntry[]>;
   'open-ppt': Call<undefined, string | null>;
-  /** The calls about documents and presentations answer plainly; what goes wrong rejects them, with its code. */
+  /** The calls for documents and presentations reject with an error code if they fail. */
   'board-document:import-source': Call<BoardDocumentImportRequest, BoardDocumentUpload>;
   'board-document:complete-source': Call<BoardDocumentCompletion, BoardDocumentCompletionAnswer>;
   'board-document:convert-presentation': Call<
     { request: PresentationExtractRequest; sharedBoardId: string | null },
     { buffer: ArrayBuffer }
   >;
-  /** Returns the path of the copy, which the later calls name. */
+  /** Copies the file and returns the path of the copy, which the following calls need. */
   'ppt:stage-local-file': Call<{ sourcePath: string; name?: string }, string>;
   'ppt:create-temp': Call<{ name?: string }, string>;
   'ppt:append-temp': Call<{ filePath: string; chunk: Uint8Array }, { ok: true; bytesWritten: number }>;

@@ -1,12 +1,12 @@
 import type { Call } from './form.ts';
 
-/** The signed-in account as a window knows it. Calls of an earlier sign-in are refused. */
+/** The account for which the window was opened. Calls from an earlier sign-in are rejected. */
 export interface LibraryScope {
   userId: string | null;
   generation: number;
 }
 
-/** Every answer of this group; the calls never fail. */
+/** All calls in this group return this. They never reject. */
 export type LibraryAnswer<Value> = { ok: true; value: Value } | { ok: false; code: string };
 
 export type UploadState =
@@ -24,16 +24,16 @@ export type UploadState =
 export interface UploadRow {
   id: string;
   boardId: string;
-  /** Missing for uploads that another computer runs. */
+  /** Missing if the upload runs on another computer. */
   boardName?: string;
   fileName: string;
   sizeBytes: number;
   bytes: number;
-  /** "remote_upload": another computer sends it. */
+  /** "remote_upload" means that another computer is uploading the file. */
   state: UploadState | 'remote_upload';
   errorCode: string | null;
   createdAt?: string;
-  /** Read so far, while the file is checked. */
+  /** How much of the file has been read while its checksum is calculated. */
   checkedBytes?: number;
   canCancel: boolean;
   canPause: boolean;
@@ -48,7 +48,7 @@ export interface DownloadRow {
   boardName: string;
   state: 'queued' | 'checking' | 'downloading' | 'publishing' | 'registered' | 'failed' | 'cancelled';
   bytes: number;
-  /** 0 until the server has told it. */
+  /** 0 until the server has returned the size. */
   sizeBytes: number;
   errorCode: string | null;
   canCancel: boolean;
@@ -62,7 +62,7 @@ export interface FileLibrarySnapshot {
   downloads: DownloadRow[];
 }
 
-/** The counts say why chosen files are not in the library: they belong elsewhere, or cannot be uploaded. */
+/** The numbers show how many of the chosen files were not added, and why. */
 export interface UploadAnswer {
   ids: string[];
   unsupported?: number;

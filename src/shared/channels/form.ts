@@ -1,8 +1,8 @@
-/** One request channel: what the page sends and what it gets back. */
+/** The types of a request channel: what the page sends and what it receives. */
 export interface Call<Argument, Answer> {
   argument: Argument;
   answer: Answer;
 }
 
-/** The plain answer of a request that can be refused: codes are lower-case snake_case. */
+/** The response to a request that was rejected. Codes are in snake_case. */
 export type Refusal<Code extends string = string> = { ok: false; error: Code };

@@ -1,14 +1,14 @@
-/** Small 3D models of the furniture in the online library, by the id of their item. */
+/** Small 3D models of furniture from the online library, by item id. */
 import type { Call } from './form.ts';
 
 export type FurnitureLamp = 'pendant' | 'floor' | 'table' | 'wall' | 'other';
 export type Sides = [width: number, depth: number, height: number];
 
 export interface FurnitureModelFacts {
-  /** Only their ratios matter. */
+  /** Only the proportions are relevant. */
   size: Sides;
   lamp?: FurnitureLamp;
-  /** Of the real product. */
+  /** The size of the real product. */
   sizeMm?: Sides;
 }
 

@@ -13,7 +13,7 @@ import type {
 } from '../gallery/gallery.ts';
 import type { Call } from './form.ts';
 
-/** The submission as the server has it now, when that stood in the way. */
+/** The current state of the submission, if it prevented the change. */
 export interface GalleryConflict {
   id: string;
   status: GalleryStatus;
@@ -23,7 +23,7 @@ export interface GalleryConflict {
 export interface GalleryRefusal {
   ok: false;
   code: string;
-  /** Of the server's answer. */
+  /** The HTTP status of the response. */
   status: number | null;
   details: { existingSubmission: GalleryConflict } | { current: GalleryConflict } | null;
 }
@@ -31,7 +31,7 @@ export interface GalleryRefusal {
 export type GalleryAnswer<Answer extends object> = ({ ok: true } & Answer) | GalleryRefusal;
 
 export interface GallerySubmitRequest {
-  /** The same for every attempt, so that one submission is made. */
+  /** Use the same key for every attempt, so that only one submission is created. */
   idempotencyKey: string;
   historyId: string;
   expectedSnapshotHash: string;
@@ -53,14 +53,14 @@ export interface GalleryPageRequest {
   cursor: string | null;
 }
 
-/** Requests carry exactly these keys, the account never among them. */
+/** Requests must contain exactly these fields. The account is taken from the session. */
 export interface GalleryCalls {
   'gallery:availability': Call<void, GalleryAnswer<{ availability: GalleryAvailability }>>;
   'gallery:history-status': Call<{ historyId: string }, GalleryAnswer<{ eligibility: GalleryEligibility }>>;
   'gallery:submit': Call<GallerySubmitRequest, GalleryAnswer<GallerySubmissionResult>>;
   'gallery:withdraw': Call<GalleryWithdrawRequest, GalleryAnswer<GallerySubmissionResult>>;
   'gallery:list-own': Call<GalleryPageRequest, GalleryAnswer<GalleryPage<GalleryOwnerSubmission>>>;
-  /** Takes the paths that the other answers name. */
+  /** Loads the paths that the other calls return. */
   'gallery:media': Call<{ path: string }, GalleryAnswer<{ contentType: GalleryMediaType; bytes: Uint8Array }>>;
   'gallery:public-list': Call<
     GalleryPageRequest & { category: GalleryCategory | null },

@@ -13,22 +13,22 @@ import type {
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { Call } from './form.ts';
 
-/** What became of a new entry on the server. */
+/** The result of saving a new entry on the server. */
 export interface HistoryRemoteOutcome {
   success: boolean;
-  /** Nobody is signed in, so nobody was asked. */
+  /** True if nobody is signed in, so no request was sent. */
   skipped: boolean;
   source: 'kestrow' | null;
   reason: string | null;
   error: string | null;
-  /** For example "history_retention_expired" or "history_mutation_response_uncertain". */
+  /** An error code, such as "history_retention_expired" or "history_mutation_response_uncertain". */
   code: string | null;
-  /** The server had taken the same entry before. */
+  /** True if the server already had this entry. */
   replayed: boolean;
   referenceChanges: number;
 }
 
-/** The server records the assets that an entry names together with the entry; this tells whether it did. */
+/** Whether the server has recorded the assets of an entry. It does this together with saving the entry. */
 export interface HistoryAssetReferences {
   ok: boolean;
   atomic?: boolean;
@@ -38,10 +38,10 @@ export interface HistoryAssetReferences {
   reason?: string | null;
 }
 
-/** Where a new entry landed, and whether that is enough. */
+/** Where a new entry was saved, and whether that counts as a success. */
 export interface HistoryPersistence {
   success: boolean;
-  /** "kestrow": the server has it. */
+  /** "kestrow" means that it was saved on the server. */
   source: 'kestrow' | 'sqlite-fallback';
   reason: string | null;
   fallbackReason: string | null;
@@ -59,29 +59,29 @@ export interface HistorySaveAnswer extends Pick<HistoryPersistence, 'success' | 
   id: string | null;
 }
 
-/** What a list of the history is asked for. Without a mark of its own kind it lists cards. */
+/** Filters for the history. By default, cards are returned. */
 export interface HistoryFilters {
   purpose?: 'sidebar' | 'home';
   sidebar?: boolean;
   home?: boolean;
-  /** How much of each entry comes along. */
+  /** How much of each entry is returned. */
   payload?: 'detail' | 'card' | 'summary';
   includeFullPayload?: boolean;
-  /** From 0. */
+  /** Starts at 0. */
   page?: number;
   pageSize?: number;
   limit?: number;
-  /** Asks for the record with counts in place of the bare list; `page` and `pageSize` ask for it too. */
+  /** Returns an object with counts instead of a plain list. `page` and `pageSize` have the same effect. */
   returnMeta?: boolean;
   allowFullScan?: boolean;
   search?: string;
-  /** Lists only these entries, at most 200. */
+  /** Returns only these entries. The maximum is 200. */
   ids?: readonly string[];
   boardId?: string | null;
   type?: string | null;
   types?: readonly string[];
   status?: string | null;
-  /** A date or a full ISO time. */
+  /** A date or an ISO 8601 time. */
   startDate?: string | null;
   endDate?: string | null;
   includeHidden?: boolean;
@@ -89,16 +89,18 @@ export interface HistoryFilters {
   sort?: 'favorite';
   order?: 'asc' | 'desc';
   historyFeature?: string | null;
-  /** Also finds older entries, which name their feature only in their options. */
+  /** Also finds older entries, whose feature is only stored in their options. */
   includeLegacyHistoryOptionFallback?: boolean;
   detailEditVariant?: string | null;
   imageEditDomain?: string | null;
-  /** True asks for both. */
+  /** True includes both modes. */
   focusExtendMode?: 'focus' | 'extend' | 'any' | boolean | null;
 }
 
 export interface HistoryPageMeta {
-  /** "remote", or why it is not: "sqlite-fallback", "supabase-error", "account-changed". */
+  /**
+   * "remote", or the reason why the data isn't from the server: "sqlite-fallback", "supabase-error", "account-changed".
+   */
   source: string;
   reason: string | null;
   fallbackReason: string | null;
@@ -115,7 +117,10 @@ export interface HistoryPageAnswer extends HistoryPageMeta {
   meta: HistoryPageMeta;
 }
 
-/** A key is matched as the id of an entry first, then as a board node, whose newest entry counts. */
+/**
+ * A key is first compared with the ids of entries. If none matches, it is treated as the id of a board node, whose
+ * newest entry is used.
+ */
 export interface HistoryKey {
   historyId?: string | null;
   id?: string | null;
@@ -128,16 +133,16 @@ export interface HistoryUpdateById {
   nodeId: string;
   connectedNodes?: readonly LooseRecord[] | null;
   edges?: readonly LooseRecord[] | null;
-  /** The options replace the stored ones as a whole. */
+  /** Replaces all stored options. */
   metadataUpdates?: { previewAssetId?: string | null; options?: LooseRecord | null };
-  /** Only a change on the server counts. */
+  /** If true, the call fails unless the entry was changed on the server. */
   requireRemote?: boolean;
 }
 
 export interface HistoryThumbnailReference extends HistoryAssetReferences {
   historyId?: string | null;
   previewAssetId?: string | null;
-  /** After "history_thumbnail_already_set" the thumbnail that the entry has. */
+  /** After "history_thumbnail_already_set", the thumbnail that the entry already has. */
   assetId?: string | null;
 }
 
@@ -150,7 +155,7 @@ export interface HistoryUpdateAnswer {
   cacheReason?: string;
   referenceChanges?: number;
   error?: string;
-  /** Updates that set the thumbnail only. */
+  /** Only used if nothing but the thumbnail is updated. */
   thumbnailReference?: HistoryThumbnailReference;
   assetReferences?: HistoryThumbnailReference;
 }
@@ -183,7 +188,7 @@ export interface HistoryStats {
   successRenders: number;
   failedCount: number;
   byEngine: Record<string, number>;
-  /** By month, as in "2025-01". */
+  /** The number of entries per month, such as "2025-01". */
   byMonth: Record<string, number>;
   source: string;
   reason: string | null;
@@ -213,7 +218,7 @@ export type HistoryByJobAnswer =
 
 export type HistoryFavoritesAnswer = { success: true; historyIds: string[] } | { success: false; error: string };
 
-/** Any request that carries the key `organizationId` is one to the organization's history, whatever the key holds. */
+/** Any request with the field `organizationId` refers to the history of an organization, regardless of its value. */
 export interface OfOrganization {
   organizationId: string;
 }
@@ -231,24 +236,24 @@ export interface HistoryCalls {
     HistoryKey | (OfOrganization & { historyId: string }),
     HistoryDisplayEntry | TeamHistoryDetailItem | null
   >;
-  /** The account's own finished entries that are still shown; at most 200 ids. */
+  /** Returns the account's own completed entries that aren't hidden. The maximum is 200 ids. */
   'history:get-own-recipes': Call<
     { historyIds: readonly string[] },
     { ok: true; entries: OwnHistoryRecipe[] } | { ok: false; reason: string }
   >;
-  /** A bare list, or the record when `returnMeta`, `page`, `pageSize` or a sidebar asks for it. */
+  /** Returns a plain list, or an object if `returnMeta`, `page`, `pageSize` or a sidebar is requested. */
   'history:query': Call<
     HistoryFilters | (OfOrganization & { cursor?: TeamHistoryCursor | null }),
     HistoryEntry[] | HistoryPageAnswer | TeamHistoryPage<TeamHistoryDetailItem>
   >;
   'history:stats': Call<void, HistoryStats>;
-  /** The key is the id of an entry or of a board node; without `purge` the entries are only hidden. */
+  /** `nodeId` can be the id of an entry or a board node. Without `purge`, entries are only hidden. */
   'history:delete': Call<{ nodeId: string; purge?: boolean }, HistoryDeleteAnswer>;
   'history:delete-bulk': Call<{ keys: readonly string[]; purge?: boolean }, HistoryDeleteAnswer>;
-  /** Newest first, as in "2025-01". */
+  /** Returns months such as "2025-01", newest first. */
   'history:list-months': Call<void, string[]>;
   'history:resolve-by-job': Call<{ jobId: string }, HistoryByJobAnswer>;
-  /** The entries that the account has starred, the last one first. Pass them as `ids` to list them. */
+  /** Returns the ids of the starred entries, most recently starred first. Pass them as `ids` to load the entries. */
   'history:list-favorites': Call<void, HistoryFavoritesAnswer>;
   'history:set-favorites': Call<{ historyIds: readonly string[]; isFavorite: boolean }, HistoryFavoritesAnswer>;
 }

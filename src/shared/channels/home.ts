@@ -33,14 +33,14 @@ export interface UpcomingPlanning {
   boardId: string;
   calendarEvents: UpcomingEvent[];
   ganttTasks: UpcomingTask[];
-  /** There is more than the answer holds. */
+  /** True if there are more entries than the response contains. */
   truncated: boolean;
   readOnly: boolean;
 }
 
 export interface HomeCalls {
   'home:review-open-counts': Call<OfKnownAccount & { boardIds: string[] }, FiguresAnswer<ReviewOpenCount>>;
-  /** Both days count; at most 30 lie between them. */
+  /** The range includes both days and must not exceed 30 days between them. */
   'home:upcoming-planning': Call<
     OfKnownAccount & { boardIds: string[]; from: string; to: string },
     FiguresAnswer<UpcomingPlanning>

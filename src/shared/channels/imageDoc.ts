@@ -1,4 +1,4 @@
-/** The layered documents of an account, or of a team board, on the server. */
+/** Layered image documents of an account or a team board on the server. */
 import type { ImageDocument } from '../imageEditor/imageDocument.ts';
 import type { Call } from './form.ts';
 
@@ -7,7 +7,7 @@ export interface ImageDocPreview {
   mimeType: string;
 }
 
-/** A document as the server has it. */
+/** A document as it is stored on the server. */
 export interface SavedImageDoc {
   docId: string;
   saveId: string;
@@ -18,7 +18,7 @@ export interface SavedImageDoc {
 
 interface NewSave {
   docId: string;
-  /** Names this save. Repeating a save with the same id changes nothing. */
+  /** Identifies this save. Repeating it with the same id has no further effect. */
   saveId: string;
   doc: ImageDocument;
   preview: ImageDocPreview;
@@ -28,31 +28,31 @@ export type ImageDocOperation =
   | { operation: 'get'; docId: string }
   | { operation: 'access' }
   | ({ operation: 'create' } & NewSave)
-  /** Fails with "image_doc_save_conflict" if the document has another save than `baseSaveId` by now. */
+  /** Fails with "image_doc_save_conflict" if the document was saved again after `baseSaveId`. */
   | ({ operation: 'save'; baseSaveId: string } & NewSave)
   | { operation: 'copy'; sourceDocId: string; docId: string; saveId: string };
 
 export type ImageDocRequest = ImageDocOperation & {
   expectedUserId: string;
-  /** Of a team board. Left out for the documents of the account. */
+  /** The team board. Omit it for documents of the account. */
   boardId?: string;
 };
 
 export type ImageDocErrorDetails =
-  /** With "image_doc_save_conflict": the save that the document has now. */
+  /** With "image_doc_save_conflict": the current save of the document. */
   | { revision: number; saveId: string }
-  /** With "image_doc_asset_unavailable": pictures that must be uploaded again. */
+  /** With "image_doc_asset_unavailable": images that have to be uploaded again. */
   | { missingAssetIds: readonly string[] };
 
 export interface ImageDocRefusal {
   ok: false;
   code: string;
-  /** The HTTP status, if the server has answered. */
+  /** The HTTP status, or null if there was no response. */
   status: number | null;
   details: ImageDocErrorDetails | null;
 }
 
 export interface ImageDocCalls {
-  /** "get" answers a `SavedImageDoc` or null, "access" a record with `access`, all others the new save. */
+  /** "get" returns a `SavedImageDoc` or null, "access" an object with `access`, and all others the new save. */
   'image-doc:request': Call<ImageDocRequest, { ok: true; result: Record<string, unknown> | null } | ImageDocRefusal>;
 }

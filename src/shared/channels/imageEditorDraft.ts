@@ -19,7 +19,7 @@ export interface UnattachedAsset {
 export type DraftWrite = OfAccount &
   Pick<ImageEditorDraft, 'docId' | 'draftSeq' | 'doc' | 'fileName'> &
   Partial<Pick<ImageEditorDraft, 'boardId' | 'nodeId' | 'base' | 'surfaces' | 'originals' | 'preview'>> & {
-    /** Only new ones. A ".png" name may be written again, a ".bin" name always stands for the same bytes. */
+    /** Only new files. ".png" files may be replaced; the content of a ".bin" file never changes. */
     files?: readonly DraftFile[];
   };
 
@@ -33,7 +33,7 @@ export interface ImageEditorDraftCalls {
   >;
   'image-editor-draft:read': Call<OfAccount & { docId: string }, Answer<{ draft: ImageEditorDraft }>>;
   'image-editor-draft:read-file': Call<OfAccount & { docId: string; name: string }, Answer<{ bytes: Uint8Array }>>;
-  /** Also refuses writes up to `upToSeq` that are still on their way. */
+  /** Also rejects pending writes up to `upToSeq`. */
   'image-editor-draft:discard': Call<OfAccount & { docId: string; upToSeq?: number }, Answer<object>>;
   'image-editor-draft:note-unattached': Call<
     OfAccount & { saveId: string; assets: readonly UnattachedAsset[] },

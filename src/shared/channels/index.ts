@@ -57,7 +57,7 @@ import type { ThreedCalls } from './threed.ts';
 import type { VrBuilderCalls, VrBuilderEvents, VrBuilderMessages } from './vrBuilder.ts';
 import type { WindowCalls, WindowEvents, WindowMessages } from './window.ts';
 
-/** Requests of a page, answered by the main process. */
+/** Requests from pages that the main process responds to. */
 export interface Calls
   extends AiCalls,
     AiConnectionsCalls,
@@ -112,10 +112,10 @@ export interface Calls
     VrBuilderCalls,
     WindowCalls {}
 
-/** Requests for whose answer the page stands still. */
+/** Synchronous requests, which block the page until the response arrives. */
 export interface SyncCalls extends ProjectSessionSyncCalls {}
 
-/** One-way messages of a page, by payload. */
+/** Messages from pages without a response, with the type of their content. */
 export interface Messages
   extends BoardCollaborationMessages,
     BoardLiveReviewMessages,
@@ -123,7 +123,7 @@ export interface Messages
     VrBuilderMessages,
     WindowMessages {}
 
-/** What the main process sends to pages, by payload. */
+/** Events that the main process sends to pages, with the type of their content. */
 export interface Events
   extends AppEvents,
     AssetEvents,
@@ -147,9 +147,9 @@ type Table = typeof ipcChannelsData;
 type NamesOf<Group> = Group[keyof Group];
 type TableChannel = { [Group in Exclude<keyof Table, 'ADMIN'>]: NamesOf<Table[Group]> }[Exclude<keyof Table, 'ADMIN'>];
 
-/** In the table, but nobody serves or sends them. */
+/** Channels in the table that are not used. */
 type UnservedChannel = 'global-paste-trigger' | 'history:update-admin-audit' | 'public-board-link:open';
-/** Open to the pages, but not in the table. */
+/** Channels that pages may use although they are not in the table. */
 type ExtraChannel = 'clipboard:write-image';
 
 type TypedChannel = keyof Calls | keyof SyncCalls | keyof Messages | keyof Events;
@@ -157,7 +157,7 @@ type ServedChannel = Exclude<TableChannel, UnservedChannel> | ExtraChannel;
 
 type Within<Names extends Whole, Whole> = Names;
 /**
- * Does not compile while one side has a name that the other lacks: the maps above and the table stay complete.
+ * Compilation fails if a channel is in the table but has no type, or the other way round.
  * @public
  */
 export type Channel = Within<TypedChannel, ServedChannel> | Within<ServedChannel, TypedChannel>;

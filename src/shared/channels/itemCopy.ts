@@ -9,7 +9,7 @@ export interface ItemCopyRequest extends Partial<DrawingRequest> {
   kind: BoardItemKind;
   itemId: string;
   targetBoardId: string;
-  /** Null keeps the item's name. */
+  /** Null keeps the name of the original. */
   title: string | null;
 }
 
@@ -24,6 +24,6 @@ export interface CopiedItem {
 export type ItemCopyAnswer = { success: true; item: CopiedItem } | { success: false; error: string };
 
 export interface ItemCopyCalls {
-  /** To the item's own board, or to another one of the same owner. Slides need their document space. */
+  /** Copies an item to its own board or to another board of the same owner. Slides also need their document space. */
   'item-copy:copy': Call<ItemCopyRequest, ItemCopyAnswer>;
 }

@@ -1,4 +1,4 @@
-/** Pages, sheets and slide documents that were deleted and can still come back. */
+/** Deleted pages, sheets and slide documents that can still be restored. */
 import type { DrawingRequest } from './drawingDocument.ts';
 import type { Call } from './form.ts';
 
@@ -17,9 +17,9 @@ export interface TrashedItem {
 type Failure = { success: false; error: string };
 
 export interface ItemTrashCalls {
-  /** Of up to 200 boards. */
+  /** Accepts up to 200 boards. */
   'item-trash:list': Call<{ boardIds: readonly string[] }, { success: true; items: readonly TrashedItem[] } | Failure>;
-  /** Slides need their document space. */
+  /** Slides also need their document space. */
   'item-trash:restore': Call<
     { kind: BoardItemKind; itemId: string } & Partial<DrawingRequest>,
     { success: true } | Failure

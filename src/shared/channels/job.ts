@@ -6,9 +6,9 @@ import type { OfKnownAccount } from './projectAnswers.ts';
 
 export type JobStatusWord = 'pending' | 'running' | 'downloading' | 'success' | 'failed' | 'cancelled';
 
-/** What both a finished job and a listed one tell about the result and the request that it came from. */
+/** The fields that finished and listed jobs have in common: the result and the original request. */
 export interface JobResultFields {
-  /** Jobs of a team board only. */
+  /** Only set for jobs of a team board. */
   ownerScope?: 'organization';
   organizationId?: string | null;
   projectId?: string | null;
@@ -17,7 +17,7 @@ export interface JobResultFields {
   boardId: string | null;
   assetId: string | null;
   resultAssetId?: string | null;
-  /** Null for results of the server: the asset store has them. */
+  /** Null for results on the server, because they are in the asset store. */
   finalPath: string | null;
   historyId: string | null;
   sourceAssetId: string | null;
@@ -39,7 +39,7 @@ export interface JobResultFields {
   options?: LooseRecord | null;
   requestPolicy?: LooseRecord | null;
   img2imgEdit?: LooseRecord | null;
-  /** The full recipe stands in the history entry, not on the board. */
+  /** The complete recipe is stored in the history entry and not on the board. */
   recipeStore?: 'history';
   img2styleRecipe?: LooseRecord;
   conceptToImageRecipe?: LooseRecord;
@@ -65,12 +65,12 @@ export interface JobResultFields {
   format?: string | null;
 }
 
-/** A job as the list gives it: enough to show its waiting node again, or to place its result. */
+/** A job in the list, with everything that is needed to show its placeholder again or to place its result. */
 export interface RendererJob extends JobResultFields {
   id: string;
   ownerUserId: string | null;
   type: string;
-  /** One of the known words, or a word of a later server in lower case. */
+  /** A known status, or a new value of the server in lower case. */
   status: JobStatusWord | (string & {}) | null | undefined;
   progress: number;
   error: string | null;
@@ -98,9 +98,9 @@ export interface JobUpdatedEvent extends OwnedJobEvent {
   projectId?: string | null;
   status: JobStatusWord;
   progress: number;
-  /** The server holds the job back for now. */
+  /** The job is waiting in the server's queue. */
   queueWaiting?: boolean;
-  /** Key of the text that tells the user what goes on. */
+  /** The key of the text that describes the current step. */
   activityMessageKey?: string;
   providerStatus?: string | null;
   providerJobId?: string | null;
@@ -131,7 +131,7 @@ export interface JobCancelledEvent extends OwnedJobEvent {
 
 export interface JobRefusal {
   success: false;
-  /** The account changed, or the job is another user's: then `error` tells so too. */
+  /** Set if the account has changed or the job belongs to another user. `error` also contains the reason. */
   cancelled?: false;
   skipped?: boolean;
   error?: string | null;
@@ -139,7 +139,7 @@ export interface JobRefusal {
 }
 
 export type CancelAnswer =
-  /** The server's own answer; only its status "cancelled" ends the job. */
+  /** The response of the server. The job has only ended if its status is "cancelled". */
   | (Partial<ServerJobStatus> & { cancelled: boolean; source: string })
   | (JobRefusal & {
       source?: string;
@@ -161,17 +161,17 @@ export type ProofAnswer =
         | ReceiptRefusal
         | 'account_changed'
         | 'materialization_canonical_job_invalid'
-        /** No durable board that shows the result was seen yet: save the board, then ask again. */
+        /** The board with the result hasn't been saved yet. Save it and try again. */
         | 'materialization_main_durable_authority_missing';
     });
 
 export interface LifecycleUpdate extends OfKnownAccount {
   jobId: string;
-  /** True ends the job for good: nobody needs to be told of it again. */
+  /** True confirms that the job is complete, so that it is no longer reported. */
   ack?: boolean;
-  /** A successful job is acknowledged only with it. */
+  /** Required to acknowledge a successful job. */
   materializationProofToken?: string;
-  /** Instead of a proof: the picture was taken off its board, or the board is gone. It stays in the history. */
+  /** Replaces the proof if the user has removed the image or the board was deleted. The image stays in the history. */
   discarded?: boolean;
   status?: JobStatusWord;
   error?: string | null;
@@ -205,8 +205,8 @@ export interface JobCalls {
   'job:issue-materialization-proof': Call<ProofRequest, ProofAnswer>;
   'job:update-lifecycle': Call<LifecycleUpdate, LifecycleAnswer>;
   /**
-   * The account's running jobs, and the finished ones that are not acknowledged. While the server cannot be reached, these
-   * are the jobs that this computer knows; with `requireServer`, the call is rejected instead.
+   * Returns the account's running jobs and the finished ones that haven't been acknowledged. If the server can't be
+   * reached, returns the jobs that this computer knows, or rejects with `requireServer`.
    */
   'job:list': Call<OfKnownAccount & { requireServer?: boolean }, RendererJob[]>;
 }

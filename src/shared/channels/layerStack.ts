@@ -1,18 +1,18 @@
-/** The layer store on the server, which all computers of an account, or all members of a team board, share. */
+/** The layers of images on the server, shared by all computers of an account or all members of a team board. */
 import type { PixelSize } from '../ai/serverJobStatus.ts';
 import type { Layer } from '../layers/layerStack.ts';
 import type { Call } from './form.ts';
 
-/** Absent fields stay as they are. */
+/** Fields that are missing keep their values. */
 export interface LayerEdit extends Partial<Pick<Layer, 'name' | 'opacity' | 'adjust'>> {
   layerId: string;
-  /** False brings a removed layer back. */
+  /** False restores a removed layer. */
   isRemoved?: boolean;
 }
 
 export interface LayerStackEdits {
   layers?: readonly LayerEdit[];
-  /** Layer ids from the bottom to the top. Layers that it doesn't name stay on top. */
+  /** Layer ids from bottom to top. Layers that aren't listed stay at the top. */
   order?: readonly string[];
 }
 
@@ -30,14 +30,17 @@ interface NewLayerStack {
   frame: PixelSize;
 }
 
-/** "open", "get" and everything that changes a stack answer the stack; "listBySources" answers a list. */
+/** "listBySources" returns a list, all other operations return the stack. */
 export type LayerStackOperation =
-  /** The default stack of a picture; null if it has none. */
+  /** Returns the default stack of an image, or null if there is none. */
   | { operation: 'open'; sourceAssetId: string; versionLayerId?: string | null }
   | { operation: 'get'; stackId: string; versionLayerId?: string | null }
-  /** The default stack of a picture. Fails with "layer_stack_default_conflict" if another computer was faster. */
+  /**
+   * Creates the default stack of an image. Fails with "layer_stack_default_conflict" if another computer has already
+   * created one.
+   */
   | ({ operation: 'create' } & NewLayerStack)
-  /** Repeating it changes nothing. */
+  /** Repeating this has no further effect. */
   | { operation: 'addLayer'; stackId: string; layer: Layer; frame?: PixelSize | null }
   | { operation: 'editLayers'; stackId: string; edits: LayerStackEdits }
   | ({
@@ -47,20 +50,20 @@ export type LayerStackOperation =
       nodeId?: string | null;
     } & LayerStackVersionFields)
   | ({ operation: 'updateVersion' } & LayerStackVersionFields)
-  /** A further stack of a picture, for example of a copy on another board. */
+  /** Creates an additional stack, for example for a copy of the image on another board. */
   | ({ operation: 'newStack' } & NewLayerStack)
   | { operation: 'listBySources'; sourceAssetIds: readonly string[] };
 
 export type LayerStackRequest = LayerStackOperation & {
   teamBoardId?: string | null;
-  /** Refused if another account is signed in. */
+  /** The request is rejected if another account is signed in. */
   expectedUserId?: string;
 };
 
 export interface LayerStackRefusal {
   ok: false;
   code: string;
-  /** The HTTP status, if the server has answered. */
+  /** The HTTP status, or null if there was no response. */
   status: number | null;
 }
 

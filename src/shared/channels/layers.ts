@@ -1,11 +1,13 @@
-/** The layer engine of the main process: makes a layer out of an AI result, and one picture out of layers. */
+/** The layer engine in the main process. It creates a layer from an AI result, and combines layers into one image. */
 
 import type { PixelSize } from '../ai/serverJobStatus.ts';
 import type { LayerAdjust } from '../layers/layerAdjust.ts';
 import type { LayerAlign, LayerEngine, SizeChoice, SizeRule } from '../layers/layerStack.ts';
 import type { Call } from './form.ts';
 
-/** On a team board, what is made is saved under this draft. Release it once the board that names the pictures is saved. */
+/**
+ * On a team board, new images are saved under this draft. Release it after the board with the images has been saved.
+ */
 export interface LayerTeamScope {
   boardId: string;
   feature: string;
@@ -16,38 +18,40 @@ interface LayerCall {
   expectedUserId: string;
   /** Null on a personal board. */
   team?: LayerTeamScope | null;
-  /** The personal board that shows the pictures. Some can belong to other people on it. */
+  /** The personal board that shows the images. Some of them may belong to other people. */
   sharedBoardId?: string | null;
 }
 
 export interface LayerAnalyzeRequest extends LayerCall {
-  /** The picture that the AI received. */
+  /** The image that was sent to the AI. */
   inputAssetId: string;
   resultAssetId: string;
   /**
-   * What the user marked on that picture, in any size. White: areas to change. Gray: boxes for new people or vehicles.
-   * Blue: points on a surface without an outline. Black: nothing. Without marks, the layer shows all changes.
+   * What the user marked on that image, in any size. White: areas to change. Gray: boxes for new people or vehicles.
+   * Blue: points on a surface without an outline. Black: not marked. Without this mask, the layer contains all changes.
    */
   intentMaskAssetId?: string | null;
-  /** The size of the layer stack before this result. */
+  /** The size of the layer stack before this result was added. */
   frame: PixelSize;
   engine?: LayerEngine;
-  /** For a result that is larger than the frame: "fit" scales it down, "full" enlarges the frame. */
+  /** What to do if the result is larger than the frame: "fit" scales it down, "full" enlarges the frame. */
   sizeChoice?: SizeChoice | null;
-  /** Shows the whole result: a change of light or season, for example, is an even change that no mask finds. */
+  /**
+   * Uses the whole result. A different light or season, for example, changes the image evenly, so no mask can be found.
+   */
   whole?: boolean;
-  /** The marks add to the changes elsewhere instead of limiting them. */
+  /** Also includes changes outside of the marked areas. */
   open?: boolean;
 }
 
 export interface LayerAnalysis {
   align: LayerAlign;
   sizeRule: SizeRule;
-  /** Larger than before if the size rule is "result_full". */
+  /** Larger than before if the result has enlarged the frame. */
   frame: PixelSize;
-  /** The share of the picture that the layer covers, 0 to 1. */
+  /** The part of the image that the layer covers, from 0 to 1. */
   coverage: number;
-  /** The result changes nothing. */
+  /** True if the result doesn't change anything. */
   empty: boolean;
   report: Readonly<Record<string, unknown>>;
 }
@@ -65,22 +69,22 @@ export interface CompositeLayer {
 export interface LayerCompositeRequest extends LayerCall {
   baseAssetId: string;
   frame: PixelSize;
-  /** From the bottom to the top. */
+  /** From bottom to top. */
   layers: readonly CompositeLayer[];
 }
 
 export interface LayerComposite extends PixelSize {
   assetId: string;
-  /** On a team board only. */
+  /** Only set on a team board. */
   assetObjectId?: string;
-  /** Without a connection, the picture is on this computer alone. */
+  /** The image couldn't be uploaded and is only on this computer. */
   remotePending?: true;
   mimeType: 'image/png' | 'image/jpeg';
 }
 
 export interface LayerFailure {
   ok: false;
-  /** "layer_…", or "asset_write_account_changed". */
+  /** Starts with "layer_", or is "asset_write_account_changed". */
   code: string;
 }
 

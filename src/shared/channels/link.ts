@@ -1,13 +1,13 @@
 import type { Call, Refusal } from './form.ts';
 
-/** What the card of a web page shows. */
+/** The data of the card that shows a link. */
 export interface LinkPreview {
-  /** Where the page was found in the end. */
+  /** The address of the page after all redirects. */
   url: string;
   title: string;
   description: string;
   siteName: string;
-  /** A small WebP picture: a window never loads one from the linked site. */
+  /** A small WebP image, because windows must not load images from the linked site. */
   imageDataUrl?: string;
 }
 
@@ -16,6 +16,6 @@ export interface LinkCalls {
     { url: string },
     { ok: true; preview: LinkPreview } | Refusal<'invalid_link_url' | 'link_preview_unavailable'>
   >;
-  /** In the browser or the mail program of the system. */
+  /** Opens the link in the system's browser or mail program. */
   'link:open-external': Call<{ url: string }, { ok: true } | Refusal<'invalid_link_url' | 'link_open_failed'>>;
 }

@@ -3,7 +3,7 @@ import type { Call } from './form.ts';
 export type LinkInviteTarget =
   { targetKind: 'board'; boardId: string } | { targetKind: 'team'; organizationId: string };
 
-/** An invitation as the people who manage the board or the team see it. */
+/** An invitation as shown to people who manage the board or team. */
 export interface LinkInvite {
   inviteId: string;
   email: string;
@@ -14,13 +14,13 @@ export interface LinkInvite {
   expiresAt: string;
 }
 
-/** An invitation as the invitee sees it. */
+/** An invitation as shown to the invited person. */
 export interface InspectedLinkInvite {
   target: LinkInviteTarget;
-  /** Of the board or the team. */
+  /** The name of the board or team. */
   name: string;
   invitedBy: string;
-  /** Whom the invitation is for. */
+  /** The address that was invited. */
   email: string;
   isForThisAccount: boolean;
   status: 'pending' | 'accepted' | 'expired' | 'revoked';
@@ -34,7 +34,7 @@ interface Scoped {
 type Answer<Result> = ({ success: true } & Result) | { success: false; error: string };
 
 export interface LinkInviteCalls {
-  /** `link` opens a page that opens the program. It is also sent to the address, and can't be read again. */
+  /** `link` opens a page that starts the program. It is also sent by e-mail and can't be retrieved again. */
   'link-invite:create': Call<
     Scoped & LinkInviteTarget & { email: string; role?: 'admin' | 'editor' },
     Answer<{ invite: LinkInvite; link: string }>

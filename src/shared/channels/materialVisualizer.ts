@@ -19,7 +19,7 @@ import type { MaskImageBytes, ModelCacheResult, ModelFileBytes, VisionFailure } 
 import type { Call } from './form.ts';
 
 type ModelStatus = Call<undefined, ModelCacheResult | VisionFailure>;
-/** `force` downloads files again that are already here. With `asAddress`, workers of the page can load them. */
+/** `force` downloads the files again. With `asAddress`, workers of the page can load them. */
 type PrepareModel = Call<{ force?: boolean; asAddress?: boolean } | undefined, ModelCacheResult | VisionFailure>;
 type ReadModelFile = Call<undefined, ModelFileBytes | VisionFailure>;
 
@@ -34,7 +34,7 @@ export interface MaterialVisualizerCalls {
   'material-visualizer:moge2-prepare-model': PrepareModel;
   'material-visualizer:moge2-read-model-file': ReadModelFile;
   'material-visualizer:fetch-mask-image-bytes': Call<{ url: string }, MaskImageBytes | VisionFailure>;
-  /** The scene analysis of a picture or, with `cacheDomain`, the selection in it. */
+  /** Returns the scene analysis of an image or, with `cacheDomain`, the selection in it. */
   'material-visualizer:analysis-cache-load': Call<
     AnalysisRequest | MaskDraftRequest,
     CacheAnswer<AnalysisHit | MaskDraftHit | CacheMiss>
@@ -44,7 +44,7 @@ export interface MaterialVisualizerCalls {
     CacheAnswer<AnalysisSaved | MaskDraftSaved>
   >;
   'material-visualizer:analysis-cache-clear': Call<AnalysisRequest | MaskDraftRequest, CacheAnswer<CacheCleared>>;
-  /** Null if no usable geometry is stored. */
+  /** Returns null if no valid geometry is cached. */
   'material-visualizer:moge2-geometry-cache-load': Call<GeometryRequest, StoredGeometry | VisionFailure | null>;
   'material-visualizer:moge2-geometry-cache-save': Call<GeometrySave, CacheAnswer<GeometrySaved>>;
 }

@@ -1,4 +1,7 @@
-/** Word, Hangul, Excel and PowerPoint files of projects. They are edited in a program of their own; the server keeps every version. */
+/**
+ * Word, Hangul, Excel and PowerPoint files of projects. They are edited in other programs, and the server stores every
+ * version.
+ */
 import type { OfficeFileKind } from '../office/officeFiles.ts';
 import type { Call } from './form.ts';
 
@@ -9,7 +12,7 @@ export interface OfficeFileRecord {
   kind: OfficeFileKind;
   /** The name without its extension. */
   title: string;
-  /** Rises by one with every saved version. */
+  /** Increases by one with every saved version. */
   version: number;
   sizeBytes: number;
   sha256: string;
@@ -25,18 +28,18 @@ export interface OfficeFileRow {
   updatedAt: string | null;
 }
 
-/** A file in the lists of the home screen. */
+/** A file in the lists on the home screen. */
 export interface OfficeHomeRow {
   id: string;
   boardId: string;
   title: string;
   hasPreview: boolean;
   updatedAt: string;
-  /** Absent in the list of Excel files. */
+  /** Missing in the list of Excel files. */
   kind?: OfficeFileKind;
 }
 
-/** A file that was made outside of the program and has no card on its board yet. */
+/** A file that was created outside of the program and has no card on its board yet. */
 export type PendingOfficeFile = Pick<OfficeFileRow, 'id' | 'title' | 'kind'>;
 
 export type ConvertedSheet = 'csv' | 'xlsm' | 'xls' | 'ods';
@@ -50,45 +53,56 @@ export interface AreaRect {
   height: number;
 }
 
-/** What happens to a file that this window has opened. */
+/** The state of a file that this window has opened. */
 export type OfficeFileState = {
   fileId: string;
   version: number;
-  /** Another person edits the file; this copy is never uploaded. */
+  /** True if another person is editing the file. Changes to this copy are never uploaded. */
   readOnly: boolean;
-  /** Why nothing is uploaded any more, although the editor is still open. */
+  /** The reason why changes are no longer uploaded although the editor is still open. */
   stopped: string | null;
 } & (
   | { opened: true }
   | { saving: true }
   | { saved: true }
   | { error: string }
-  /** `keptCopy`: the path of a copy with content that the server does not have. `appQuit`: the editor is still open. */
+  /**
+   * `keptCopy` is the path of a copy with changes that the server doesn't have. With `appQuit`, the editor is still
+   * open.
+   */
   | { closed: true; keptCopy: string | null; appQuit?: true }
 );
 
-/** How the user ends the editing: by closing the editor, or with a button, if the editor doesn't tell when it closes. */
+/**
+ * How the user ends editing: by closing the editor, or with a button if the program can't detect when the editor
+ * closes.
+ */
 export type OfficeEditing = 'editor' | 'button';
 
 export type OfficeFailure = {
   success: false;
   error: string;
-  /** Why a file is not supported: it has a password or macro sheets, is damaged, or is not what its name says. */
+  /**
+   * Why the file isn't supported: it has a password, contains macro sheets, is damaged, or its content doesn't match
+   * its extension.
+   */
   reason?: 'encrypted' | 'macros' | 'damaged' | 'type';
 };
 type Answer<Success = object> = ({ success: true } & Success) | OfficeFailure;
 type OfFile = { fileId: string };
 type OfBoard = { boardId: string };
-/** Empty, or made from the blocks of a page. `skipped`: blocks that such a file cannot hold. */
+/**
+ * Creates an empty file, or one with the blocks of a page. `skipped` is the number of blocks that can't be converted.
+ */
 type NewDocument = OfBoard & {
   title: string;
   blocks?: unknown;
-  /** By the ids of their blocks. */
+  /** The images of the blocks, by block id. */
   pictures?: readonly { id: string; bytes: Uint8Array }[];
 };
 type HomeList = {
   boardIds: readonly string[];
-  /** The last row of the page before. */
+  /** The last row of the previous page. */
   before?: { id: string; updatedAt: string } | null;
   limit?: number;
 };
@@ -101,9 +115,12 @@ export type OfficeOpenAnswer = Answer<
 >;
 
 export interface OfficeFilesCalls {
-  /** The user picks a file in the system's dialog. */
+  /** The user chooses a file in the system's dialog. */
   'office-files:import': Call<OfBoard & { accept?: 'document' | 'sheet' | 'slides' }, OfficeImportAnswer>;
-  /** The path of a dropped file, or the bytes of one that the window has written. Older spreadsheets become xlsx. */
+  /**
+   * Imports a dropped file by its path, or a file that the window has created. Older spreadsheets are converted to
+   * xlsx.
+   */
   'office-files:import-bytes': Call<
     OfBoard & { name: string } & ({ bytes: Uint8Array } | { path: string }),
     OfficeImportAnswer
@@ -111,7 +128,7 @@ export interface OfficeFilesCalls {
   'office-files:create-hwpx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:create-docx': Call<NewDocument, Answer<{ file: OfficeFileRecord; skipped?: number }>>;
   'office-files:open': Call<OfFile & { embed?: boolean }, OfficeOpenAnswer>;
-  /** For editors that don't tell when they close. The last save is uploaded first. */
+  /** For editors whose closing can't be detected. The last save is uploaded first. */
   'office-files:finish': Call<OfFile, Answer>;
   'office-files:preview': Call<OfFile, Answer<{ file: OfficeFileRecord; previewDataUrl: string | null }>>;
   'office-files:pending-placements': Call<OfBoard, Answer<{ files: readonly PendingOfficeFile[] }>>;
@@ -129,12 +146,12 @@ export interface OfficeFilesCalls {
   'office-files:rename': Call<OfFile & { title: string }, Answer<{ file: OfficeFileRow }>>;
   /** Saves the current version where the user chooses. */
   'office-files:download': Call<OfFile, Answer>;
-  /** The bytes of a presentation of this board, to make slides of it; or of a Word or Hangul file, to make a page. */
+  /** Returns a presentation to convert it to slides, or a Word or Hangul file to convert it to a page. */
   'office-files:read': Call<
     OfFile & OfBoard & { target?: 'slides' | 'page' },
     Answer<{ name: string; kind: OfficeFileKind; bytes: Uint8Array<ArrayBuffer> }>
   >;
-  /** For good: there is no trash for office files. */
+  /** Permanently deletes the file, because there is no trash for office files. */
   'office-files:delete': Call<OfFile, Answer>;
   'office-files:copy': Call<
     OfFile & { targetBoardId: string; title?: string | null },

@@ -1,4 +1,4 @@
-/** The online material library: a catalog on the server, and what this computer has kept of it. */
+/** The online material library: a catalog on the server, and its items that are cached on this computer. */
 import type {
   ListOnlineItems,
   OnlineItemCounts,
@@ -10,7 +10,7 @@ import type {
 } from '../library/online/onlineRecords.ts';
 import type { Call } from './form.ts';
 
-/** Of the main process, which counts its own generations. */
+/** The scope of the main process, which has its own generation numbers. */
 interface MainAccountScope {
   userId: string | null;
   generation: number;
@@ -21,7 +21,7 @@ export interface OnlineCacheOptions {
   staleWhileRevalidate?: boolean;
 }
 
-/** Where an answer comes from. "cache" with `stale`: the server was not asked, or did not answer. */
+/** The source of the data. "cache" with `stale` means that the server wasn't asked or didn't respond. */
 export interface OnlineReadSource {
   source: 'remote' | 'cache';
   stale: boolean;
@@ -33,7 +33,7 @@ export interface OnlineReadSource {
     revalidating?: boolean;
     error?: string | null;
     writeOk?: boolean;
-    /** The server has more than this computer. */
+    /** True if the server has more items than the cache. */
     incomplete?: boolean;
     [detail: string]: unknown;
   };
@@ -50,7 +50,7 @@ type FavoritesCall<Argument, Answer> = Call<
 export interface OnlineFavorite {
   itemId: string;
   createdAt: string;
-  /** False for an item that left the catalog. */
+  /** False if the item is no longer in the catalog. */
   available: boolean;
 }
 
@@ -73,7 +73,7 @@ export interface CachedOnlineMedia {
 }
 
 export interface CacheOnlineMedia {
-  /** As an item names it. */
+  /** The address in the item's record. */
   url: string;
   updatedAt?: string | null;
   kind?: string;
@@ -100,7 +100,7 @@ export interface MaterializedReference {
   reused: boolean;
 }
 
-/** An item whose picture lies in the asset folder, for the board that was asked for. */
+/** An item whose image has been saved in the asset folder for the requested board. */
 export interface OnlineItemForBoard {
   itemId: string;
   assetId: string;
@@ -115,7 +115,7 @@ export interface OnlineItemForBoard {
   boardTransferRequestId?: string;
 }
 
-/** Another window wants the item on the board that the main window shows. */
+/** Another window requests that the main window adds this item to its board. */
 export interface OnlineCopyIntent {
   itemId: string;
   boardTransferRequestId: string;
@@ -144,7 +144,7 @@ export interface OnlineLibraryCalls {
     { source: 'remote' | 'cache'; local: object; remote: OnlineLibraryManifest | null; changed: boolean | null }
   >;
   'online-library:cache-media': Call<CacheOnlineMedia, CachedOnlineMedia>;
-  /** Answers once the main window has put the item on its board, or has refused. */
+  /** Returns after the main window has added the item to its board or rejected it. */
   'online-library:request-copy-to-board': Call<
     { itemId: string; boardTransferRequestId: string; openMaterialTool?: boolean; suppressSystemToast?: boolean },
     { success: boolean; requestId?: string; assetId?: string; error?: string }

@@ -1,4 +1,4 @@
-/** Files of the asset folder that no local record names any more. They are counted and kept, never deleted. */
+/** Files in the asset folder that no local record refers to. They are only counted and never deleted. */
 import type { Call } from './form.ts';
 
 export interface LocalCacheCleanupRow {
@@ -15,7 +15,7 @@ export interface LocalCacheCleanupRow {
   activeReferenceCount: null;
 }
 
-/** `scanned` counts rows, `added` the assets that no earlier source had named. */
+/** `scanned` is the number of rows, `added` the number of assets that weren't found in earlier sources. */
 export interface ProtectionCount {
   scanned: number;
   added: number;
@@ -23,7 +23,7 @@ export interface ProtectionCount {
 
 export interface LocalProtectionCounts {
   history: ProtectionCount;
-  /** `unsynced`: boards whose references the server does not know yet. */
+  /** `unsynced` is the number of boards whose asset references the server doesn't know yet. */
   boards: ProtectionCount & { unsynced: number };
   projects: ProtectionCount;
   library: ProtectionCount;
@@ -31,7 +31,7 @@ export interface LocalProtectionCounts {
 
 export interface LocalCacheCleanupSnapshot {
   ok: boolean;
-  /** Null while nothing was looked at. */
+  /** Null if there hasn't been a scan yet. */
   generatedAt: string | null;
   assetDir?: string;
   localProtectionCounts: LocalProtectionCounts | null;
@@ -46,11 +46,11 @@ export interface LocalCacheCleanupSnapshot {
   failedCount: number;
   skipped: boolean;
   reason?: string;
-  /** The first of them. */
+  /** The first of these files. */
   rows: LocalCacheCleanupRow[];
   rowLimit: number;
   rowsTruncated?: boolean;
-  /** Of its entry in the maintenance log. */
+  /** The id of the entry in the maintenance log. */
   runId?: string;
 }
 
@@ -61,7 +61,7 @@ interface CleanupTrigger {
 
 export interface OrphanCalls {
   'orphan:info': Call<void, LocalCacheCleanupSnapshot>;
-  /** `strict`: fail rather than pass over what can't be read. */
+  /** With `strict`, the scan fails if something can't be read. Otherwise that is skipped. */
   'orphan:scan': Call<(CleanupTrigger & { strict?: boolean }) | undefined, LocalCacheCleanupSnapshot>;
   'orphan:clean': Call<
     (CleanupTrigger & { mode?: string }) | undefined,

@@ -1,21 +1,21 @@
-/** The block pages of boards. They live on the server alone and are edited by one window at a time. */
+/** The page documents of boards. They are stored on the server only, and only one window can edit a page at a time. */
 import type { PageBlock } from '../pages/pageBlocks.ts';
 import type { EstimateBusinessProfile } from '../pages/pageEstimateContract.ts';
 import type { Call } from './form.ts';
 
 export interface PageRecord {
   id: string;
-  /** Null on a page of a team. */
+  /** Null for a page of a team. */
   userId: string | null;
   scopeType: 'personal' | 'team';
   boardId: string;
   title: string;
   icon: string | null;
-  /** Empty where `contentLoaded` is false: such a record must never be saved. */
+  /** Empty if `contentLoaded` is false. Such a record must never be saved. */
   content: readonly PageBlock[];
   contentLoaded: boolean;
   sortOrder: number;
-  /** Rises by one with every save of the content, which names the revision that it was made from. */
+  /** Increases by one with every save. Each save must contain the revision on which it is based. */
   revision: number;
   lastMutationId: string | null;
   createdAt: string | null;
@@ -23,17 +23,17 @@ export interface PageRecord {
   deletedAt: string | null;
 }
 
-/** What a window learns of the right to edit a page; what proves it stays in the main process. */
+/** The window's permission to edit a page. The token of the lease stays in the main process. */
 export interface PublicEditLease {
   success: boolean;
   granted: boolean;
-  /** Somebody else edits, or this account does in another window. */
+  /** True if somebody else is editing the page, or the same account in another window. */
   locked: boolean;
   heldByCurrentUser: boolean;
   generation: number | null;
   expiresAt: string | null;
   error: string | null;
-  /** There while the page is locked; only `pages:edit-status` finds out who it is. */
+  /** Set while the page is locked. Only `pages:edit-status` returns the person's profile. */
   holderProfile?: PageEditorProfile | null;
 }
 
@@ -43,16 +43,16 @@ export interface PageEditorProfile {
   avatarDataUrl: string | null;
 }
 
-/** `error` is a code, or the words of the server where it failed. */
+/** `error` is a code, or the message of the server. */
 export interface PageFailure {
   success: false;
   error: string;
-  /** What stands now, where the failed change left the page changed all the same. */
+  /** The current page, if the failed change has modified it anyway. */
   page?: PageRecord;
   recoveryRevisionAdvanced?: boolean;
 }
 
-/** A page that was written elsewhere and has no card on its board yet. */
+/** A page that was created elsewhere and has no card on its board yet. */
 export interface PendingNote {
   id: string;
   title: string;
@@ -65,29 +65,31 @@ export interface PendingPhoto {
   width: number | null;
   height: number | null;
   fileName: string;
-  /** Year, month and day in eight digits. */
+  /** The date as YYYYMMDD. */
   photoDate: string;
 }
 
 type PageAnswer<Success> = ({ success: true } & Success) | PageFailure;
 type OfPage = { pageId: string };
 type OfBoard = { boardId: string };
-/** `cardRemoved`: somebody took the card off again, instead of saving the board with it. */
+/** With `cardRemoved`, the card was deleted before the board was saved with it. */
 type Placed = OfBoard & { cardRemoved?: boolean };
 type ProfileAnswer<Profile> = PageAnswer<{ userId: string; profile: Profile }>;
 
 export interface PagesCalls {
-  /** Into pages of teams; other pages take their pictures from `asset:save`. */
   /**
-   * Stores an image for a page of a team; the window must hold the page's edit lease. Show it as any page image, and save
-   * the page: until then only this account can read it.
+   * Saves an image for a page of a team. Images for other pages are saved with `asset:save`. The window must hold the
+   * page's edit lease. Save the page afterwards: until then, only this account can read the image.
    */
   'pages:upload-image': Call<
     { pageId: string; bytes: Uint8Array; mimeType: string; expectedUserId: string },
     { success: true; assetId: string } | PageFailure
   >;
   'pages:list': Call<OfBoard, PageAnswer<{ pages: readonly PageRecord[] }>>;
-  /** Of up to 30 boards, the newest change first; only ids, titles, icons and times say anything. */
+  /**
+   * Accepts up to 30 boards and returns the most recently changed pages first. The records contain only ids, titles,
+   * icons and times.
+   */
   'pages:list-recent': Call<{ boardIds: readonly string[] }, PageAnswer<{ pages: readonly PageRecord[] }>>;
   /**
    * The window may edit the new page at once. After a lost answer, repeat the request with the same `pageId` to get the page
@@ -101,7 +103,7 @@ export interface PagesCalls {
   'pages:update-icon': Call<OfPage & { icon: string | null }, PageAnswer<{ page: PageRecord }>>;
   'pages:reorder': Call<OfBoard & { orderedIds: readonly string[] }, PageAnswer<{ pages: readonly PageRecord[] }>>;
   'pages:soft-delete': Call<OfPage, PageAnswer<{ page: PageRecord }>>;
-  /** Null for a page that is deleted or not to be seen. */
+  /** Returns null if the page was deleted or the user has no access. */
   'pages:get': Call<OfPage, PageAnswer<{ page: PageRecord | null }>>;
   'pages:update-content': Call<
     OfPage & { content: readonly PageBlock[]; revision: number },
@@ -115,12 +117,12 @@ export interface PagesCalls {
   'pages:note-card-mark-placed': Call<Placed & { pageIds: readonly string[] }, PageAnswer<{ placed: number }>>;
   'pages:mobile-photo-pending': Call<OfBoard & { canvasId: string }, PageAnswer<{ photos: readonly PendingPhoto[] }>>;
   'pages:mobile-photo-mark-placed': Call<Placed & { photoIds: readonly string[] }, PageAnswer<{ placed: number }>>;
-  /** Leaves an uploaded photo for a board. Whoever opens the board next places it. */
+  /** Leaves an uploaded photo for a board. It is added when somebody opens the board. */
   'pages:mobile-photo-send': Call<
     OfBoard & { canvasId: string; expectedUserId: string; photo: PendingPhoto },
     PageAnswer<{ id: string }>
   >;
-  /** The account's own company, for new estimates; null until it is saved. */
+  /** The company data of the account for new estimates, or null if none was saved. */
   'pages:get-business-profile': Call<undefined, ProfileAnswer<EstimateBusinessProfile | null>>;
   'pages:save-business-profile': Call<{ supplier: EstimateBusinessProfile }, ProfileAnswer<EstimateBusinessProfile>>;
 }

@@ -14,7 +14,7 @@ export interface TrashedBoard {
   thumbnailAssetId: string | null;
 }
 
-/** Names the version of the board's life that the page last saw. */
+/** Contains the version of the board that the page knows. */
 export interface TrashStep extends TrashScope {
   boardId: string;
   expectedLifecycleVersion: number;
@@ -28,7 +28,7 @@ export interface TrashItem {
 export interface TrashSuccess<Receipt> {
   success: true;
   receipt: Receipt;
-  /** False when the copy of a personal board on this computer lags until the next list. */
+  /** False if the copy on this computer will only be updated with the next list. */
   cacheSynced?: boolean;
 }
 
@@ -62,7 +62,7 @@ export interface EmptyReceipt {
   organizationId?: string;
   purgedBoardIds: string[];
   skipped: { boardId: string; reason: string }[];
-  /** Boards that were never asked for, because an earlier request failed. */
+  /** The number of boards that weren't processed because an earlier request failed. */
   unsent: number;
 }
 

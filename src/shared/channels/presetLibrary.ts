@@ -12,7 +12,7 @@ export interface PresetListRequest {
   categoryId?: string | null;
   domain?: string | null;
   offset?: number | null;
-  /** 15 unless told otherwise, 30 at most. */
+  /** The default is 15, the maximum 30. */
   limit?: number | null;
   forceRefresh?: boolean;
 }

@@ -10,18 +10,18 @@ import type {
 } from './projectAnswers.ts';
 
 export interface ReadProjectsOptions extends OfAccount {
-  /** Ask the server or fail: never this computer's copy. */
+  /** Never uses the copy on this computer; fails if the server can't be reached. */
   forceRemote?: boolean;
-  /** Append the folder of boards that others shared with the account. */
+  /** Also returns the folder with boards that others have shared with the account. */
   includeShared?: boolean;
-  /** That folder alone. Needs `expectedUserId`, as `allowTeam` does. */
+  /** Returns only that folder. Needs `expectedUserId`, just like `allowTeam`. */
   sharedOnly?: boolean;
   allowTeam?: boolean;
 }
 
 export interface ReadBoardOptions extends OfAccount {
   boardId: string;
-  /** The canvas to open; the first one unless given, or when it is gone. */
+  /** The canvas to open. Defaults to the first one, also if the given one no longer exists. */
   canvasId?: string | null;
   forceRemote?: boolean;
   allowShared?: boolean;
@@ -37,7 +37,7 @@ export interface ProjectCatalogReceipt {
   folderId: string;
   createdAt: string;
   updatedAt: string;
-  /** The server held this folder before the call. */
+  /** True if the server already had this folder. */
   alreadyExisted: boolean;
 }
 
@@ -51,7 +51,7 @@ export interface BoardListSummary {
   boardId: string;
   calendar: number;
   gantt: number;
-  /** Null: the user may not count them. */
+  /** Null if the user isn't allowed to see the number. */
   docs: number | null;
   sheets: number | null;
   slides: number | null;
@@ -60,14 +60,14 @@ export interface BoardListSummary {
   next: { kind: 'event' | 'task'; title: string; start: string } | null;
 }
 
-/** "unavailable": the server is older than the figure. */
+/** "unavailable" means that the server is too old to return this data. */
 export type FiguresAnswer<Figure> = ProjectOperationResult<{ status: 'ok' | 'unavailable'; boards: Figure[] }>;
 
 export type BoardCanvasListResult =
   | { success: true; boardId: string; revision: number; canvases: BoardCanvasEntry[]; canvasId?: string }
   | { success: false; error: string; code?: string; revision?: number; canvases?: BoardCanvasEntry[] };
 
-/** What a copy left out, by kind. */
+/** The number of items that were not copied, by kind. */
 export type CopySkips = Record<'office' | 'document' | 'ghost' | 'invalid' | 'library', number>;
 export type CopyCounts = Record<'pages' | 'sheets' | 'slides' | 'library' | 'canvases' | 'office', number>;
 
@@ -84,7 +84,7 @@ export type ProjectCopyResult =
       boardId: string;
       title: string;
       canvases: BoardCanvasEntry[];
-      /** The server had made this copy before. */
+      /** True if the server had already created this copy. */
       replay: boolean;
       counts: CopyCounts;
       skipped: CopySkips;
@@ -109,7 +109,7 @@ export interface DeletedProject {
   movedBoards?: number | null;
   boardCount?: number | null;
   nodeCount?: number | null;
-  /** The folders must be read again from the server. */
+  /** True if the folders have to be loaded from the server again. */
   requiresRemoteReload?: boolean;
   deleteReceiptConfirmed?: boolean;
   localCacheComplete?: boolean;
@@ -127,16 +127,18 @@ export interface DeletedBoard {
 
 export interface BoardMetadataChange extends OfAccount {
   boardId: string;
-  /** The revision that the page last saw. Metadata and bodies share it, so adopt the answered one. */
+  /**
+   * The revision that the page knows. Changes of metadata and content use the same revision, so adopt the returned one.
+   */
   expectedRevision: number;
-  /** The folder that the row lies in. */
+  /** The folder that contains the board. */
   projectId?: string;
   name?: string;
   starred?: boolean;
   unsaved?: boolean;
   thumbnailAssetId?: string | null;
   lastOpenedAt?: string | number | null;
-  /** Both of these make the change a move. */
+  /** The board is moved if both of these fields are set. */
   fromProjectId?: string;
   toProjectId?: string;
 }
@@ -156,7 +158,7 @@ export interface ChangedBoard {
   warnings?: ProjectWarning[];
 }
 
-/** Where the server holds the row, told with a refusal for an older revision or another folder. */
+/** The current state of the row, returned if the request contained an outdated revision or folder. */
 export interface StaleBoardFacts {
   serverRevision?: number | null;
   serverUpdatedAt?: string | null;
@@ -171,9 +173,9 @@ interface CanvasCopyRequest extends OfAccount {
   canvasId: string;
   targetBoardId: string;
   name: string;
-  /** Put behind the name where it is taken. */
+  /** Appended to the name if it is already in use. */
   copySuffix?: string | null;
-  /** Name it, and a repeated request never makes a second copy. */
+  /** The id of the copy. Set it, so that repeating the request doesn't create a second copy. */
   newCanvasId?: string | null;
   sourceSharingMode?: unknown;
   team?: boolean;
@@ -182,7 +184,7 @@ interface CanvasCopyRequest extends OfAccount {
 interface ProjectCopyRequest extends OfAccount {
   sourceBoardId: string;
   title: string;
-  /** The key of a personal copy, as `requestId` is of a team's. */
+  /** Identifies the request for a personal copy, like `requestId` for a team's. */
   newBoardId?: string | null;
   requestId?: string | null;
   sourceSharingMode?: unknown;
@@ -199,12 +201,12 @@ export interface ProjectCalls {
       warnings: ProjectWarning[];
     }>
   >;
-  /** Rows without bodies. The answer does not tell whether it came from the server. */
+  /** Returns rows without content. The response doesn't show whether they came from the server. */
   'project:get-all': Call<ReadProjectsOptions | undefined, ProjectRecord[] | ProjectRefusal>;
   'project:get-by-id': Call<string, ProjectRecord | null>;
   /**
-   * Without `forceRemote` the board may be this computer's copy, whose body can be older than its revision: show it, but
-   * never save it. Rejected when the server cannot be read.
+   * Without `forceRemote`, this may return the copy on this computer, whose content can be older than its revision.
+   * Show it, but never save it. Rejects if the server can't be reached.
    */
   'project:get-board-detail': Call<ReadBoardOptions, BoardRecord | ProjectRefusal | null>;
   'project:create-board-canvas': Call<
@@ -229,12 +231,12 @@ export interface ProjectCalls {
   >;
   'project:copy-board-canvas': Call<CanvasCopyRequest, BoardCopyResult | ProjectRefusal>;
   'project:duplicate': Call<ProjectCopyRequest, ProjectCopyResult | ProjectRefusal>;
-  /** A refusal leaves open whether a board is deleted; it never means that none is. */
+  /** If the request fails, it is unknown which boards are deleted. Don't treat an error as an empty list. */
   'project:list-deleted-board-ids': Call<
     OfKnownAccount & { boardIds: string[] },
     ProjectOperationResult<{ source: 'remote'; boardIds: string[]; hiddenBoardIds: string[] }>
   >;
-  /** The folder's boards move to the target, or else to the default folder. */
+  /** The folder's boards are moved to the target folder or, without one, to the default folder. */
   'project:delete': Call<
     OfAccount & { projectId: string; targetProjectId?: string | null },
     ProjectOperationResult<DeletedProject>
@@ -269,7 +271,7 @@ export interface ProjectCalls {
 }
 
 export interface ProjectEvents {
-  /** Asks for the projects that older versions kept in the page. */
+  /** Requests the projects that older versions stored in the page. */
   'project:request-migration-data': undefined;
   'project:board-reference-sync-replayed': { boardId: string; revision: number; accountUserId: string };
 }

@@ -1,6 +1,6 @@
-/** How the project store answers: what was asked for, or a refusal with its code. */
+/** The responses of the project service: either the result or an error code. */
 
-/** Where an answer comes from, or what stood in its way. */
+/** The source of the data, or what prevented the request. */
 export type ProjectAnswerSource =
   | 'account-mismatch'
   | 'auth-unavailable'
@@ -10,33 +10,33 @@ export type ProjectAnswerSource =
   | 'supabase'
   | 'supabase-error'
   | 'supabase-receipt-error'
-  /** Nobody could be asked: this computer's copy alone was changed, and the next list undoes it. */
+  /** The server couldn't be reached, so only the copy on this computer was changed. The next list reverts that. */
   | 'sqlite-fallback'
   | 'sqlite-local'
-  /** The server holds no such row; the copy on this computer was removed. */
+  /** The server has no such row, and the copy on this computer was deleted. */
   | 'sqlite-local-only'
   | 'personal-trash'
   | 'validation';
 
 export interface ProjectRefusal {
   success: false;
-  /** A code, or the message of a failure of the back end. */
+  /** A code, or the message of the back end. */
   error: string;
   source?: ProjectAnswerSource;
-  /** The back end's own code. */
+  /** The error code of the back end. */
   code?: string | null;
 }
 
 export interface ProjectSuccess {
   success: true;
   source?: ProjectAnswerSource;
-  /** Why the server had no part in it. */
+  /** The reason why the server wasn't involved. */
   reason?: string | null;
 }
 
 export type ProjectOperationResult<Done extends object = object> = (ProjectSuccess & Done) | ProjectRefusal;
 
-/** Something beside the matter itself went wrong; the operation stands. */
+/** The operation succeeded, but something else failed. */
 export interface ProjectWarning {
   code: string;
   error?: string;
@@ -46,7 +46,7 @@ export interface ProjectWarning {
   received?: number;
 }
 
-/** The page names the account it believes in; another one is refused. */
+/** The account for which the page was opened. The request is rejected if another one is signed in. */
 export interface OfAccount {
   expectedUserId?: string | null;
 }
@@ -55,7 +55,7 @@ export interface OfKnownAccount {
   expectedUserId: string;
 }
 
-/** The page's own account scope. The main process counts its generations separately and compares only the user. */
+/** The page's own account scope. Only the user is compared, because the main process has its own generation numbers. */
 export interface OfAccountScope extends OfKnownAccount {
   expectedAccountScope: { userId: string | null; generation: number };
 }

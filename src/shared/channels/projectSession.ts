@@ -6,9 +6,9 @@ export interface OpenTab {
   projId: string;
 }
 
-/** Which boards a user had open, and which one was in front. */
+/** The boards that the user had open, and the active one. */
 export interface TabSession {
-  /** Always that of the front tab. */
+  /** Always belongs to the active tab. */
   currentProjectId: string | null;
   currentBoardId: string | null;
   openTabs: OpenTab[];
@@ -38,7 +38,7 @@ export interface ProjectSessionCalls {
   'project-session:upsert': Write;
 }
 
-/** For a window that closes or has just opened: it cannot wait. */
+/** Synchronous calls for windows that are closing or opening and can't wait. */
 export interface ProjectSessionSyncCalls {
   'project-session:get-local-sync': Read;
   'project-session:upsert-local-sync': Write;

@@ -1,4 +1,4 @@
-/** Sharing a whole folder with other people, who then work in it as editors. */
+/** Sharing a whole folder with other people, who can edit everything in it. */
 import type { CandidateAvailability, CandidateMatch, Shared } from './boardShare.ts';
 import type { Call } from './form.ts';
 import type { OfKnownAccount } from './projectAnswers.ts';
@@ -21,7 +21,7 @@ interface ProjectPerson {
   avatarDataUrl: string | null;
 }
 
-/** Every change of a member names `inviteId` and `stateVersion`. */
+/** Every change of a member must contain `inviteId` and `stateVersion`. */
 export type ProjectShareMember = ProjectPerson &
   (
     | { memberKind: 'owner'; role: null; status: 'active'; inviteId: null; stateVersion: null }
@@ -43,7 +43,7 @@ export interface ProjectShareInvite {
   ownerDisplayName: string;
   ownerEmailLabel: string;
   role: ProjectShareRole;
-  /** May have passed. */
+  /** May be in the past. */
   expiresAt: string;
   createdAt: string;
 }
@@ -55,7 +55,10 @@ interface OfProject extends OfKnownAccount {
 export interface ProjectInviteInput extends OfProject {
   inviteeUserId: string;
   role: ProjectShareRole;
-  /** A UUID that becomes the invitation's id. Sent again, it asks for the same invitation. */
+  /**
+   * A UUID that becomes the id of the invitation. Repeating a request with the same id doesn't create a second
+   * invitation.
+   */
   requestId: string;
   expiresAt: string;
 }
@@ -87,7 +90,7 @@ export interface ProjectInviteResponseReceipt {
   stateVersion: number | null;
 }
 
-/** Names a membership by its invitation and version, or an invitation that waits; never both. */
+/** Contains either the invitation id and version of a membership, or a pending invitation, but not both. */
 export interface ProjectRevokeInput extends OfProject {
   targetUserId: string;
   expectedMembershipSourceInviteId?: string | null;
@@ -130,23 +133,23 @@ export interface ProjectShareProfiles {
   status: 'ready' | 'project_not_found';
   projectId: string;
   profiles: readonly ProjectShareProfile[];
-  /** What a member names to leave, where the server tells it. */
+  /** Needed to leave the folder. Missing if the server didn't return it. */
   ownMembership?: ExpectedMembership;
 }
 
 export interface ProjectShareCalls {
-  /** At least three characters, or two Korean syllables, with no blank at the ends. */
+  /** `query` needs at least three characters, or two Korean syllables, and no spaces at the ends. */
   'project-share:search-users': Call<
     OfProject & { query: string; limit?: number },
     Shared<{ projectId: string; candidates: readonly ProjectShareCandidate[] }>
   >;
   'project-share:list-inbox': Call<OfKnownAccount, Shared<{ inbox: readonly ProjectShareInvite[] }>>;
-  /** For the owner, who comes first. */
+  /** Only for the owner, who is listed first. */
   'project-share:list-members': Call<
     OfProject,
     Shared<{ status: 'ready' | 'project_not_found'; projectId: string; members: readonly ProjectShareMember[] }>
   >;
-  /** For everybody in the folder. */
+  /** Available to all members of the folder. */
   'project-share:list-profiles': Call<OfProject, Shared<ProjectShareProfiles>>;
   'project-share:create-invite': Call<ProjectInviteInput, Shared<ProjectInviteReceipt>>;
   'project-share:respond-invite': Call<

@@ -1,7 +1,7 @@
 import type { Call } from './form.ts';
 import type { OfAccountScope, OfKnownAccount } from './projectAnswers.ts';
 
-/** Guests open a "view" link to look at a board, and an "edit" link to work on it. */
+/** With a "view" link, guests can only look at a board. With an "edit" link, they can edit it. */
 export type PublicBoardLinkKind = 'view' | 'edit';
 
 /** How long a link is valid, and by how much it can be extended. */
@@ -19,7 +19,7 @@ export interface PublicBoardLink {
   url: string;
   expiresAt: string;
   expired: boolean;
-  /** Null for a link without a limit of its own. */
+  /** Null if the link has no limit of its own. */
   maxGuests: number | null;
   passwordSet: boolean;
   createdAt: string;
@@ -29,7 +29,7 @@ export interface PublicBoardLink {
 export interface PublicBoardLinkCanvas {
   canvasId: string;
   name: string;
-  /** The state of the single view link that is switched on and off, and has no settings. */
+  /** Whether the board's simple view link is on. It has no other settings. */
   enabled: boolean;
   url: string | null;
   links: readonly PublicBoardLink[];
@@ -48,7 +48,7 @@ export interface PublicBoardLinkSwitchReceipt {
   url: string | null;
 }
 
-/** A board with links that are valid now. */
+/** A board that has valid links. */
 export interface PublicBoardLinkBoardEntry {
   boardId: string;
   canvasId: string;

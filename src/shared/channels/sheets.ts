@@ -1,4 +1,4 @@
-/** Spreadsheets of boards. They live on the server alone and are edited by one window at a time. */
+/** The spreadsheets of boards. They are stored on the server only, and only one window can edit a sheet at a time. */
 import type { WorkbookSnapshot } from '../office/workbookSnapshot.ts';
 import type { Call } from './form.ts';
 
@@ -6,11 +6,11 @@ export interface SheetRecord {
   id: string;
   boardId: string;
   title: string;
-  /** Rises by one with every save of the snapshot, which names the revision that it is based on. */
+  /** Increases by one with every save. Each save must contain the revision on which it is based. */
   revision: number;
   snapshotBytes: number;
   updatedAt: string | null;
-  /** Only in answers to `sheets:get`. */
+  /** Only returned by `sheets:get`. */
   snapshot?: WorkbookSnapshot;
   deleted?: true;
 }
@@ -25,16 +25,16 @@ export interface SheetListEntry {
 export interface SheetEditLease {
   success: boolean;
   granted: boolean;
-  /** Somebody else edits, or this account does in another window. */
+  /** True if somebody else is editing the sheet, or the same account in another window. */
   locked: boolean;
   heldByCurrentUser: boolean;
   expiresAt: string | null;
   error: string | null;
-  /** Set while somebody else edits. Null if the server does not tell who. */
+  /** Set while somebody else is editing. Null if the server doesn't return the person. */
   holderProfile?: { displayName: string | null; email: string | null } | null;
 }
 
-/** A sheet that was made elsewhere and has no card on its board yet. */
+/** A sheet that was created elsewhere and has no card on its board yet. */
 export interface PendingSheet {
   id: string;
   title: string;
@@ -43,7 +43,7 @@ export interface PendingSheet {
 export interface SheetFailure {
   success: false;
   error: string;
-  /** The revision that the server has. */
+  /** The current revision on the server. */
   revision?: number;
   /** The size of a snapshot that is too large. */
   bytes?: number;
@@ -55,7 +55,7 @@ type OfBoard = { boardId: string };
 type CardTargets = Record<'sheets' | 'officeFiles' | 'pages' | 'slides', readonly string[]>;
 
 export interface SheetsCalls {
-  /** The window chooses the id, and may edit the new sheet at once. */
+  /** The window generates the id and may edit the new sheet immediately. */
   'sheets:create': Call<
     OfSheet & OfBoard & { title?: string; snapshot: WorkbookSnapshot },
     Answer<{ sheet: SheetRecord; lease: SheetEditLease }>
@@ -66,15 +66,15 @@ export interface SheetsCalls {
   'sheets:acquire-edit': Call<OfSheet, SheetEditLease | SheetFailure>;
   'sheets:renew-edit': Call<OfSheet, SheetEditLease | SheetFailure>;
   'sheets:release-edit': Call<OfSheet, { success: boolean; released: boolean; error: string | null } | SheetFailure>;
-  /** Who edits the sheet, for a window that only reads it. Takes no lease. */
+  /** Returns who is editing the sheet, without requesting the lease. */
   'sheets:edit-status': Call<OfSheet, SheetEditLease | SheetFailure>;
   'sheets:pending-placements': Call<OfBoard, Answer<{ sheets: readonly PendingSheet[] }>>;
-  /** `cardRemoved`: somebody deleted the card before the board was saved. */
+  /** With `cardRemoved`, the card was deleted before the board was saved with it. */
   'sheets:mark-placed': Call<
     OfBoard & { sheetIds: readonly string[]; cardRemoved?: boolean },
     Answer<{ placed: number }>
   >;
-  /** The newest change first. `before` is the last entry of the previous page. */
+  /** Returns the most recently changed sheets first. `before` is the last entry of the previous page. */
   'sheets:list': Call<
     { boardIds: readonly string[]; before?: SheetListEntry | null; limit?: number },
     Answer<{ sheets: readonly SheetListEntry[]; more: boolean }>
@@ -83,7 +83,7 @@ export interface SheetsCalls {
     { sheetIds: readonly string[] },
     Answer<{ states: readonly { id: string; deleted: boolean }[] }>
   >;
-  /** Which items behind the cards of a board were deleted. */
+  /** Returns which of the items behind a board's cards have been deleted. */
   'sheets:card-targets-deleted': Call<
     OfBoard & Partial<Record<'sheetIds' | 'officeFileIds' | 'pageIds' | 'slideIds', readonly string[]>>,
     Answer<CardTargets>

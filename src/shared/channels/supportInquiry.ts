@@ -8,7 +8,7 @@ import type {
 } from '../support/supportInquiryContract.ts';
 import type { Call } from './form.ts';
 
-/** A refusal rejects the call, with its code as the message. */
+/** If a call fails, it rejects with the error code as the message. */
 export interface SupportInquiryCalls {
   'support-inquiry:list': Call<void, SupportInquiryList>;
   'support-inquiry:detail': Call<{ inquiryId: string }, SupportInquiryDetail>;

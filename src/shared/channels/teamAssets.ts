@@ -1,19 +1,20 @@
 /**
- * Images of team boards. Every call is rejected with a code as (the beginning of) its message.
+ * Images of team boards. If a call fails, its message starts with an error code.
  *
- * Two upload protocols exist; `TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED` selects the second. In the first one the page keeps
- * each image in a journal: checkpoint, upload, checkpoint with the upload's ids, ask for the status until "finalized",
- * remove. In the second one the main process keeps it: start, ask for the status until there is an outcome, acknowledge.
- * After a restart the lists ("pending-list", "recovery-list") answer what is unfinished on a board.
+ * There are two upload protocols. `TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED` selects the second one. In the first, the page
+ * records each image in a journal: it saves a checkpoint, uploads, saves a checkpoint with the ids of the upload, polls
+ * the status until it is "finalized", and removes the record. In the second, the main process keeps the journal: the
+ * page starts the upload, polls the status until there is a result, and acknowledges it. After a restart,
+ * "pending-list" and "recovery-list" return the unfinished uploads of a board.
  *
- * The pending channels and all of the second protocol answer the main window alone.
+ * The pending channels and the whole second protocol can only be used by the main window.
  */
 import type { TeamAssetUploadV2Channels } from '../teamAssets/uploadV2ChannelMessages.ts';
 import type { TeamImageGeometry } from '../teamAssets/uploadV2Values.ts';
 import type { Call } from './form.ts';
 import type { OfAccount, OfKnownAccount } from './projectAnswers.ts';
 
-/** An image of a board node is final only after the board itself was saved with it. */
+/** The image of a board node is final only after the board has been saved with it. */
 export type TeamAssetUploadOutcome =
   | { readonly state: 'verified_pending_snapshot'; readonly assetObjectId: null; readonly referenceId: null }
   | { readonly state: 'finalized'; readonly assetObjectId: string; readonly referenceId: string };
@@ -22,10 +23,10 @@ export type TeamAssetUploadReceipt = TeamAssetUploadOutcome & {
   readonly uploadId: string;
   readonly operationId: string;
   readonly finalizeRequestId: string;
-  /** The SHA-256 of the bytes. */
+  /** The SHA-256 hash of the content. */
   readonly assetId: string;
   readonly mimeType: string;
-  /** False when the server had the bytes already. */
+  /** False if the server already had the file. */
   readonly uploaded: boolean;
 };
 
@@ -39,12 +40,12 @@ export type TeamAssetUploadStatus = {
   | { readonly state: 'finalized'; readonly assetObjectId: string; readonly referenceId: string | null }
 );
 
-/** Identifies one upload wherever it is asked for again. */
+/** Identifies an upload in all further requests. */
 export interface TeamUploadReplay {
-  /** UUIDs that the page makes once for each image. */
+  /** UUIDs that the page generates once for each image. */
   operationId: string;
   finalizeRequestId: string;
-  /** Null until the upload was verified. */
+  /** Null until the upload has been verified. */
   uploadId: string | null;
   assetId: string | null;
 }
@@ -52,7 +53,7 @@ export interface TeamUploadReplay {
 interface PendingCard extends OfKnownAccount {
   boardId: string;
   nodeId: string;
-  /** "image_transfer_" and the operation id. */
+  /** "image_transfer_" followed by the operation id. */
   transferId: string;
 }
 
@@ -61,7 +62,7 @@ export interface TeamPendingCheckpoint extends PendingCard, TeamUploadReplay {
   mimeType: string;
   fileExt?: string | null;
   geometry: TeamImageGeometry;
-  /** The node that the card becomes, where it is more than a plain image. */
+  /** Data for the node that is created, if it isn't a plain image. */
   copyTemplate?: object | null;
 }
 
@@ -81,11 +82,11 @@ export interface TeamPendingImage {
 export type TeamAssetReadResult =
   | { assetId: string; mimeType: string; bytes: Uint8Array }
   | { assetId: string; authorized: true }
-  /** The server wants the asset to be read through the second protocol. */
+  /** The asset has to be loaded with the second protocol. */
   | { assetId: string; mimeType: null; bytes: null; failureCode: 'team_asset_protocol_version_mismatch' };
 
 export interface TeamAssetCalls extends TeamAssetUploadV2Channels {
-  /** "team_asset_upload_in_progress" at the front of the message: the same image is being uploaded already. */
+  /** Fails with "team_asset_upload_in_progress" if the same image is already being uploaded. */
   'asset:team-upload-start': Call<
     OfKnownAccount & {
       boardId: string;
@@ -108,7 +109,7 @@ export interface TeamAssetCalls extends TeamAssetUploadV2Channels {
     },
     TeamAssetUploadStatus
   >;
-  /** Answers what is stored now; a repeated call answers the same. */
+  /** Returns the stored state. Repeating the call returns the same. */
   'asset:team-pending-checkpoint': Call<
     TeamPendingCheckpoint,
     { ok: true; state: 'prepared' | 'verified'; sourceAssetId: string } & TeamUploadReplay

@@ -1,6 +1,6 @@
 /**
- * People from outside a team who edit one of its boards. These channels belong to the group "board-share"; their answers
- * and refusals follow the rules in `teamOrganization.ts`.
+ * People outside of a team who may edit one of its boards. The channels belong to the group "board-share". Responses
+ * and errors are described in `teamOrganization.ts`.
  */
 import type { Call } from './form.ts';
 import type { OfAccountScope } from './projectAnswers.ts';
@@ -19,7 +19,7 @@ export interface TeamExternalInvitation {
 export interface TeamExternalAccess {
   accessId: string;
   status: 'pending' | 'active';
-  /** Null until the person has accepted. */
+  /** Null until the person has accepted the invitation. */
   userId: string | null;
   displayName: string | null;
   email: string | null;
@@ -42,17 +42,20 @@ export interface TeamExternalEditorCalls {
     OfAccountScope & { boardId: string },
     TeamAnswer<{ boardId: string; canManage: boolean; access: readonly TeamExternalAccess[] }>
   >;
-  /** Without a request id, a second call is a second invitation, which the server refuses while the first is pending. */
+  /**
+   * Without a request id, repeating the call creates a second invitation, which the server rejects while the first one
+   * is pending.
+   */
   'board-share:team-external-invite': Call<
     OfAccountScope & { boardId: string; email: string; requestId?: string },
     TeamAnswer<{ accessId: string; boardId: string; replay: boolean }>
   >;
-  /** Anything but true declines. */
+  /** Any value except true declines the invitation. */
   'board-share:team-external-respond': Call<
     OfAccess & { accept: boolean },
     TeamAnswer<{ accessId: string; boardId: string; status: 'accepted' | 'declined'; replay: boolean }>
   >;
-  /** Ends an access or withdraws an invitation. Editors can end their own access. */
+  /** Revokes the access or the invitation. External editors can also end their own access. */
   'board-share:team-external-revoke': Call<
     OfAccess,
     TeamAnswer<{ accessId: string; boardId: string; replay: boolean }>

@@ -1,12 +1,12 @@
 /**
- * Teams: their people, folders and boards.
+ * Teams with their members, folders and boards.
  *
- * The API server answers every call. A refusal is an answer with `success: false` and a `TeamRefusalCode`. The call
- * is rejected, with the code as its message, when the input is invalid ("…_input_invalid"), when somebody else has signed
- * in ("…_account_changed") and when the server cannot be reached.
+ * All calls are processed by the API server. If it rejects a request, the response contains `success: false` and a
+ * `TeamRefusalCode`. The call itself rejects, with the code as its message, if the input is invalid
+ * ("…_input_invalid"), if another user has signed in ("…_account_changed"), or if the server can't be reached.
  *
- * "board-share:invites-changed" tells a window what to read again: after "changed" the invitations of the account, after
- * "team_catalog_changed" the membership and the list of projects, after "team_board_name_changed" the list alone.
+ * "board-share:invites-changed" tells windows what to load again: the account's invitations after "changed", the
+ * membership and the list of projects after "team_catalog_changed", and only the list after "team_board_name_changed".
  */
 import type { Call } from './form.ts';
 import type { OfAccountScope, OfKnownAccount, ProjectRefusal } from './projectAnswers.ts';
@@ -16,57 +16,57 @@ export type AssignableTeamRole = Exclude<TeamRole, 'owner'>;
 
 export type TeamAnswer<Done extends object> = ({ success: true } & Done) | ProjectRefusal;
 
-/** The codes with which the server refuses the calls of teams and of their external editors. */
+/** The error codes for requests about teams and external editors. */
 export type TeamRefusalCode =
-  /** The account is not a member, or the team is gone. */
+  /** The team doesn't exist or the account isn't a member. */
   | 'team_not_found'
-  /** Editors change boards and folders. Only the owner and admins manage people and delete. */
+  /** Editors can change boards and folders. Only the owner and admins can manage people and delete. */
   | 'team_permission_denied'
   | 'team_project_not_found'
   | 'team_folder_not_found'
-  /** The general folder stays. */
+  /** The general folder can't be deleted. */
   | 'team_folder_default'
   | 'team_board_not_found'
-  /** Somebody else renamed or moved the board after `expectedRevision`. */
+  /** Somebody else has renamed or moved the board since `expectedRevision`. */
   | 'team_board_stale'
-  /** Empty, longer than 120 UTF-16 units, or with control characters. */
+  /** The name is empty, longer than 120 UTF-16 code units, or contains control characters. */
   | 'team_name_invalid'
-  /** The request id was used for another command. */
+  /** The request id has already been used for another command. */
   | 'team_request_reused'
-  /** The person is a member already, or edits the board already. */
+  /** The person is already a member or can already edit the board. */
   | 'team_member_exists'
   | 'team_member_not_found'
-  /** There is no confirmed account with this id. An invitation by address still works. */
+  /** There is no confirmed account with this id. The person can still be invited by e-mail address. */
   | 'team_invitee_unavailable'
   | 'team_invite_not_found'
-  /** The account has boards of this team open as an external editor, and must close them before it joins. */
+  /** The account has boards of this team open as an external editor. They have to be closed before joining the team. */
   | 'team_invite_board_close_required'
-  /** The owner can't be removed, leave or get another role before somebody else has accepted the ownership. */
+  /** The owner can't leave, be removed or get another role until somebody else has accepted the ownership. */
   | 'team_owner_fixed'
   | 'team_transfer_not_found'
   | 'team_external_access_not_found';
 
-/** Everything that the panel and the team settings show of the people of the account's teams. */
+/** The people of the account's teams, as shown in the panel and the team settings. */
 export interface TeamMembership {
-  /** The oldest first. Two teams may have one name; tell them apart by `organizationId`. */
+  /** Oldest first. Several teams can have the same name, so use `organizationId` to distinguish them. */
   organizations: readonly TeamOrganization[];
-  /** Teams that the account may join. */
+  /** Pending invitations of the account. */
   invitations: readonly TeamInvitation[];
 }
 
 export interface TeamOrganization {
   organizationId: string;
   name: string;
-  /** Of the signed-in account. */
+  /** The role of the signed-in account. */
   role: TeamRole;
   createdAt: string;
-  /** Where new folders go. */
+  /** The project in which new folders are created. */
   projectId: string;
-  /** The owner first, then by name. */
+  /** The owner comes first, then the others by name. */
   members: readonly TeamMember[];
   /** Empty for editors. */
   sentInvitations: readonly SentTeamInvitation[];
-  /** Only the owner and the person who is to become it see it. */
+  /** Only visible to the owner and the designated new owner. */
   ownerTransfer: TeamOwnerTransfer | null;
   /** Empty for editors. */
   usage: TeamUsagePage;
@@ -75,7 +75,7 @@ export interface TeamOrganization {
 export interface TeamMember {
   userId: string;
   displayName: string | null;
-  /** Null for an account that is being deleted. */
+  /** Null if the account is being deleted. */
   email: string | null;
   role: TeamRole;
   joinedAt: string;
@@ -105,10 +105,10 @@ export interface TeamOwnerTransfer {
   createdAt: string;
 }
 
-/** What the team's people made with the AI, the newest first, 50 at a time. */
+/** What members of the team have created with AI, newest first, 50 entries per page. */
 export interface TeamUsagePage {
   entries: readonly TeamUsageEntry[];
-  /** There are older ones: read again with the id of the last entry as `usageBeforeId`. */
+  /** There are older entries. To load them, send the id of the last entry as `usageBeforeId`. */
   hasMore: boolean;
 }
 
@@ -134,7 +134,7 @@ interface OfOrganization extends OfAccountScope {
   organizationId: string;
 }
 
-/** `requestId` is a UUID that the window creates for one command and repeats when it sends that command again. */
+/** `requestId` is a UUID that the window generates for each command. Use the same one to repeat a command. */
 interface TeamCommand extends OfOrganization {
   requestId: string;
 }
@@ -148,7 +148,7 @@ export interface TeamFolderReceipt {
   projectId: string;
   folderId: string;
   name: string;
-  /** The command had been carried out before, and this is its first answer. */
+  /** True if the command had already been executed. The response is that of the first execution. */
   replay: boolean;
 }
 
@@ -162,18 +162,18 @@ export interface TeamBoardReceipt {
 
 export interface TeamFolderDeletion {
   folderId: string;
-  /** Its boards are in the team's general folder now. */
+  /** The team's general folder, which now contains the boards. */
   targetFolderId: string;
   movedBoardIds: readonly string[];
   replay: boolean;
 }
 
 type FolderAnswer<Receipt> = TeamAnswer<{ receipt: Receipt }>;
-/** Every change of the people answers with how things are afterwards. */
+/** All changes of members return the updated membership. */
 type MembershipAnswer = TeamAnswer<{ membership: TeamMembership }>;
 
 export interface TeamOrganizationCalls {
-  /** The account becomes the owner. The team begins with one general folder. */
+  /** Creates a team with one general folder. The account becomes its owner. */
   'team-organization:create-organization': Call<
     OfAccountScope & { requestId: string; name: string },
     TeamAnswer<{ organizationId: string; membership: TeamMembership }>
@@ -197,13 +197,13 @@ export interface TeamOrganizationCalls {
     OfTeamProject & { boardId: string; sourceFolderId: string; targetFolderId: string; expectedRevision: number },
     FolderAnswer<TeamBoardReceipt>
   >;
-  /** The stars are the account's own. People from outside the team may star a board as well. */
+  /** Each account has its own stars. External editors can star boards as well. */
   'team-organization:star-board': Call<
     OfKnownAccount & { boardId: string; starred: boolean },
     TeamAnswer<{ boardId: string; starred: boolean }>
   >;
 
-  /** With both fields, the usage of that team is the page of entries before the named one. */
+  /** With both fields, returns the usage entries of that team before the given entry. */
   'team-organization:read-membership': Call<
     OfAccountScope & ({ usageOrganizationId?: never; usageBeforeId?: never } | UsageQuestion),
     MembershipAnswer
@@ -223,12 +223,12 @@ export interface TeamOrganizationCalls {
     MembershipAnswer
   >;
   /**
-   * Removes a member. With the account's own id it leaves the team; with the id of an invitation, the sender withdraws it
-   * or the invited person declines it.
+   * Removes a member. With the account's own id, it leaves the team. With the id of an invitation, the sender revokes
+   * it or the invited person declines it.
    */
   'team-organization:revoke-member': Call<OfOrganization & { targetUserId: string }, MembershipAnswer>;
   'team-organization:request-owner-transfer': Call<TeamCommand & { targetUserId: string }, MembershipAnswer>;
-  /** By the owner, or by the person who was to become it. `requestId` is the one of the transfer. */
+  /** Can be called by the owner or the designated new owner. `requestId` is that of the transfer. */
   'team-organization:cancel-owner-transfer': Call<TeamCommand, MembershipAnswer>;
   'team-organization:accept-owner-transfer': Call<TeamCommand, MembershipAnswer>;
 }

@@ -1,4 +1,4 @@
-/** The VR builder: tours on this computer, their copies in the cloud, and the files that they show. */
+/** The VR builder: tours on this computer, their copies in the cloud, and their files. */
 import type {
   VrDroppedGlobalOptionSet,
   VrFloorplanImageRef,
@@ -9,7 +9,7 @@ import type {
 } from '../vr/model.ts';
 import type { Call } from './form.ts';
 
-/** `error` is a code, or the words of the system where it failed. */
+/** `error` is a code, or a system error message. */
 export interface VrFailure {
   success: false;
   error: string;
@@ -17,11 +17,11 @@ export interface VrFailure {
 
 export type VrReply<Payload extends object> = ({ success: true } & Payload) | VrFailure;
 
-/** One row of the project list. */
+/** A tour in the list of projects. */
 export interface VrProjectListEntry {
   id: string;
   title: string;
-  /** Ask for its picture with `vr-builder:get-asset-url`. */
+  /** Load the image with `vr-builder:get-asset-url`. */
   thumbnailAssetId: string | null;
   updatedAt: string | null;
   createdAt: string | null;
@@ -29,11 +29,11 @@ export interface VrProjectListEntry {
   status: string;
 }
 
-/** The tour of a team, as its organization lists it. Open it with `organizationId` and `projectId`. */
+/** A tour of a team. Open it with `organizationId` and `projectId`. */
 export interface VrTeamProjectListEntry extends VrProjectListEntry {
   organizationId: string;
   projectId: string;
-  /** Who is editing it now. */
+  /** The person who is currently editing the tour. */
   editor: VrSourceEditor | null;
 }
 
@@ -43,38 +43,38 @@ export interface VrSourceEditor {
   email: string | null;
 }
 
-/** Sync state of the open tour and its cloud copy. */
+/** The sync state of the open tour. */
 export interface VrSourceStatus {
   projectId: string;
-  /** Of the cloud copy that the tour was last read from or saved as. */
+  /** The revision of the cloud copy that was last loaded or saved. */
   revision: number;
-  /** Saves are refused. `error` says why, where there is a reason besides somebody else's editing. */
+  /** True if the tour can't be saved. `error` contains the reason, unless somebody else is simply editing it. */
   readOnly: boolean;
-  /** There are edits that the cloud copy does not have yet. */
+  /** True if there are changes that haven't been saved in the cloud yet. */
   dirty: boolean;
   saving: boolean;
   error: string | null;
 }
 
 export interface VrTeamSourceStatus extends VrSourceStatus {
-  /** End of the edit lease. */
+  /** When the edit lease expires. */
   expiresAt: string | null;
-  /** Files of the running save; null before and after the uploads. */
+  /** The uploaded files of a running save. Null if no files are being uploaded. */
   transfer: { completed: number; total: number } | null;
-  /** Who holds the edit lease, where somebody else does. */
+  /** The person who has the edit lease, if it is somebody else. */
   editor: VrSourceEditor | null;
 }
 
 export type VrPersonalSourceStatus = VrSourceStatus;
 
-/** Answers about a tour that has a cloud copy carry its status beside their own fields. */
+/** Responses about a tour with a cloud copy also contain its sync state. */
 type WithStatus<Payload extends object> = Payload & Partial<VrTeamSourceStatus>;
 
 interface OfVrProject {
   projectId: string;
 }
 
-/** A file, as its bytes or as the path that a dialog of this program answered. */
+/** A file as bytes, or the path that a dialog of this program has returned. */
 type VrFileInput = { fileBytesOrPath: string | Uint8Array; fileName?: string };
 
 export type VrMediaKind = 'image' | 'video' | 'audio' | 'floorplan';
@@ -98,19 +98,19 @@ interface VrPixelSize {
 }
 
 export interface VrFloorplanResize {
-  /** The picture was larger than plans are kept. */
+  /** True if the image was reduced, because it was larger than the limit for floor plans. */
   resized: boolean;
   originalDimensions: VrPixelSize;
   resultDimensions: VrPixelSize;
   floorplanResize: VrPixelSize & { resized: boolean; originalWidth: number; originalHeight: number; maxEdge: number };
 }
 
-/** The user closed the dialog, or stopped the work. */
+/** The user has closed the dialog or canceled the operation. */
 interface Canceled {
   canceled: true;
 }
 
-/** `gcCleanupDeferred`: files that the tour no longer shows are looked for at a later start. */
+/** With `gcCleanupDeferred`, unused files of the tour will be deleted at a later start. */
 type Written<Payload extends object> = Payload & { gcCleanupDeferred: boolean };
 
 export interface VrBuilderCalls {
@@ -118,14 +118,14 @@ export interface VrBuilderCalls {
     undefined,
     { ok: true; reused: boolean } | { ok: false; error: string } | (VrFailure & { ok?: undefined })
   >;
-  /** Without `persist` the tour is first written by its first save. */
+  /** Without `persist`, the tour isn't stored until it is first saved. */
   'vr-builder:create-project': Call<
     { title: string; persist?: boolean; organizationId?: string },
     VrReply<WithStatus<{ project: VrProject }>>
   >;
   /**
-   * Opens a tour in the builder, and first saves the cloud copy of the one that was open. With `background` it is only
-   * read. `discardLocalChanges` takes the team's copy in place of edits that can't be saved any more.
+   * Opens a tour in the builder, after saving the previous one to the cloud. With `background`, the tour is only read.
+   * With `discardLocalChanges`, local changes that can't be saved are replaced by the team's copy.
    */
   'vr-builder:load-project': Call<
     OfVrProject & {
@@ -137,7 +137,7 @@ export interface VrBuilderCalls {
     VrReply<WithStatus<{ project: VrProject }>>
   >;
   'vr-builder:save-config': Call<{ project: VrProject }, VrReply<Written<{ project: VrProject }>>>;
-  /** "reopen" drops the local edits of a team's tour, so it needs `discardLocalChanges`. */
+  /** "reopen" discards local changes of a team's tour, so it needs `discardLocalChanges`. */
   'vr-builder:team-source': Call<
     OfVrProject & {
       action: 'reopen' | 'status' | 'flush' | 'release' | 'heartbeat';
@@ -151,7 +151,7 @@ export interface VrBuilderCalls {
     { organizationId?: string } | undefined,
     VrReply<{ projects: (VrProjectListEntry | VrTeamProjectListEntry)[] }>
   >;
-  /** With `checkOnly` nothing is deleted: the answer says whether the tour is published now. */
+  /** With `checkOnly`, nothing is deleted and the response only shows whether the tour is published. */
   'vr-builder:delete-project': Call<
     OfVrProject & { organizationId?: string; checkOnly?: boolean },
     VrReply<{
@@ -159,7 +159,7 @@ export interface VrBuilderCalls {
       projectId?: string;
       deleted?: boolean;
       gcCleanupDeferred?: boolean;
-      /** Of a team's tour: the id that it had on this computer. */
+      /** For a team's tour: the id that it had on this computer. */
       localProjectId?: string;
     }>
   >;
@@ -167,12 +167,12 @@ export interface VrBuilderCalls {
     OfVrProject & { organizationId?: string },
     VrReply<WithStatus<{ project: VrProject; assetCount?: number }>>
   >;
-  /** The project is not written: put the scene into it and save. */
+  /** Doesn't change the tour. Add the returned scene to it and save it. */
   'vr-builder:import-panorama': Call<
     OfVrProject & VrFileInput & { sceneId?: string; sceneName?: string; typeId?: string },
     VrReply<{ asset: VrImageRef; scene: VrScene }>
   >;
-  /** Adds another tour as a new type of the given one, and saves it. */
+  /** Adds another tour as a new type to the given one and saves it. */
   'vr-builder:import-project-as-type': Call<
     { project: VrProject; sourceProjectId: string },
     VrReply<
@@ -183,7 +183,9 @@ export interface VrBuilderCalls {
     OfVrProject & VrFileInput & { kind: VrMediaKind },
     VrReply<{ asset: VrImportedMedia } | ({ asset: VrImportedFloorplan } & VrFloorplanResize)>
   >;
-  /** Saves the tour as a ZIP archive that any browser shows without a network. The user chooses the place. */
+  /**
+   * Saves the tour as a ZIP archive that can be viewed in any browser without a network. The user chooses the location.
+   */
   'vr-builder:export-zip': Call<
     OfVrProject & { organizationId?: string },
     VrReply<
@@ -191,12 +193,12 @@ export interface VrBuilderCalls {
       | { filePath: string; size: number; viewerEntryCount: number; assetEntryCount: number; zipLibrary: string }
     >
   >;
-  /** `project` is the tour with edits that are not saved yet. */
+  /** `project` is the tour including unsaved changes. */
   'vr-builder:export-vrproj': Call<
     OfVrProject & { organizationId?: string; project?: VrProject },
     VrReply<Canceled | { filePath: string; assetCount: number; size: number }>
   >;
-  /** Makes a new tour of a backup that the user chooses, for a team with `organizationId`. */
+  /** Creates a new tour from a backup that the user chooses. With `organizationId`, it belongs to that team. */
   'vr-builder:import-vrproj': Call<
     { organizationId?: string } | undefined,
     VrReply<
@@ -210,12 +212,12 @@ export interface VrBuilderCalls {
         }>
     >
   >;
-  /** The bytes themselves: make an address of them, and release it when nothing shows it any more. */
+  /** Returns the content of the file. Create an object URL for it, and revoke the URL when it is no longer shown. */
   'vr-builder:get-asset-url': Call<
     { assetId: string } | string,
     VrReply<{
       assetId: string;
-      /** With its dot. */
+      /** The extension with its dot. */
       ext: string | null;
       mimeType: string;
       contentType: string;
@@ -224,28 +226,28 @@ export interface VrBuilderCalls {
     }>
   >;
   'vr-builder:publish-v2-capability': Call<undefined, VrPublishReply<Omit<VrPublishCapability, 'success'>>>;
-  /** Publishes the tour as it is now. Progress comes as `publish-v2-progress`. */
+  /** Publishes the current state of the tour. The progress is reported by `publish-v2-progress`. */
   'vr-builder:publish-v2-start': Call<
     OfVrProject & { mode: 'new' | 'republish'; months: number; slug: string },
     VrPublishReply<VrPublishResult & { personalSourceSession?: VrPersonalSourceSession }>
   >;
-  /** True only while there is something to cancel. The answer to the start says what became of it. */
+  /** Returns true if there was something to cancel. The result is returned by the start request. */
   'vr-builder:publish-v2-cancel': Call<OfVrProject, VrPublishReply<{ cancelRequested: boolean }>>;
-  /** Whether a publication was interrupted. Until it is finished or given up, no other can start. */
+  /** Returns whether a publication was interrupted. No other one can start until it is completed or abandoned. */
   'vr-builder:publish-v2-pending': Call<undefined, VrPublishReply<{ pending: boolean }>>;
   'vr-builder:publish-v2-recover': Call<undefined, VrPublishReply<{ results: VrPublishResult[] }>>;
-  /** Without a selection, those of whoever owns the open tour. */
+  /** Without an argument, returns the pages of the owner of the open tour. */
   'vr-builder:publish-v2-list': Call<
     { organizationId: string | null; publishId?: string } | null | undefined,
     VrPublishReply<{ items: VrPublishedPage[]; publicOrigin: string }>
   >;
   'vr-builder:publish-v2-status': Call<OfVrProject, VrPublishReply<{ publish: VrPublishedPage | null }>>;
-  /** `code` is that of `validateSlug`, or says whose page has the slug. */
+  /** `code` is an error code of `validateSlug`, or shows who already uses the slug. */
   'vr-builder:publish-v2-slug': Call<
     OfVrProject & { slug: string },
     VrPublishReply<{ slug: string; available: boolean; mode: 'new' | 'republish' | null; code: string | null }>
   >;
-  /** Six digits, with which the report of the page opens. */
+  /** Sets the six-digit password for the report of the page. */
   'vr-builder:publish-v2-report-password': Call<OfVrPage & { password: string }, VrPublishReply<OfVrPage>>;
   'vr-builder:publish-v2-report-access-code': Call<OfVrPage, VrPublishReply<{ accessCode: string }>>;
   'vr-builder:publish-v2-visibility': Call<OfVrPage & { paused: boolean }, VrPublishReply<{ paused: boolean }>>;
@@ -254,18 +256,18 @@ export interface VrBuilderCalls {
     OfVrPage & { password: string },
     VrPublishReply<{ slug: string; reportStatsReset: true }>
   >;
-  /** Also for the main window. Pages of the user, or of a team. */
+  /** Can also be called by the main window. Returns the pages of the user or of a team. */
   'vr-builder:published-pages': Call<{ organizationId?: string }, VrReply<{ pages: VrPublishedPage[] }>>;
 }
 
 export interface VrBuilderMessages {
-  /** `success` only when everything that the builder had to save is saved. */
+  /** `success` is true only if everything has been saved. */
   'vr-builder:flush-autosave-response': { requestId: string; success: boolean; error?: string };
-  /** Stops the exports, backups and restores of this window. */
+  /** Cancels all exports, backups and restores of this window. */
   'vr-builder:export-cancel': undefined;
 }
 
-/** `code` comes from a fixed list; what failed before the publishing itself has an `error` as everywhere else. */
+/** `code` is one of a fixed list. Errors before the publication starts have an `error`, as in other calls. */
 export type VrPublishReply<Payload extends object> = ({ success: true } & Payload) | VrPublishFailure;
 
 export interface VrPublishFailure {
@@ -287,18 +289,18 @@ export interface VrPublishResult {
   status: 'completed';
   operationId: string;
   publishId: string;
-  /** Null for a publication that was finished later. */
+  /** Null if the publication was completed later. */
   publishUrl: string | null;
 }
 
-/** The cloud copy that a tour got with its first publication. */
+/** The cloud copy that was created when the tour was first published. */
 export interface VrPersonalSourceSession {
   projectId: string;
   source: VrProject['personalSource'];
   status: VrPersonalSourceStatus;
 }
 
-/** `organizationId` for a page of a team; null or none for one's own. */
+/** `organizationId` is set for a page of a team and null or missing for the user's own. */
 interface OfVrPage {
   slug: string;
   organizationId?: string | null;
@@ -308,7 +310,7 @@ export interface VrPublishedPage {
   id: string;
   /** The id of the tour on this computer. */
   projectId: string;
-  /** For pages of a team: the team's id of the tour. */
+  /** For pages of a team: the id of the tour in that team. */
   sourceProjectId?: string;
   organizationId?: string;
   slug: string;
@@ -318,12 +320,12 @@ export interface VrPublishedPage {
   status: 'active' | 'expired';
   publishedAt: string;
   expiresAt: string;
-  /** When the content of the expired page was removed. */
+  /** When the content of the expired page was deleted. */
   gcAt: string | null;
   paused: boolean;
   reportEnabled: boolean;
   visits: number;
-  /** Requests of visitors. */
+  /** The number of inquiries from visitors. */
   leads: number;
 }
 
@@ -336,8 +338,8 @@ export interface VrPublishProgress {
 
 export interface VrBuilderEvents {
   'vr-builder:publish-v2-progress': VrPublishProgress;
-  /** Of an export, backup or restore, in bytes. */
+  /** The progress of an export, backup or restore in bytes. */
   'vr-builder:export-progress': { completed: number; total: number };
-  /** The window closes once the page has answered; without an answer it stays open. */
+  /** The window stays open until the page has responded. */
   'vr-builder:flush-autosave-request': { requestId: string; reason: 'before-quit' };
 }

@@ -1,6 +1,6 @@
 import type { Call, Refusal } from './form.ts';
 
-/** What the page measured of its own top bar, so that the window's buttons stand in the same colors. */
+/** The colors of the page's title bar, so that the window buttons match it. */
 export interface TitleBarInput {
   theme: 'light' | 'dark';
   color?: string;
@@ -19,7 +19,7 @@ export interface RendererReadySession {
   providerSessionKey: string | null;
 }
 
-/** Which state the page froze before a close, and until when it keeps it frozen. */
+/** The state that the page has frozen before closing, and how long it stays frozen. */
 export interface RendererReadyFence {
   kind: 'board-session-renderer-ready-v1';
   accountUserId: string | null;
