@@ -1,4 +1,6 @@
-/** A new document's master page: the places of its title and page number, hidden until somebody shows them. */
+/**
+ * Creates the master page of a new document. It contains a hidden title and page number, which the user can turn on.
+ */
 import { type DrawingMasterPage, normalizeMasterPage } from './drawingPages.ts';
 import { type ChromePageNumber, type ChromeTitle, normalizePageChrome } from './pageChrome.ts';
 import { createPageCoordinateFrame, normalizePageSetup } from './pageSetup.ts';
@@ -45,7 +47,7 @@ export function createDefaultMasterPage({
   return normalizeMasterPage(page, { pageSetup, now });
 }
 
-/** An object that the canvas fills with the bound text. */
+/** Creates a text object that the canvas fills with the title or page number. */
 export function createMasterBindingDescriptor(
   binding: MasterBinding,
   style: ChromeTitle | ChromePageNumber,

@@ -1,18 +1,21 @@
-/** Drawing documents as the windows see them, and what the lists of documents show. Users call them slides. */
+/** Drawing documents as the windows receive them. In the user interface, they are called slides. */
 import type { LooseRecord } from '../records/looseValues.ts';
 import type { DrawingBackground } from './drawingDocumentRepository.ts';
 import type { DrawingManifest, DrawingMasterSummary, DrawingPageSummary } from './drawingManifest.ts';
 import type { DrawingMasterPage, DrawingPage } from './drawingPages.ts';
 
-/** Where a document belongs. Every request names it, so that a team's document never lands in the personal library. */
+/**
+ * The space that contains the document. Every request must specify it, so that a team's document is never saved in the
+ * personal library.
+ */
 export type DrawingSpace = { kind: 'personal' } | { kind: 'team'; boardId: string };
 
 export interface PublicDrawingPageSummary extends DrawingPageSummary {
-  /** Address of the page's preview picture, which a window can show. */
+  /** The address of the page's preview image. */
   thumbnailUrl: string | null;
 }
 
-/** The head of a document, its master page, and the one page that was read. */
+/** A document with its master page and the one page that was requested. */
 export interface PublicDrawingDocument extends Omit<DrawingManifest, 'masterPage' | 'pages'> {
   masterPage: DrawingMasterPage;
   masterPageSummary: DrawingMasterSummary;
@@ -29,9 +32,9 @@ export interface PublicDrawingDocument extends Omit<DrawingManifest, 'masterPage
   sourceUrl: null;
   previewUrl: string | null;
   thumbnailUrl: string | null;
-  /** Part of it was read from a backup or from a save that a crash cut short. */
+  /** True if a part was restored from a backup or an interrupted save. */
   recovered: boolean;
-  /** The page is saved, but its entry in the list of pages could not be updated. */
+  /** Set if the page was saved but the list of pages couldn't be updated. */
   pageSummaryError?: string;
 }
 
@@ -50,7 +53,7 @@ export interface DrawingDocumentListEntry {
   unsaved: boolean;
   sourceAssetId: string | null;
   sourceNodeId: string | null;
-  /** The document is not on this computer yet. Opening it fetches it. */
+  /** The document isn't on this computer yet and is downloaded when it is opened. */
   serverOnly?: true;
 }
 

@@ -1,6 +1,6 @@
 /**
- * What the document repository takes into a drawing document: the overlays with the drawn objects, the pictures that
- * they name, the background and the pen. Every record passes these rules at every save and every reading.
+ * Validates the parts of a drawing document: overlays with drawn objects, their images, the background and the pen.
+ * Every record is checked whenever it is saved or loaded.
  */
 
 import { codedError } from '../errors/codedError.ts';
@@ -10,7 +10,9 @@ import { normalizeBoundedNumber, normalizeHexColor } from './drawingValues.ts';
 
 export const MAX_OVERLAY_JSON_BYTES = 8 * 1024 * 1024;
 
-/** An object of an overlay that shows one of the document's pictures, named in `sornDrawingMediaId`. */
+/**
+ * The type of overlay objects that show an image of the document. `sornDrawingMediaId` contains the id of the image.
+ */
 export const DRAWING_IMAGE_TYPE = 'sorn-drawing-image';
 
 const BACKGROUND_PRESETS = ['none', 'solid', 'grid-light', 'grid-dark', 'dot-light', 'dot-dark'] as const;
@@ -21,23 +23,26 @@ export interface DrawingBackground {
   patternScale: number;
 }
 
-/** The pen of the drawing editor. */
+/** The pen settings of the drawing editor. */
 export interface DrawingEditorState {
   color: string;
   brushSize: number;
   opacity: number;
 }
 
-/** A text that begins with the address of an embedded file, also inside a quoted text. */
+/** Matches strings that start with the URL of an embedded file, also within other strings. */
 const EMBEDDED_FILE = /"(?:data:[\w.+-]+\/[\w.+-]+[;,]|blob:)/i;
-/** Together with `type` "image": what the canvas writes for a picture that holds its own pixels. */
+/** With `type` "image", these keys show that the canvas has written an image with its pixels. */
 const PIXEL_KEYS = ['src', '_element', 'canvas'];
 const SLICE_MS = 8;
 
-/** Overlays that `checkOverlayInSlices` has passed. */
+/** Overlays that `checkOverlayInSlices` has already checked. */
 const checkedOverlays = new WeakSet<LooseRecord>();
 
-/** The overlay as it was given, once it is sound. What is no record at all is an empty overlay. */
+/**
+ * Returns the overlay unchanged if it is valid, otherwise throws. If the value isn't a record, returns an empty
+ * overlay.
+ */
 export function normalizeOverlayJson(value: unknown): LooseRecord {
   const overlay = typeof value === 'string' ? parsedOverlay(value) : value;
   if (!isRecord(overlay)) return { schemaVersion: 1, objects: [], background: null };
@@ -46,8 +51,8 @@ export function normalizeOverlayJson(value: unknown): LooseRecord {
 }
 
 /**
- * Does the work of `normalizeOverlayJson` ahead of it, with a pause between slices: a page with thousands of strokes
- * would hold up the event loop. Only for overlays that nobody changes in place afterwards.
+ * Does the checks of `normalizeOverlayJson` in advance and in short slices, because a page with thousands of strokes
+ * would block the event loop. The overlay must not be modified afterwards.
  */
 export async function checkOverlayInSlices(value: unknown, betweenSlices: () => Promise<void>): Promise<void> {
   if (!isRecord(value) || checkedOverlays.has(value)) return;
@@ -60,7 +65,7 @@ export async function checkOverlayInSlices(value: unknown, betweenSlices: () => 
   checkedOverlays.add(value);
 }
 
-/** The pictures that the overlay's own objects name; those inside groups are not looked at. */
+/** Returns the ids of the images on the overlay, without those in groups. */
 export function collectOverlayMediaIds(overlay: unknown): Set<string> {
   return new Set(
     objectsOf(overlay)
@@ -70,7 +75,8 @@ export function collectOverlayMediaIds(overlay: unknown): Set<string> {
 }
 
 /**
- * For copying or deleting the files of pictures. No save has tested what groups hold, so a damaged id is passed over.
+ * Returns the ids of all images, including those in groups, to copy or delete their files. Invalid ids in groups are
+ * skipped, because saving doesn't check them.
  */
 export function collectNestedOverlayMediaIds(overlay: unknown): Set<string> {
   const ids = new Set<string>();
@@ -117,7 +123,7 @@ function parsedOverlay(text: string): unknown {
   }
 }
 
-/** Fails at the first rule that the overlay breaks. It yields between parts that each take little time. */
+/** Throws if the overlay breaks a rule. Yields between short steps. */
 function* overlayChecks(overlay: LooseRecord): Generator<void> {
   const encoder = new TextEncoder();
   let bytes = 0;
@@ -134,7 +140,9 @@ function* overlayChecks(overlay: LooseRecord): Generator<void> {
   if (bytes > MAX_OVERLAY_JSON_BYTES) throw codedError('drawing_document_overlay_too_large');
 }
 
-/** Joined, they are the overlay's JSON. Fails for what cannot be stored, such as a record that holds itself. */
+/**
+ * Yields the overlay's JSON in parts. Throws if it can't be serialized, for example because of a circular reference.
+ */
 function* overlayTexts(overlay: LooseRecord): Generator<string> {
   try {
     let separator = '{';
@@ -160,7 +168,7 @@ function partsOf(overlay: LooseRecord): unknown[] {
 
 function holdsPixels(part: unknown): boolean {
   const values = [part];
-  // The list grows while it is walked: a nested call for each level would end at a deep one.
+  // The list grows during the loop. Recursion would exceed the call stack for deeply nested values.
   for (const value of values) {
     if (typeof value !== 'object' || value === null) continue;
     if (isRecord(value) && hasPixelShape(value)) return true;

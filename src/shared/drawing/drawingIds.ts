@@ -1,4 +1,6 @@
-/** Ids of drawing documents, their pages, import batches and pictures. The checked id may stand in a file path. */
+/**
+ * Validates the ids of drawing documents, pages, import batches and images. Valid ids are safe to use in file paths.
+ */
 
 import { codedError } from '../errors/codedError.ts';
 import { textOf } from '../records/looseValues.ts';
@@ -27,7 +29,7 @@ export function assertDrawingImportBatchId(value: unknown): string {
   return matching(id, /^pdfbatch_[a-z0-9]{16,64}$/, 'drawing_document_import_batch_id_invalid');
 }
 
-/** Null for a page that no import made. */
+/** Returns null for pages that weren't imported. */
 export function normalizeImportBatchId(value: unknown, fallback: string | null = null): string | null {
   const id = value ?? fallback;
   return id === null || (typeof id === 'string' && !id.trim()) ? null : assertDrawingImportBatchId(id);

@@ -1,4 +1,4 @@
-/** The object that places a picture of the document on a page, fitted whole and centered. */
+/** Creates the object that shows an image on a page, centered and as large as possible. */
 import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { DRAWING_IMAGE_TYPE } from './drawingDocumentRepository.ts';
 import { type DrawingPageSetup, normalizePageSetup } from './pageSetup.ts';
@@ -25,7 +25,7 @@ export interface SourceDimensions {
   height?: number | null;
 }
 
-/** Small pictures are enlarged as well. Without the picture's size it is taken to fit. */
+/** Small images are enlarged. If the size of the image is unknown, it is treated as if it had the size of the page. */
 export function createSourceImageDescriptor(
   mediaId: string,
   width: number,
@@ -52,8 +52,8 @@ export function createSourceImageDescriptor(
 }
 
 /**
- * For a page whose marks were drawn on another canvas: the picture is placed in that canvas's frame, as the marks are,
- * and both are mapped onto the page together. Without a usable frame it is placed on the page itself.
+ * For pages whose drawing was created on another canvas. The image is placed in the frame of that canvas, so that both
+ * are scaled to the page together. Without a valid frame, the image is placed directly on the page.
  */
 export function createFramedSourceImageDescriptor(
   mediaId: string,

@@ -1,4 +1,4 @@
-/** The head of a drawing document: what a list of documents shows, the size of its pages and their order. */
+/** The manifest of a drawing document: its properties, the page size and the list of pages. */
 
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
@@ -33,13 +33,16 @@ export const MAX_PAGE_COUNT = 500;
 
 const MAX_TITLE_LENGTH = 120;
 const MAX_NAME_LENGTH = 256;
-/** Older than every page that was ever saved. */
+/** Older than any saved page. */
 const EPOCH = new Date(0).toISOString();
 
 export interface DrawingManifest extends RecordVersion {
   schemaVersion: typeof DRAWING_MULTI_PAGE_SCHEMA_VERSION;
   id: string;
-  /** The board that the document was made on; null for documents of a team board, whose folder is that board. */
+  /**
+   * The board on which the document was created. Null for documents of a team board, which are stored in that board's
+   * folder.
+   */
   boardId: string | null;
   title: string;
   documentBackground: DrawingBackground;
@@ -49,19 +52,19 @@ export interface DrawingManifest extends RecordVersion {
   pages: DrawingPageSummary[];
   overlayMedia: DrawingOverlayMediaEntry[];
   editorState: DrawingEditorState;
-  /** The board picture that the document was opened from, and its node. */
+  /** The image on the board from which the document was created, and its node. */
   sourceAssetId: string | null;
   sourceNodeId: string | null;
   sourceLabel: string | null;
   sourceMime: string;
   lastOpenedAt: string;
-  /** The user has never saved the document. */
+  /** True until the user saves the document for the first time. */
   unsaved?: true;
-  /** A hidden document that an import is still filling. */
+  /** True while a file is being imported into the document. It is hidden until then. */
   fileImportPending?: true;
 }
 
-/** The one version of the master page that the head goes with. */
+/** The version of the master page that belongs to this manifest. */
 export interface DrawingMasterSummary {
   revision: number;
   updatedAt: string;
@@ -107,7 +110,7 @@ export function normalizeManifest(value: unknown, options: NormalizeOptions<Draw
   };
 }
 
-/** Its review fields come from the page's own marks. */
+/** Creates the entry for a page. Its review fields are calculated from the page's own objects. */
 export function pageSummary(page: DrawingPage, position: number): DrawingPageSummary {
   return normalizePageSummary({ ...page, ...summarizeDrawingPageReviews(page.overlayJson) }, position);
 }
@@ -124,7 +127,7 @@ function normalizePageList(pages: unknown): DrawingPageSummary[] {
     .map(recordOf)
     .sort((first, second) => orderOf(first) - orderOf(second))
     .map(normalizePageSummary);
-  // Their files would be one on a computer that does not tell letter cases apart.
+  // On some computers, file names are not case-sensitive, so these pages would share one file.
   if (new Set(summaries.map(({ id }) => id.toLowerCase())).size < summaries.length) {
     throw codedError('drawing_document_page_duplicate');
   }

@@ -1,4 +1,4 @@
-/** The pages of a drawing document and its master page, whose objects every page shows. */
+/** The pages of a drawing document, and its master page, whose objects are shown on every page. */
 
 import { codedError } from '../errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../records/looseValues.ts';
@@ -24,7 +24,7 @@ interface DrawingCanvas extends RecordVersion {
   documentId: string;
   canvasBackground: DrawingBackground;
   overlayJson: LooseRecord;
-  /** Always those of the document's page setup. */
+  /** Always equal to the page size of the document. */
   canvasWidth: number;
   canvasHeight: number;
 }

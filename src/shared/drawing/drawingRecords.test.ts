@@ -13,7 +13,7 @@ const head = { id: 'drawing_1', pages: [{ id: 'page_1' }] };
 const page = { id: 'page_1', documentId: 'drawing_1' };
 const manifest = normalizeManifest({ ...head, boardId: 'board_1', unsaved: true, revision: 4 }, { now });
 
-test('pages stand in their order, numbered without gaps', () => {
+test('pages are sorted and numbered without gaps', () => {
   const pages = [
     { id: 'page_c', order: 5, title: 'Last' },
     { id: 'page_a', order: 1 },
@@ -39,18 +39,18 @@ test.each([
   [{ overlayMedia: [{ ...media, width: 8000, height: 6000 }] }, 'drawing_document_media_dimensions_invalid'],
   [{ title: 'a blob: title' }, 'drawing_document_text_unsafe'],
   [{ id: 'drawing_/..' }, 'drawing_document_id_invalid'],
-])('head with %j is refused', (change, code) => {
+])('a manifest with %j is rejected', (change, code) => {
   expect(() => normalizeManifest({ ...head, ...change })).toThrow(code);
 });
 
-test('a picture is listed in its stored form', () => {
+test('an image is returned in its stored form', () => {
   const id = `media_${'a1'.repeat(16)}`;
   expect(normalizeMultiPageMedia([media])).toEqual([
     { id, fileName: `${id}.jpg`, mimeType: 'image/jpeg', extension: 'jpg', width: 16_384, height: 2000 },
   ]);
 });
 
-test('a new version keeps what its change does not name', () => {
+test('a new version keeps fields that the change does not contain', () => {
   const chrome = { ...manifest.pageChrome, pageNumber: { ...manifest.pageChrome.pageNumber, enabled: false } };
   const previous = { ...manifest, pageChrome: chrome };
   const next = normalizeManifest(
@@ -63,7 +63,7 @@ test('a new version keeps what its change does not name', () => {
   expect(Object.keys(saved)).not.toContain('fileImportPending');
 });
 
-test('records from files and servers must say their version', () => {
+test('records from files and servers must contain their version', () => {
   const options = { requireSchemaVersion: true };
   expect(normalizeManifest({ ...head, schemaVersion: '4' }, options).schemaVersion).toBe(4);
   expect(() => normalizeManifest(head, options)).toThrow('drawing_document_schema_unsupported');
@@ -73,7 +73,7 @@ test('records from files and servers must say their version', () => {
   expect(() => normalizeMasterPage(page, options)).toThrow('drawing_document_master_schema_unsupported');
 });
 
-test('a page has the size of its document and keeps its import', () => {
+test('a page has the size of its document and keeps its import batch', () => {
   const first = normalizePage({ ...page, canvasWidth: 800, importBatchId: `PDFBATCH_${'a'.repeat(16)}` });
   expect(first).toMatchObject({ canvasWidth: 1684, canvasHeight: 1190, importBatchId: `pdfbatch_${'a'.repeat(16)}` });
   const next = normalizePage(
@@ -86,7 +86,7 @@ test('a page has the size of its document and keeps its import', () => {
   expect(pageSummary({ ...first, overlayJson: { objects } }, 4)).toMatchObject({ order: 4, reviewMaxNumber: 3 });
 });
 
-test('the default master page holds the places of title and page number, hidden', () => {
+test('the default master page contains a hidden title and page number', () => {
   const pageSetup = normalizePageSetup({ preset: 'widescreen' });
   const master = createDefaultMasterPage({
     documentId: 'drawing_1',
@@ -102,7 +102,7 @@ test('the default master page holds the places of title and page number, hidden'
   expect(() => normalizeMasterPage({ ...page, id: 'page_1' })).toThrow('drawing_document_master_id_invalid');
 });
 
-test('a picture is fitted into the page, or into the frame that its marks were drawn in', () => {
+test('an image is fitted to the page, or to the frame in which its objects were drawn', () => {
   const id = `media_${'0'.repeat(20)}123456789abc`;
   const source = { width: 4000, height: 3000 };
   const scale = 1190 / 3000;
@@ -116,7 +116,7 @@ test('a picture is fitted into the page, or into the frame that its marks were d
   expect(createFramedSourceImageDescriptor(id, normalizePageSetup(), source, { ...frame, width: 0 })).toEqual(onPage);
 });
 
-/** Values that are damaged in every way that JSON allows, in fields that the records know. */
+/** Invalid values of every JSON type for known fields. */
 const damaged = fc.oneof(
   fc.constantFrom(
     null,
@@ -143,7 +143,7 @@ const recordWith = (...keys: string[]) =>
 const style = recordWith(...'enabled source format fontFamily fontSize fontWeight color marginX marginY'.split(' '));
 const review = recordWith('id', 'number', 'tool', 'status', 'memo', 'author', 'createdAt');
 
-test('a second reading changes nothing, however damaged the record was', async () => {
+test('normalizing a record again changes nothing, even if it was damaged', async () => {
   const heads = fc.record({
     id: fc.constant('drawing_1'),
     title: damaged,

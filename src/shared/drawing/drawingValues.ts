@@ -1,25 +1,25 @@
-/** Value rules that all records of a drawing document share. */
+/** Normalizes values that occur in all records of a drawing document. */
 
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, textOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
 import { cutText, foldedLine } from '../records/texts.ts';
 
-/** The longest side of a page or picture. */
+/** The maximum length of the longer side of a page or image. */
 export const MAX_PAGE_EDGE = 16_384;
 
-/** Embedded files travel as texts that hold one of these; no drawing record takes them. */
+/** Text with embedded files contains one of these. Such text is rejected in all drawing records. */
 const DATA_MARKERS = /data:|base64|blob:/i;
 const HEX_COLOR = /^#[0-9a-f]{6}$/i;
 
 export function cleanText(value: unknown, fallback = '', maxLength = 160): string {
   const text = foldedLine(typeof value === 'number' ? String(value || '') : textOf(value));
   if (DATA_MARKERS.test(text)) throw codedError('drawing_document_text_unsafe');
-  // A blank at the cut would be trimmed at the next reading.
+  // Remove a space at the end, because the next normalization would remove it as well.
   return cutText(text || fallback, maxLength).trimEnd();
 }
 
-/** For titles that nobody can correct, such as those of AI drafts: `cleanText` takes the answer. */
+/** Makes a text acceptable for `cleanText`. Used for titles that the user can't correct, such as those of AI drafts. */
 export function withoutDataMarkers(text: string): string {
   return text.replace(/(data|blob):/gi, '$1 :').replace(/base64/gi, 'Base 64');
 }
@@ -28,13 +28,13 @@ export function cleanTextOrNull(value: unknown, maxLength: number): string | nul
   return cleanText(value, '', maxLength) || null;
 }
 
-/** Whole and at most `MAX_PAGE_EDGE`; what rounds to nothing is no size. */
+/** Rounds the value and limits it to `MAX_PAGE_EDGE`. Returns the fallback if the result isn't positive. */
 export function normalizePositiveInteger<Fallback>(value: unknown, fallback: Fallback): number | Fallback {
   const rounded = Math.round(finiteNumberOf(value) ?? 0);
   return rounded > 0 ? Math.min(rounded, MAX_PAGE_EDGE) : fallback;
 }
 
-/** Zero and what is no number take the fallback; the answer stays within the bounds. */
+/** Limits the number to the range. Uses the fallback for 0 and for values that aren't numbers. */
 export function normalizeBoundedNumber(
   value: unknown,
   fallback: number,

@@ -1,4 +1,7 @@
-/** Reads the single-page documents of older releases. They are never written again, only turned into today's form. */
+/**
+ * Reads the single-page documents of older versions and converts them to the current format. They are never written in
+ * the old format.
+ */
 
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord, recordOf } from '../records/looseValues.ts';
@@ -32,7 +35,7 @@ export interface LegacyDrawingDocument {
   id: string;
   title: string;
   kind: (typeof KINDS)[number];
-  /** The picture below the drawing, in the document's folder. */
+  /** The image below the drawing, in the document's folder. */
   sourceFile: string | null;
   sourceMime: string | null;
   sourceAssetId: string | null;
@@ -50,7 +53,7 @@ export interface LegacyDrawingDocument {
   lastOpenedAt: string;
 }
 
-/** Fails for a document that breaks any rule: the reader then tries an older generation of it. */
+/** Throws if the document is invalid. The caller then tries an older backup. */
 export function normalizeLegacyDocument(value: unknown): LegacyDrawingDocument {
   const given = recordOf(value);
   const kind = KINDS.find((known) => known === given.kind);
@@ -86,7 +89,7 @@ export function normalizeOverlayMedia(media: unknown): DrawingOverlayMediaEntry[
   return normalizeMultiPageMedia(media, MAX_OVERLAY_MEDIA_ITEMS);
 }
 
-/** A damaged size gives the standard one; without any there was no document. */
+/** Uses the standard size if the value is invalid. Throws if it is missing. */
 function requiredSize(value: unknown, standard: number): number {
   const isDamaged = value && !((finiteNumberOf(value) ?? 0) > 0);
   const size = isDamaged ? standard : normalizePositiveInteger(value, null);

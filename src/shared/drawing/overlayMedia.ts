@@ -1,4 +1,4 @@
-/** The list of a document's pictures, which the objects of its pages name. */
+/** The list of images in a document. Objects on its pages refer to them by id. */
 
 import { codedError } from '../errors/codedError.ts';
 import { recordOf, textOf } from '../records/looseValues.ts';
@@ -14,7 +14,7 @@ import {
 
 export interface DrawingOverlayMediaEntry {
   id: string;
-  /** In the document's folder of pictures. */
+  /** The name of the file in the document's image folder. */
   fileName: string;
   mimeType: SourceMime;
   extension: SourceExtension;

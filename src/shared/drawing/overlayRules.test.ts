@@ -15,7 +15,7 @@ const empty = { schemaVersion: 1, objects: [], background: null };
 const ID = `media_${'ab'.repeat(16)}`;
 const image = (sornDrawingMediaId: string) => ({ type: 'sorn-drawing-image', sornDrawingMediaId });
 
-test('an overlay is answered as it was given', () => {
+test('a valid overlay is returned unchanged', () => {
   const overlay = {
     objects: [{ type: 'i-text', text: 'about data: URLs and base64' }],
     more: { __proto__: null, a: 1 },
@@ -36,17 +36,17 @@ test.each([
   ['a bottomless one', `{"objects":${deep}}`, 'drawing_document_overlay_unsafe'],
   ['a source', { objects: [{ objects: [{ src: null }] }] }, 'drawing_document_overlay_image_unsafe'],
   ['a picture of its own', { a: [{ b: { type: 'image' } }] }, 'drawing_document_overlay_image_unsafe'],
-])('an overlay with %s is refused', (_case, overlay, code) => {
+])('an overlay with %s is rejected', (_case, overlay, code) => {
   expect(() => normalizeOverlayJson(overlay)).toThrow(code);
 });
 
-test('the size of an overlay is counted in bytes', () => {
+test('the size of an overlay is measured in bytes', () => {
   const sized = (bytes: number) => ({ text: `가${'x'.repeat(bytes - '{"text":""}'.length - 3)}` });
   expect(() => normalizeOverlayJson(sized(MAX_OVERLAY_JSON_BYTES))).not.toThrow();
   expect(() => normalizeOverlayJson(sized(MAX_OVERLAY_JSON_BYTES + 1))).toThrow('drawing_document_overlay_too_large');
 });
 
-test('a save answers for the pictures of the page, a copy needs those inside groups as well', () => {
+test('saving checks the images of the page, copying also includes those in groups', () => {
   const other = `media_${'cd'.repeat(16)}`;
   const overlay = { objects: [image(ID.toUpperCase()), { objects: [image(other), image('damaged')] }] };
   expect([...collectOverlayMediaIds(overlay)]).toEqual([ID]);
@@ -56,7 +56,7 @@ test('a save answers for the pictures of the page, a copy needs those inside gro
   expect(() => collectOverlayMediaIds({ objects: [image(ID.slice(1))] })).toThrow('drawing_document_media_id_invalid');
 });
 
-test('background and pen', () => {
+test('background and pen settings are normalized', () => {
   const scales = [0.3, 0.375, 5, '2'].map((patternScale) => normalizeBackground({ patternScale }).patternScale);
   expect(scales).toEqual([0.25, 0.5, 4, 1]);
   expect(normalizeBackground({ preset: 'GRID-LIGHT', color: '#abcdef', more: 1 })).toEqual({
@@ -68,7 +68,7 @@ test('background and pen', () => {
   expect([0, 0.01].map((opacity) => normalizeEditorState({ opacity }).opacity)).toEqual([0.55, 0.05]);
 });
 
-test('the type of a picture comes from its bytes', () => {
+test('the type of an image is detected from its content', () => {
   expect(decodeSourceBuffer([255, 216, 255, 224])).toMatchObject({ mimeType: 'image/jpeg', extension: 'jpg' });
 });
 
@@ -76,7 +76,7 @@ test.each([
   ['drawing_document_source_empty', null],
   ['drawing_document_source_signature_invalid', new Uint8Array(MAX_SOURCE_BYTES)],
   ['drawing_document_source_too_large', new Uint8Array(MAX_SOURCE_BYTES + 1)],
-])('%s for bytes', (code, bytes) => {
+])('returns %s for invalid bytes', (code, bytes) => {
   expect(() => decodeSourceBuffer(bytes)).toThrow(code);
 });
 
@@ -88,7 +88,7 @@ const legacy = {
   updatedAt: '2020-01-01',
 };
 
-test('documents of the single-page form are read whole or not at all', () => {
+test('documents in the old single-page format are read completely or rejected', () => {
   expect(normalizeLegacyDocument({ ...legacy, revision: 0, canvasWidth: -3 })).toMatchObject({
     title: 'Untitled Drawing',
     revision: 1,

@@ -1,4 +1,4 @@
-/** The furniture of a page: the styles of its title and page number, and what single pages change about them. */
+/** The title and page number on pages: their styles, and the settings that single pages override. */
 
 import { deepFreeze } from '../records/exactRecord.ts';
 import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
@@ -10,13 +10,13 @@ interface ChromeStyle {
   fontSize: number;
   fontWeight: number;
   color: string;
-  /** Distance from the page's corner: top left for the title, bottom right for the page number. */
+  /** The distance from the corner of the page: top left for the title, bottom right for the page number. */
   marginX: number;
   marginY: number;
 }
 
 export interface ChromeTitle extends ChromeStyle {
-  /** Whose title is shown: the document's or the page's own. */
+  /** Whether the title of the document or that of the page is shown. */
   source: 'document' | 'page';
 }
 
@@ -29,7 +29,7 @@ export interface DrawingPageChrome {
   pageNumber: ChromePageNumber;
 }
 
-/** Only what the page changes is present. */
+/** Contains only the settings that the page overrides. */
 export interface DrawingChromeOverrides {
   titleEnabled?: boolean;
   pageNumberEnabled?: boolean;
@@ -62,7 +62,7 @@ export const DEFAULT_PAGE_CHROME: DrawingPageChrome = deepFreeze({
   },
 });
 
-/** The fallback gives styles only: whether and what a section shows is said by the value alone. */
+/** The fallback is only used for styles. `enabled` and `source` are always taken from the value. */
 export function normalizePageChrome(
   value?: unknown,
   fallback: Partial<DrawingPageChrome> = DEFAULT_PAGE_CHROME,
@@ -104,7 +104,10 @@ function chromeStyle(given: Readonly<Record<string, unknown>>, fallback: ChromeS
   };
 }
 
-/** A stored 0 reads as no margin given. A negative one must not be stored as 0, or it would change at every reading. */
+/**
+ * A stored 0 means that no margin was set. Negative values must not be stored as 0, because they would then change
+ * again when they are loaded.
+ */
 function normalizeMargin(value: unknown, fallback: number): number {
   const margin = finiteNumberOf(value) ?? 0;
   return margin > 0 ? Math.min(margin, MAX_PAGE_EDGE) : fallback;

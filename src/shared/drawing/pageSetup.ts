@@ -1,10 +1,10 @@
-/** The page size that all pages of a drawing document share, in logical pixels. */
+/** The page size of a drawing document in logical pixels. All pages have the same size. */
 
 import { codedError } from '../errors/codedError.ts';
 import { isRecord, recordOf, textOf } from '../records/looseValues.ts';
 import { normalizePositiveInteger } from './drawingValues.ts';
 
-/** A4 and A3 have one pixel density. */
+/** A4 and A3 have the same pixel density. */
 export const PAGE_PRESETS = Object.freeze({
   'a4-landscape': { width: 1684, height: 1190 },
   'a4-portrait': { width: 1190, height: 1684 },
@@ -15,7 +15,7 @@ export const PAGE_PRESETS = Object.freeze({
 } as const);
 
 export type NamedPagePreset = keyof typeof PAGE_PRESETS;
-/** "legacy" names every size that none of the presets has; nobody can ask for it. */
+/** "legacy" is any size that doesn't match a preset. Users can't choose it. */
 export type PagePreset = NamedPagePreset | 'legacy';
 
 export interface DrawingPageSetup {
@@ -24,7 +24,7 @@ export interface DrawingPageSetup {
   height: number;
 }
 
-/** An overlay with this frame as `background` holds its objects in page coordinates. */
+/** An overlay that has this frame as its `background` contains objects in page coordinates. */
 export interface DrawingPageCoordinateFrame {
   left: number;
   top: number;
@@ -51,7 +51,7 @@ export function normalizePageSetup(value?: unknown, fallback?: unknown): Drawing
   return { preset: isNamedPreset(preset) ? preset : inferPagePreset(width, height), width, height };
 }
 
-/** A page of the paper's ratio at any other size than A3, such as one made from a photo, is A4. */
+/** Pages with the aspect ratio of paper are treated as A4 unless they have the size of A3. */
 export function inferPagePreset(width: number, height: number): PagePreset {
   const isA3 = Math.abs(Math.max(width, height) - A3_PAGE_LONG_EDGE) <= A3_PAGE_LONG_EDGE / 100;
   const hasRatio = (ratio: number) => Math.abs(width / height - ratio) < 0.01;
@@ -61,7 +61,7 @@ export function inferPagePreset(width: number, height: number): PagePreset {
   return hasRatio(1) ? 'square' : 'legacy';
 }
 
-/** What a user may choose: a preset by its name, with that preset's own size. */
+/** Returns the size of the preset that the user has chosen. Throws if it doesn't exist. */
 export function resolvePageSetupPreset(wanted: unknown): DrawingPageSetup {
   const preset = textOf(isRecord(wanted) ? wanted.preset : wanted).toLowerCase();
   if (!isNamedPreset(preset)) throw codedError('drawing_document_page_setup_invalid');

@@ -17,7 +17,7 @@ function transformed(object: object, background: object | null = ON_PAGE) {
   return recordOf((overlay.objects as unknown[])[0]);
 }
 
-test('objects keep their arrangement on the new paper', () => {
+test('objects keep their arrangement on the new page size', () => {
   expect(transformed({ left: 960, top: 540 })).toEqual({ left: 800, top: 800, scaleX: scale, scaleY: scale });
   expect(transformed({ left: 960, scaleX: -2 }, null)).toEqual({ left: 800, scaleX: -2 * scale, scaleY: scale });
   const stroke = { strokeUniform: true, strokeWidth: 6 };
@@ -28,7 +28,7 @@ test('objects keep their arrangement on the new paper', () => {
   ).toMatchObject({ width: 1600, height: 1600, scaleX: 1 });
 });
 
-test('stamps keep their place on the page, and what they do not know stays unknown', () => {
+test('stamps keep their place on the page, and unknown values stay unknown', () => {
   const stamp = {
     stampType: 'tree',
     sornNormalizedX: 0,
@@ -51,7 +51,7 @@ test('stamps keep their place on the page, and what they do not know stays unkno
   expect(transformed({ ...stamp, stampType: '' })).toMatchObject({ sornNormalizedY: 1000 });
 });
 
-test('the drawing scale follows an even change and needs a new calibration after an uneven one', () => {
+test('the drawing scale is adjusted after a uniform change and has to be calibrated again otherwise', () => {
   const measure = { mmPerPx: 2, unit: 'm', calibratedAt: '2026-01-01T00:00:00.000Z' } as const;
   const after = (background: object) =>
     transformDrawingPageMeasureForPageSetup(measure, { background }, widescreen, square);
@@ -61,7 +61,7 @@ test('the drawing scale follows an even change and needs a new calibration after
   expect(transformed({ left: 100, top: 50 }, frame)).toEqual({ left: 0, top: 350, scaleX: 1, scaleY: 0.75 });
 });
 
-test('title and page number stay with the content', () => {
+test('title and page number move with the content', () => {
   const { title, pageNumber } = transformDrawingPageChromeForPageSetup(normalizePageChrome(), widescreen, square);
   expect(title).toMatchObject({ marginX: 40, marginY: 385, source: 'document' });
   expect(title.fontSize).toBeCloseTo(23.333, 3);

@@ -1,6 +1,6 @@
 /**
- * Moves everything on a page when the size of the paper changes: the old page is scaled until it just fits the new one,
- * and centered on it. Inputs are never changed.
+ * Adjusts the content of a page when the page size changes. The old page is scaled to fit the new one and centered on
+ * it. The functions don't modify their arguments.
  */
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
@@ -21,7 +21,7 @@ export interface ContainPlan {
   offsetY: number;
 }
 
-/** For objects that were drawn in another frame than the page's own, which stands for the whole page. */
+/** For objects that were drawn in a frame with other coordinates than the page. */
 export interface OverlayContainPlan extends ContainPlan {
   sourceLeft: number;
   sourceTop: number;
@@ -29,9 +29,12 @@ export interface OverlayContainPlan extends ContainPlan {
   ratioY: number;
 }
 
-/** A drawing scale holds in both directions. Larger differences than this part of it need a new calibration. */
+/**
+ * A drawing scale is the same in both directions. If they differ by more than this, the page has to be calibrated
+ * again.
+ */
 const EVEN_RESIZE = 0.005;
-/** Stamps store places and sizes in thousandths of the page. */
+/** Stamps store positions and sizes in thousandths of the page size. */
 const NORMALIZED_PAGE = 1000;
 
 export function samePageSetup(first: DrawingPageSetup, second: DrawingPageSetup): boolean {
@@ -84,7 +87,7 @@ export function transformDrawingOverlayForPageSetup(
   };
 }
 
-/** Takes the overlay as it was before the change. */
+/** `overlay` must be the overlay before the change. */
 export function transformDrawingPageMeasureForPageSetup(
   measure: DrawingPageMeasure,
   overlay: unknown,
@@ -136,9 +139,7 @@ function transformDrawingPageObject(object: unknown, plan: OverlayContainPlan): 
   };
 }
 
-/**
- * A uniform stroke does not grow with its object. Members of a group are placed by the group, except for such strokes.
- */
+/** Scales strokes that don't scale with their object. Objects in a group are otherwise scaled by the group. */
 function scaleUniformStrokeWidths(object: LooseRecord, scale: number): LooseRecord {
   const { strokeUniform, strokeWidth, objects } = object;
   return {
@@ -154,7 +155,7 @@ function isStamp({ sornSynthesizedStamp, stampType, type }: LooseRecord): boolea
   return Boolean(sornSynthesizedStamp || stampType || type === 'sorn-stamp-image');
 }
 
-/** What a stamp does not know, such as a null width, stays unknown. */
+/** Unknown values of a stamp, such as a width of null, stay unknown. */
 function transformStampMetadata(stamp: LooseRecord, plan: ContainPlan): LooseRecord {
   const changed: Record<string, unknown> = {};
   const center = numbersOf([stamp.sornNormalizedX, stamp.sornNormalizedY]);
@@ -198,7 +199,7 @@ function normalized(value: number): number {
   return clampNumber(Math.round(value), 0, NORMALIZED_PAGE);
 }
 
-/** Null unless every value is a number. */
+/** Returns null if any value isn't a number. */
 function numbersOf(values: readonly unknown[]): number[] | null {
   const numbers = values.map(finiteNumberOf).filter((number) => number !== null);
   return numbers.length === values.length ? numbers : null;

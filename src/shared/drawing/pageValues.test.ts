@@ -21,7 +21,7 @@ test.each(['see BLOB:x', 'a base64 title', 'Data:'])('the text "%s" is refused',
   expect(() => cleanText(withoutDataMarkers(value))).not.toThrow();
 });
 
-test('sizes and times out of reach', () => {
+test('rejects the text "%s"', () => {
   const sizes = ['20.5', 0.4, -3, 1e300, 'wide', null].map((value) => normalizePositiveInteger(value, 7));
   expect(sizes).toEqual([21, 7, 7, 16384, 7, 7]);
   expect(normalizeIso('2026-02-03T04:05:06+09:00', null)).toBe('2026-02-02T19:05:06.000Z');
@@ -42,7 +42,7 @@ test.each([
   expect(normalizePageSetup(value)).toEqual({ preset, width, height });
 });
 
-test('a requested page size must have a name', () => {
+test('a requested page size must be a known preset', () => {
   expect(resolvePageSetupPreset({ preset: 'A3-Portrait' })).toEqual({
     preset: 'a3-portrait',
     width: 1684,
@@ -54,7 +54,7 @@ test('a requested page size must have a name', () => {
   }
 });
 
-test('page furniture: bounds, fallbacks and switches', () => {
+test('title and page number: ranges, fallbacks and switches', () => {
   const fallback = normalizePageChrome({ title: { marginX: 60, color: '#101010', enabled: false } });
   const title = { fontSize: 200, fontWeight: '700', color: 'red', marginX: 0, marginY: -10, source: 'page' };
   const chrome = normalizePageChrome({ title, pageNumber: { enabled: false, fontSize: 4, fontWeight: 650 } }, fallback);
@@ -67,7 +67,7 @@ test('page furniture: bounds, fallbacks and switches', () => {
   });
 });
 
-test('views and scales', () => {
+test('viewports and scales', () => {
   expect([0, 0.01, 64].map((zoom) => normalizeViewport({ zoom, panX: 'left' }))).toEqual([
     { zoom: 1, panX: 0, panY: 0 },
     { zoom: 0.05, panX: 0, panY: 0 },

@@ -1,4 +1,4 @@
-/** How a page was last looked at, and its drawing scale. */
+/** The last viewport of a page, and its drawing scale. */
 import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { normalizeBoundedNumber, normalizeIso } from './drawingValues.ts';
 
@@ -11,9 +11,12 @@ export interface DrawingViewport {
 export const DRAWING_MEASURE_UNITS = Object.freeze(['mm', 'm'] as const);
 export type DrawingMeasureUnit = (typeof DRAWING_MEASURE_UNITS)[number];
 
-/** Set by measuring a known length on the page; a plan and an elevation on two pages have two scales. */
+/**
+ * The drawing scale. Users set it by measuring a known length. Each page has its own, because a plan and an elevation
+ * can have different scales.
+ */
 export interface DrawingPageMeasure {
-  /** Real millimetres per page unit; null until somebody has measured. */
+  /** Millimeters per page unit, or null if no length has been measured. */
   mmPerPx: number | null;
   unit: DrawingMeasureUnit;
   calibratedAt: string | null;

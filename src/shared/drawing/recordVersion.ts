@@ -1,4 +1,4 @@
-/** How a stored record follows the one that it replaces; the same for heads, pages and master pages. */
+/** The version fields that manifests, pages and master pages have in common. */
 
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, type LooseRecord } from '../records/looseValues.ts';
@@ -6,17 +6,17 @@ import { normalizeIso, normalizeRevision } from './drawingValues.ts';
 
 export interface RecordVersion {
   revision: number;
-  /** Fixed by the first version. */
+  /** Set by the first version. */
   createdAt: string;
   updatedAt: string;
 }
 
 export interface NormalizeOptions<Stored extends RecordVersion> {
-  /** The stored record that this one replaces: it fills what the value lacks. */
+  /** The stored record that is replaced. It provides the fields that are missing in the value. */
   previous?: Stored | null | undefined;
-  /** This record is a new version, whatever revision the value carries. */
+  /** Creates a new version, regardless of the revision in the value. */
   incrementRevision?: boolean;
-  /** For everything that comes from a file or a server. */
+  /** Set this for everything that comes from a file or a server. */
   requireSchemaVersion?: boolean;
   now?: string;
 }
@@ -38,7 +38,7 @@ export function assertSchemaVersion(value: LooseRecord, expected: number, refusa
   if (finiteNumberOf(value.schemaVersion) !== expected) throw codedError(refusal);
 }
 
-/** The value's fields, and the previous record's where the value has none. */
+/** Returns the fields of the value, completed with those of the previous record. */
 export function completedBy(value: LooseRecord, previous: object | null | undefined): LooseRecord {
   const given = Object.entries(value).filter(([, field]) => field !== undefined && field !== null);
   return { ...previous, ...Object.fromEntries(given) };

@@ -1,6 +1,7 @@
 /**
- * What the head of a document knows of the review marks on its pages, so that their list needs no page. It is always
- * taken from the stored page, never from a window, and bounded so that the head stays small.
+ * A summary of the review marks on a page, which is stored in the document's manifest. The list of marks can therefore
+ * be shown without loading the pages. It is always calculated from the stored page, and limited so that the manifest
+ * stays small.
  */
 import { finiteNumberOf, isRecord, parsedJson, recordOf } from '../records/looseValues.ts';
 import { cutText, foldedLine } from '../records/texts.ts';
@@ -17,10 +18,10 @@ export interface DrawingReviewItem {
 }
 
 export interface DrawingPageReviews {
-  /** In the order of their numbers, perhaps not all of them. */
+  /** Sorted by number. May not contain all reviews. */
   reviews: DrawingReviewItem[];
   reviewCount: number;
-  /** A new mark gets a number above it. */
+  /** New marks get a higher number. */
   reviewMaxNumber: number;
 }
 
@@ -45,7 +46,7 @@ export function summarizeDrawingPageReviews(overlay: unknown): DrawingPageReview
   };
 }
 
-/** Summaries stored before there were reviews read as pages without any, until the page is saved again. */
+/** Older entries without reviews are read as empty until the page is saved again. */
 export function normalizeDrawingPageReviewFields(summary: unknown): DrawingPageReviews {
   const { reviews, reviewCount, reviewMaxNumber } = recordOf(summary);
   const items = normalizeDrawingReviewSummary(reviews);
@@ -60,7 +61,7 @@ export function normalizeDrawingReviewSummary(reviews: unknown): DrawingReviewIt
   return itemsOf(reviews).slice(0, MAX_REVIEWS_PER_PAGE);
 }
 
-/** Pages late in the document may keep no items; their counters stay. */
+/** Limits the number of reviews in the whole document. Later pages may lose their items but keep their counters. */
 export function applyDrawingDocumentReviewBudget<Summary extends DrawingPageReviews>(
   summaries: readonly Summary[],
 ): Summary[] {
@@ -72,7 +73,7 @@ export function applyDrawingDocumentReviewBudget<Summary extends DrawingPageRevi
   });
 }
 
-/** Copies of the master page's objects are no marks of the page. */
+/** Ignores objects that were copied from the master page. */
 function reviewOfMark(object: unknown): unknown[] {
   const { sornTool, sornReview, sornMasterObject } = recordOf(object);
   const isMark = typeof sornTool === 'string' && Object.hasOwn(TOOLS, sornTool) && sornMasterObject !== true;

@@ -12,7 +12,7 @@ const mark = (id: string, number: unknown, more: object = {}, tool = 'review-pin
 });
 const marks = (count: number) => Array.from({ length: count }, (_, index) => mark(`r${index}`, count - index));
 
-test('only sound marks of the page itself are listed, by number', () => {
+test('lists valid marks of the page itself, sorted by number', () => {
   const objects = [
     mark('b', '7', { tool: 'pin', status: 'later', memo: ' two\n words ' }, 'review-callout'),
     mark('a', 2),
@@ -31,7 +31,7 @@ test('only sound marks of the page itself are listed, by number', () => {
   expect(summarizeDrawingPageReviews('{')).toEqual({ reviews: [], reviewCount: 0, reviewMaxNumber: 0 });
 });
 
-test('a page keeps its 200 lowest numbers, a document 2000 items', () => {
+test('keeps the 200 lowest numbers of a page and 2000 items of a document', () => {
   const page = summarizeDrawingPageReviews({ objects: marks(250) });
   expect(page).toMatchObject({ reviewCount: 250, reviewMaxNumber: 250 });
   expect(page.reviews.map(({ number }) => number)).toEqual(Array.from({ length: 200 }, (_, index) => index + 1));
@@ -40,7 +40,7 @@ test('a page keeps its 200 lowest numbers, a document 2000 items', () => {
   expect(document[11]?.reviewCount).toBe(250);
 });
 
-test('stored counters are never below the items, nor above their limits', () => {
+test('stored counters are at least as high as the items and within their limits', () => {
   const reviews = [
     { id: 'a', number: 9 },
     { id: 'b', number: 3 },
@@ -74,7 +74,7 @@ test.each([
   expect(layerOf(run)?.runs[0]?.[4] ?? null).toBe(text);
 });
 
-test('a text layer is bounded in runs and bytes', () => {
+test('limits the runs and bytes of a text layer', () => {
   const run = [0.1234567, 0, 0.5, 1, 'x'];
   expect(layerOf(run)?.runs[0]?.[0]).toBe(0.12346);
   expect(layerOf(...Array(5000).fill(null), run)).toBeNull();

@@ -1,15 +1,15 @@
-/** What the windows learn of the server copy of a drawing document. */
+/** The sync state of a drawing document that is shown in the windows. */
 
 export type DrawingServerState =
-  /** The document can have no server copy. */
+  /** The document can't be stored on the server. */
   | 'unsupported'
-  /** The document is on this computer only. */
+  /** The document exists only on this computer. */
   | 'local'
   | 'pending'
   | 'syncing'
   | 'synced'
   | 'offline'
-  /** Somebody else edits the document. */
+  /** Somebody else is editing the document. */
   | 'locked'
   | 'readonly'
   | 'error';
@@ -22,15 +22,15 @@ export interface DrawingLockHolder {
 export interface DrawingServerStatus {
   documentId: string;
   state: DrawingServerState;
-  /** The code that caused "offline", "error", or "local" after a refusal. */
+  /** The error code that caused "offline", "error" or "local". */
   error?: string;
-  /** With "locked"; null when the server named nobody. */
+  /** Set for "locked". Null if the server didn't return the person. */
   holder?: DrawingLockHolder | null;
-  /** The server copy moved on: the window that shows the document must open it again. */
+  /** The server has a newer version, so the window has to reload the document. */
   reload?: true;
-  /** A picture did not reach the server, although the document did. */
+  /** Set if the document was synced but one of its images wasn't. */
   mediaIssue?: string;
-  /** The document that now holds the local edits that lost against the server's. */
+  /** The id of a copy with the local changes, which was created because of a conflict with the server. */
   conflictCopyId?: string;
   conflictCopyTitle?: string;
 }

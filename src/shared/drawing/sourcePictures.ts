@@ -1,4 +1,4 @@
-/** Pictures that come into a drawing document. Their own bytes say what they are. */
+/** Detects the type of images that are added to a drawing document. Their declared type is ignored. */
 import { hasImageMagicForMime } from '../assets/imageSignatures.ts';
 import { codedError } from '../errors/codedError.ts';
 import { MAX_PAGE_EDGE } from './drawingValues.ts';
@@ -7,7 +7,7 @@ export const MAX_SOURCE_BYTES = 256 * 1024 * 1024;
 export const MAX_SOURCE_PIXELS = 40_000_000;
 export const MAX_CANVAS_EDGE = MAX_PAGE_EDGE;
 
-/** In the order in which their signatures are tried. */
+/** The order in which the signatures are checked. */
 const EXTENSIONS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' } as const;
 
 export type SourceMime = keyof typeof EXTENSIONS;

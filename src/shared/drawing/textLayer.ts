@@ -1,11 +1,11 @@
 /**
- * The invisible text over the picture of an imported page, for selecting and showing it. Whatever does not fit is left
- * out: a page is never refused for its text.
+ * The invisible text above an imported page, which makes its text selectable. Invalid parts are omitted, so that a page
+ * is never rejected because of its text.
  */
 import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { cutText, withoutHalfCharacters } from '../records/texts.ts';
 
-/** Left, top, width and height as fractions of the picture, then the text. */
+/** Position and size as fractions of the image, followed by the text. */
 export type DrawingTextRun = [x: number, y: number, w: number, h: number, text: string];
 
 export interface DrawingTextLayer {
@@ -18,13 +18,13 @@ export const DRAWING_TEXT_LAYER_MAX_RUNS = 5000;
 export const DRAWING_TEXT_LAYER_MAX_RUN_CHARS = 1000;
 export const DRAWING_TEXT_LAYER_MAX_BYTES = 1024 * 1024;
 
-/** Positions are kept, and therefore tested, in this many steps across the picture. */
+/** The precision with which positions are stored and checked. */
 const STEPS = 100_000;
 const OVERHANG = STEPS / 100;
 
-/** Tab and line feed stay. */
+/** Tabs and line feeds are allowed. */
 const CONTROL_CHARACTERS = /[\0-\x08\x0b-\x1f\x7f]/g;
-/** The shapes of an embedded file, with which the overlay that holds the layer could not be stored. */
+/** Patterns of embedded files. An overlay that contains them can't be saved. */
 const EMBEDDED_FILE = /data:[\w.+-]+\/[\w.+-]+[;,]|blob:|^\s*data:/i;
 
 export function normalizeDrawingTextLayer(value: unknown): DrawingTextLayer | null {

@@ -45,11 +45,11 @@ it.each<[string, object, object]>([
     { historyFeature: 'detail-edit', imageEditDomain: 'interior', detailEditVariant: 'interior' },
   ],
   ['nothing', {}, { historyFeature: null, historySurface: null, resultMime: null, previewAssetId: null }],
-])('recognises %s', (_case, entry, expected) => {
+])('recognizes %s', (_case, entry, expected) => {
   expect(buildCanonicalHistoryMetadata(entry)).toMatchObject(expected);
 });
 
-it('fills in what an update implies for an entry of its type, and nothing else', () => {
+it('adds only the fields that an update implies for the type of the entry', () => {
   const result = { resultAssetId: asset('b') };
   expect(withImpliedMetadata(result, 'UPSCALE')).toEqual({ ...result, previewAssetId: asset('b') });
   expect(withImpliedMetadata(result, 'THREED')).toEqual(result);

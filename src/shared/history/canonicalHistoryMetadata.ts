@@ -1,6 +1,6 @@
 /**
- * Nine values by which the history lists, names and filters entries. The features fill in their entries each in its own
- * way; here they are read in one fixed order of preference. Any record yields a result, an empty one nine nulls.
+ * Derives the nine values that are used to list, name and filter history entries. Each feature stores them in different
+ * fields, which are read here in a fixed order. Missing values become null.
  */
 import { normalizeImageEditFeature } from '../ai/imageEditFeaturePolicy.ts';
 import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
@@ -19,7 +19,7 @@ const FEATURE_WORDS: readonly (readonly [feature: string, ...words: string[]])[]
   ['conceptToImage', 'concepttoimage', 'concept2img', 'conceptgenerator'],
 ];
 
-/** Labels name a feature somewhere in their text; the first that fits counts. */
+/** Features that can be recognized by their label. The first match is used. */
 const FEATURES_BY_LABEL: readonly (readonly [feature: string, label: RegExp])[] = [
   ['material-visualizer', /materialvisualizer|materialchange|vozizoravavedevodi/],
   ['conceptToImage', /concepttoimage|concept2img|conceptgenerator/],
@@ -101,7 +101,7 @@ export function buildCanonicalHistoryMetadata(given: unknown): CanonicalHistoryM
       ...[entry, options, providerOutput, output].flatMap((part) =>
         fieldsOf(part, 'previewAssetId', 'thumbnailAssetId'),
       ),
-      // The result of a 3D generation is a model file, which no list can show.
+      // The result of a 3D generation is a model file, which can't be shown as a preview.
       ...(madeBy === 'threed' ? [] : [entry, options, providerOutput].map(({ resultAssetId }) => resultAssetId)),
     ),
     resultKind:
@@ -110,13 +110,13 @@ export function buildCanonicalHistoryMetadata(given: unknown): CanonicalHistoryM
   };
 }
 
-/** Of a text that names both, as "house interior", the building counts. */
+/** If the text contains both kinds, as in "house interior", returns the architecture domain. */
 export function normalizeImageEditDomain(value: unknown): HistoryDomain | null {
   const text = compactTextOf(value);
   return DOMAIN_WORDS.find(([, words]) => words.test(text))?.[0] ?? null;
 }
 
-/** One spelling for each feature. Unknown ones stay themselves. */
+/** Returns the canonical name of a feature. Unknown names are kept. */
 export function normalizeHistoryFeature(value: unknown): string | null {
   const word = compactTextOf(value);
   const known = FEATURE_WORDS.find(([, ...words]) => words.includes(word))?.[0];
@@ -124,8 +124,8 @@ export function normalizeHistoryFeature(value: unknown): string | null {
 }
 
 /**
- * What an update implies beyond the fields that it names. The entry's type belongs to the question: what is a picture for
- * one entry is a model file for another.
+ * Adds the fields that follow from the updated ones. This depends on the type of the entry: the result asset is an
+ * image for some entries and a model file for others.
  */
 export function withImpliedMetadata(updates: LooseRecord, entryType: string | null | undefined): LooseRecord {
   const ofUpdates: LooseRecord = { ...buildCanonicalHistoryMetadata(updates) };
@@ -159,7 +159,7 @@ function partsOf(entry: LooseRecord) {
   };
 }
 
-/** A label wins over what the options name, but only the first label is asked. */
+/** A label takes precedence over the options, but only the first label is checked. */
 function resolveFeature(entry: LooseRecord, type: string, parts: Parts): string | null {
   const { options, policy, edit, providerOutput, output } = parts;
   const label = firstText(
@@ -201,7 +201,7 @@ function resolveSurface(entry: LooseRecord, feature: string | null, type: string
   return type.startsWith('TOOL_') ? 'tool' : keyHolding(FEATURES_BY_SURFACE, featureOfType(type));
 }
 
-/** Only the first place that says anything is asked. */
+/** Uses only the first field that has a value. */
 function resolveDomain(entry: LooseRecord, parts: Parts): HistoryDomain | null {
   const { options, policy, edit, stylePreset, recipes, providerOutput, output } = parts;
   const outputs = [providerOutput, output].flatMap((part) => [

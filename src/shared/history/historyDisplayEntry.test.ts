@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { buildHistoryDisplayEntry } from './historyDisplayEntry.ts';
 
-it('shows a whole entry and the server row of the same generation alike', () => {
+it('creates the same result from a complete entry and from a server row', () => {
   const shared = { id: 'hist_1', type: 'THREED', status: 'success' };
   const entry = {
     ...shared,
@@ -29,7 +29,7 @@ it('shows a whole entry and the server row of the same generation alike', () => 
   expect(display.options).not.toHaveProperty('modelFormat');
 });
 
-it('finds the end frame and the model of older entries on their connected nodes', () => {
+it('finds the end frame and model of older entries in their connected nodes', () => {
   const connectedNodes = [
     { role: 'End_Frame', assetId: 'end' },
     { glbUrl: 'https://x/b.glb', taskId: 'old' },
@@ -51,6 +51,6 @@ it.each<[string, object, string | undefined]>([
   ],
   ['of a picture made from words', { type: 'CREATION', userPrompt: ' ', options: { prompt: 'loft' } }, 'loft'],
   ['of a detail edit, which went to the engine only', { type: 'IMG2IMG', prompt: 'secret' }, undefined],
-])('takes the prompt %s', (_case, entry, prompt) => {
+])('uses the prompt %s', (_case, entry, prompt) => {
   expect(buildHistoryDisplayEntry(entry).userPrompt).toBe(prompt);
 });

@@ -1,13 +1,13 @@
 /**
- * The flat form in which the detail view gets an entry. It is built from a whole entry, or from a server row that carries
- * single values out of the options under names of their own.
+ * Creates the flat form of an entry that the detail view shows. The source is a complete entry, or a server row that
+ * contains single options as columns.
  */
 import { compactTextOf, firstText, isRecord, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import type { HistoryDisplayEntry, HistoryDisplayOptions } from './historyEntry.ts';
 import { historyColumnOf, readHistoryEngineFields, readHistoryNameFields } from './historyFields.ts';
 import { getHistoryUserPrompt } from './historyUserPrompt.ts';
 
-/** The row's names for values out of the options, with their places there. */
+/** The columns of such rows and the paths of the options that they contain. */
 export const DISPLAY_OPTION_PATHS = {
   text_to_image_prompt: ['prompt'],
   img_edit_base_prompt: ['img2imgEdit', 'basePrompt'],
@@ -92,14 +92,16 @@ export function buildHistoryDisplayEntry(given: unknown): HistoryDisplayEntry {
   };
 }
 
-/** Only the options that the detail view shows. Older entries keep some of them on their connected nodes alone. */
+/**
+ * Returns only the options that the detail view shows. Older entries store some of them only in their connected nodes.
+ */
 export function compactOptionsFromEntry(entry: LooseRecord): HistoryDisplayOptions {
   const options = recordOf(entry.options);
   const output = recordOf(options.providerOutput);
   const nodes = [entry.connectedNodes, entry.connected_nodes].find(Array.isArray)?.map(recordOf) ?? [];
   const endNode = recordOf(nodes.find((node) => isEndRole(node.role) || recordOf(node.videoRecipe).endAssetId));
   const modelNode = recordOf(nodes.find((node) => MODEL_FILE_FIELDS.some((field) => node[field])));
-  /** The same value under its own name, under the row's name, in the options and on a node. */
+  /** The value can be a field of the entry, a column of the row, an option, or a field of a node. */
   const modelText = (field: string) =>
     firstText(entry[field], entry[`threed_${historyColumnOf(field)}`], options[field], modelNode[field]);
 
@@ -157,7 +159,7 @@ export function compactOptionsFromEntry(entry: LooseRecord): HistoryDisplayOptio
   });
 }
 
-/** "End_Frame", "end-frame", "end". */
+/** Accepts "End_Frame", "end-frame" and "end". */
 export function isEndRole(role: unknown): boolean {
   return ['end', 'endframe'].includes(compactTextOf(role));
 }
@@ -169,7 +171,7 @@ function flagOf(value: unknown): boolean | null {
 
 type Filled<Fields> = { [Field in keyof Fields]?: Exclude<Fields[Field], null | undefined | ''> };
 
-/** Without the fields that hold nothing. */
+/** Removes fields that are null, undefined or empty strings. */
 function filled<Fields extends object>(fields: Fields): Filled<Fields> {
   const entries = Object.entries(fields).filter(([, value]) => value !== null && value !== undefined && value !== '');
   return Object.fromEntries(entries) as Filled<Fields>;

@@ -1,12 +1,12 @@
-/** What one AI generation leaves behind: what was made, from what, how, and where it stands. */
+/** A history entry describes one AI generation: its result, its source, its settings and its status. */
 import type { LooseRecord } from '../records/looseValues.ts';
 
-/** Derived from whatever the feature that made the entry filled in; lists and filters work on these alone. */
+/** Derived from the other fields of the entry. Lists and filters use only these values. */
 export interface CanonicalHistoryMetadata {
   historyFeature: string | null;
   imageEditDomain: HistoryDomain | null;
   detailEditVariant: HistoryDomain | null;
-  /** The section of the history: "image-edit", "texture", "upscaler", "video" … */
+  /** The section of the history, such as "image-edit", "texture", "upscaler" or "video". */
   historySurface: string | null;
   displayLabel: string | null;
   engineLabel: string | null;
@@ -18,24 +18,24 @@ export interface CanonicalHistoryMetadata {
 
 export type HistoryDomain = 'architecture' | 'interior';
 
-/** Names an adjusted render and a focus or extend edit in lists, which come without the options. */
+/** Needed to name Adjust and Focus & Extend results in lists, which are loaded without the options. */
 export interface HistoryNameFields {
   adjustRealismVersion?: 1;
   focusExtendMode?: 'focus' | 'extend';
 }
 
 /**
- * Lists may leave out the large fields: `prompt`, `sourceImageUrl`, and in the shortest forms more, are absent then,
- * while `options`, `connectedNodes` and `edges` are empty.
+ * Lists can omit large fields. `prompt`, `sourceImageUrl` and others are then missing, while `options`,
+ * `connectedNodes` and `edges` are empty.
  */
 export interface HistoryEntry extends Partial<CanonicalHistoryMetadata>, HistoryNameFields {
   id: string;
   type: string;
   status: string;
-  /** ISO time in UTC. */
+  /** An ISO 8601 time in UTC. */
   createdAt: string;
   updatedAt?: string | null;
-  /** The board node that shows the result; several entries may name one node. */
+  /** The board node that shows the result. Several entries can have the same node. */
   nodeId?: string | null;
   userId?: string | null;
   boardId?: string | null;
@@ -47,30 +47,30 @@ export interface HistoryEntry extends Partial<CanonicalHistoryMetadata>, History
   prompt?: string | null;
   options: LooseRecord;
   error?: string | null;
-  /** The server's job that made the result. */
+  /** The id of the server job that created the result. */
   apiGenerationId?: string | null;
   connectedNodes: readonly LooseRecord[];
   edges: readonly LooseRecord[];
-  /** False once the entry was removed from the lists. */
+  /** False if the entry was removed from the lists. */
   hasLocalHistory: boolean;
   adminNote: string;
   isFavorite: boolean;
   thumbnailUrl?: string | null;
   sourceImageUrl?: string | null;
-  /** Videos whose end frame was found again on the server. */
+  /** Set for videos whose end frame was found on the server. */
   endAssetId?: string;
 }
 
-/** What a writer may leave out gets its default when it is stored. */
+/** Missing fields get default values when the entry is saved. */
 export type HistoryEntryDraft = { [Field in keyof HistoryEntry]?: HistoryEntry[Field] | null };
 
-/** Fields of an entry that may change after it was written; all others of a given record are passed over. */
+/** The fields that can be changed later. All others are ignored in updates. */
 export type HistoryEntryUpdates = Omit<
   HistoryEntryDraft,
   'id' | 'userId' | 'boardId' | 'sourceNodeId' | 'type' | 'createdAt' | 'updatedAt' | 'endAssetId'
 >;
 
-/** One entry as the detail view shows it: flat, with a few options in place of all. */
+/** An entry as shown in the detail view, with only a few of the options. */
 export interface HistoryDisplayEntry extends CanonicalDisplayFields, HistoryNameFields {
   isHistoryDisplayEntry: true;
   id: string | null;
@@ -90,7 +90,7 @@ export interface HistoryDisplayEntry extends CanonicalDisplayFields, HistoryName
   createdAt: string | null;
   updatedAt: string | null;
   options: HistoryDisplayOptions;
-  /** What the user typed, for the kinds of generation that show it. */
+  /** The text that the user typed, if this kind of generation shows it. */
   userPrompt?: string;
   endAssetId?: string;
   taskId?: string;
@@ -104,7 +104,7 @@ export interface HistoryDisplayEntry extends CanonicalDisplayFields, HistoryName
   modelFormat?: string;
   thumbnailAssetId?: string;
   resultImageUrl?: string;
-  /** The model that ran, its quality and its size. */
+  /** The model that was used, with its quality and size. */
   engineModelId?: string;
   engineQuality?: string;
   engineSize?: string;

@@ -1,4 +1,7 @@
-/** How an entry is stored: one column a field, with the same names on this computer and on the server. */
+/**
+ * Converts entries to database rows and back. Each field is a column, with the same names on this computer and on the
+ * server.
+ */
 import { isRecord, type LooseRecord, listOf, parsedJson, recordOf, textOf } from '../records/looseValues.ts';
 import { withCanonicalHistoryMetadata } from './canonicalHistoryMetadata.ts';
 import type { HistoryEntry, HistoryEntryDraft, HistoryNameFields } from './historyEntry.ts';
@@ -44,7 +47,7 @@ export const HISTORY_COLUMNS: readonly string[] = HISTORY_FIELDS.map(historyColu
 
 export const JSON_COLUMNS: ReadonlySet<string> = new Set(['options', 'connected_nodes', 'edges']);
 
-/** Administrators' marks: reads made for a user leave them out. */
+/** Columns for administrators, which are not loaded for users. */
 export const USER_HIDDEN_HISTORY_COLUMNS: readonly string[] = ['admin_note', 'is_favorite'];
 
 const FIXED_FIELDS = ['id', 'userId', 'boardId', 'sourceNodeId', 'type', 'createdAt', 'updatedAt'];
@@ -60,13 +63,19 @@ export function genId(): string {
   return `hist_${crypto.randomUUID()}`;
 }
 
-/** Pictures inside an address would fill the table, and those of a page end with the page. */
+/**
+ * Returns null for data URLs, which would fill the table, and for blob URLs, which are only valid while the page is
+ * open.
+ */
 export function sanitizeHistoryMediaUrl(value: unknown): string | null {
   const address = textOf(value);
   return address && !/^(?:data:image\/|blob:)/i.test(address) ? address : null;
 }
 
-/** Every column of a new entry, with JSON and flags as themselves. Whatever the entry leaves open gets its default. */
+/**
+ * Returns all columns of a new entry, with default values for missing fields. JSON and flags are not converted to
+ * strings.
+ */
 export function entryToHistoryRow(draft: HistoryEntryDraft, now: string): Record<string, unknown> {
   const entry: LooseRecord = { ...withCanonicalHistoryMetadata(draft) };
   const defaults: LooseRecord = { id: entry.id || genId(), type: 'UNKNOWN', status: 'pending', createdAt: now };
@@ -79,7 +88,7 @@ export function entryToHistoryRow(draft: HistoryEntryDraft, now: string): Record
   );
 }
 
-/** The columns that an update changes. Null empties a column. */
+/** Returns the columns that an update changes. Null clears a column. */
 export function updatesToHistoryRow(updates: LooseRecord): Record<string, unknown> {
   const changes = Object.entries(updates).flatMap(([field, value]) => {
     const column = UPDATE_FIELD_MAP.get(field);
@@ -92,11 +101,11 @@ function storedValueOf(column: string, value: unknown): unknown {
   if (column === 'has_local_history') return value !== false;
   if (column === 'is_favorite') return value === true;
   if (column === 'thumbnail_url' || column === 'source_image_url') return sanitizeHistoryMediaUrl(value);
-  // Whatever else a window puts into a text column, a record is none.
+  // Objects can't be stored in a text column.
   return value === undefined || (typeof value === 'object' && !JSON_COLUMNS.has(column)) ? null : value;
 }
 
-/** From a row of either side; columns that were not selected leave their fields absent. */
+/** Converts a local or remote row. Columns that weren't selected are missing in the entry. */
 export function rowToEntry(row: LooseRecord): HistoryEntry {
   const options = recordOf(jsonOf(row.options));
   const present = HISTORY_FIELDS.filter((field) => historyColumnOf(field) in row);
@@ -118,21 +127,21 @@ function jsonOf(value: unknown): unknown {
 }
 
 interface OptionField {
-  /** Of the column under which a read without the options carries the value. */
+  /** The name of the column that contains the value if the options aren't loaded. */
   alias: string;
   path: readonly string[];
 }
 
 const optionField = (alias: string, ...path: string[]): OptionField => ({ alias, path });
 
-/** Lists need them to name a generation. */
+/** Needed to name a generation in lists. */
 export const NAME_FIELDS = {
   realismVersion: optionField('name_adjust_realism_version', 'requestPolicy', 'adjustRealism', 'version'),
   focusExtendMode: optionField('name_focus_extend_mode', 'img2imgEdit', 'focusExtendMode'),
   requestedFocusExtendMode: optionField('name_focus_extend_request_mode', 'requestPolicy', 'focusExtendMode'),
 };
 
-/** The detail view needs them to tell which model ran. */
+/** Needed to show the model that was used in the detail view. */
 export const ENGINE_FIELDS = {
   actualModel: optionField('engine_actual_model', 'actualModel'),
   requestedModel: optionField('engine_requested_model', 'requestPolicy', 'requestedModel'),

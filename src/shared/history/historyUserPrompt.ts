@@ -1,11 +1,11 @@
-/** Which prompt an entry shows: what the user typed, never the one that went to the engine. */
+/** Finds the prompt that the user typed, which can differ from the one that was sent to the AI. */
 import { compactTextOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 
 export type HistoryPromptKind = 'img-create' | 'img-edit' | 'video';
 
 const IMG_CREATE_WORDS = ['texttoimage', 'creation'];
 
-/** Null for the kinds of generation that show no prompt. */
+/** Returns null for kinds of generations that show no prompt. */
 export function getHistoryPromptKind(given: unknown): HistoryPromptKind | null {
   const entry = recordOf(given);
   const options = recordOf(entry.options);
@@ -23,7 +23,7 @@ export function getHistoryPromptKind(given: unknown): HistoryPromptKind | null {
   return isCreation ? 'img-create' : null;
 }
 
-/** Of a whole entry, or of a row that carries only single values out of its options. */
+/** Accepts a complete entry or a row that contains only some of the options. */
 export function getHistoryUserPrompt(given: unknown): string | null {
   const entry = recordOf(given);
   const kind = getHistoryPromptKind(entry);

@@ -1,4 +1,4 @@
-/** The history of an organization: generations of team boards, as the hosted back end answers them. */
+/** The history of an organization, with the generations of its team boards, as returned by the back end. */
 import type { LooseRecord } from '../records/looseValues.ts';
 
 export interface TeamHistoryItem {
@@ -7,7 +7,7 @@ export interface TeamHistoryItem {
   projectId: string;
   boardFolderId: string;
   boardId: string;
-  /** Null when the user who made the generation is gone. */
+  /** Null if the account of the user who created it was deleted. */
   actorUserId: string | null;
   historyFeature: string;
   historySurface: string;
@@ -24,7 +24,7 @@ export interface TeamHistoryResult {
   sizeBytes: number;
 }
 
-/** The settings that made a result; `feature` tells which fields there are. */
+/** The settings of a generation. `feature` determines which fields there are. */
 export type TeamHistoryRecipe = LooseRecord & { readonly feature: string };
 
 export interface TeamHistoryDetailItem extends TeamHistoryItem {
@@ -32,7 +32,7 @@ export interface TeamHistoryDetailItem extends TeamHistoryItem {
   result: TeamHistoryResult | null;
 }
 
-/** Where the next page begins. */
+/** The position at which the next page starts. */
 export interface TeamHistoryCursor {
   createdAt: string;
   historyId: string;

@@ -1,6 +1,7 @@
 /**
- * Checks the records of an organization's history. One that has any other form than these is refused whole, so nothing
- * behind this file has to doubt a field. The server checks a recipe with the same rules before it accepts a job.
+ * Validates the records of an organization's history. Records with any other structure are rejected completely, so
+ * other modules don't need to check their fields. The server validates recipes with the same rules before it accepts a
+ * job.
  */
 import { z } from 'zod';
 import { GPT_IMAGE_25_MODELS, GPT_IMAGE_25_QUALITIES } from '../ai/gptImage25Options.ts';
@@ -32,7 +33,7 @@ export const historyTime = z
   .regex(/^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(\.\d{1,6})?(Z|[+-]\d{2}:\d{2})$/)
   .refine((text) => !Number.isNaN(Date.parse(text)));
 export const teamHistoryId = boundedText(160);
-/** Kept as it was written: the answer must name the id that was asked for. */
+/** Kept in its original letter case, because the response must contain the requested id. */
 const uuid = z.string().refine((text) => anyCaseUuid.safeParse(text).success);
 
 const anyCaseAssetId = z.string().regex(/^[0-9a-f]{64}$/i);
@@ -260,7 +261,7 @@ function shapeOf(feature: unknown, model: unknown): z.ZodType {
   return TEAM_IMAGE_EDIT_FEATURES.includes(String(feature)) ? SHAPES.geminiImage : SHAPES.textToImage;
 }
 
-/** The parts of an entry must speak of one result. */
+/** Checks that the recipe, the result and the other fields of an entry match. */
 function isWhole({ recipe, result: made, ...entry }: TeamHistoryDetailItem): boolean {
   if (!recipe || !made) return !recipe && !made;
   const { historyFeature, historySurface, type, status } = entry;
@@ -320,7 +321,7 @@ function isVideoOfItsOptions(recipe: VideoRecipe): boolean {
       recipe.generateAudioEffective === ALWAYS_AUDIO_VIDEO_MODELS.includes(model)
     );
   } catch {
-    // Options that no model takes make the record as wrong as any other field.
+    // A recipe with invalid options makes the whole record invalid.
     return false;
   }
 }

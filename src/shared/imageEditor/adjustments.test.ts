@@ -20,7 +20,7 @@ it.each<[string, AdjustmentKind, object, boolean]>([
   expect(isValidAdjustmentParams(kind, params)).toBe(isValid);
 });
 
-it('keeps black below white while a slider moves', () => {
+it('keeps the black level below the white level while a slider moves', () => {
   const moved = setAdjustmentParam('levels', { ...defaultAdjustmentParams('levels'), inWhite: 50 }, 'inBlack', 200);
   expect(moved.inBlack).toBe(48);
 });
@@ -35,7 +35,7 @@ it.each<[string, AdjustmentKind, object, number[]]>([
   expect([...applyAdjustment(pixels, kind, params as never)]).toEqual(expected);
 });
 
-it('follows the weights of a mask', () => {
+it('applies a mask as weights', () => {
   const pixels = new Uint8ClampedArray([100, 100, 100, 255, 100, 100, 100, 255]);
   const weights = new Uint8ClampedArray([0, 0, 0, 255, 0, 0, 0, 0]);
   const params = { brightness: 50, contrast: 0 };

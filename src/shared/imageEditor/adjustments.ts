@@ -1,10 +1,10 @@
-/** The adjustment layers: their parameters, and what they do to colors. */
+/** Adjustment layers: their parameters and how they change colors. */
 import { isRecord } from '../records/looseValues.ts';
 
 export interface AdjustmentParams {
   levels: { inBlack: number; inWhite: number; gamma: number; outBlack: number; outWhite: number };
   brightnessContrast: { brightness: number; contrast: number };
-  /** In degrees, percent and percent. */
+  /** Hue in degrees, the others in percent. */
   hueSaturation: { hue: number; saturation: number; lightness: number };
 }
 export type AdjustmentKind = keyof AdjustmentParams;
@@ -16,7 +16,7 @@ export interface ParameterRange {
   initial: number;
 }
 
-/** In the order in which they are shown. */
+/** In the order in which the controls are shown. */
 export const ADJUSTMENT_RANGES: {
   readonly [Kind in AdjustmentKind]: { readonly [Name in keyof AdjustmentParams[Kind]]: ParameterRange };
 } = {
@@ -38,11 +38,11 @@ export const ADJUSTMENT_RANGES: {
   },
 };
 
-/** Linear contrast turns around this gray. */
+/** Contrast leaves this gray unchanged. */
 const MID_GRAY = 127;
 const MIN_LEVELS_WIDTH = 2;
 
-/** The tables know every parameter by its name, whatever the kind. */
+/** The parameters of any kind, by name. */
 type Values = Record<string, number>;
 
 export function isAdjustmentKind(value: unknown): value is AdjustmentKind {
@@ -58,7 +58,7 @@ export function defaultAdjustmentParams<Kind extends AdjustmentKind>(kind: Kind)
   return Object.fromEntries(entries) as AdjustmentParams[Kind];
 }
 
-/** Sets one parameter to the nearest possible value. */
+/** Sets a parameter to the nearest valid value. */
 export function setAdjustmentParam<Kind extends AdjustmentKind>(
   kind: Kind,
   params: AdjustmentParams[Kind],
@@ -93,13 +93,13 @@ export function isValidAdjustmentParams(kind: unknown, params: unknown): boolean
 }
 
 export interface AdjustmentOptions {
-  /** RGBA. The alpha of each pixel says how much of the adjustment it gets. */
+  /** RGBA pixels. The alpha value determines how strongly each pixel is adjusted. */
   weights?: Uint8ClampedArray;
-  /** 0 to 1. */
+  /** From 0 to 1. */
   strength?: number;
 }
 
-/** Changes the colors in place. Alpha stays as it is. */
+/** Changes the colors in place and keeps the alpha values. */
 export function applyAdjustment(
   pixels: Uint8ClampedArray,
   kind: AdjustmentKind,
@@ -153,12 +153,12 @@ function levelsTable({ inBlack, inWhite, gamma, outBlack, outWhite }: Adjustment
 }
 
 function contrastTable({ brightness, contrast }: AdjustmentParams['brightnessContrast']): Uint8ClampedArray {
-  // A contrast of 100 leaves black and white.
+  // With a contrast of 100, only black and white remain.
   const slope = contrast < 0 ? 1 + contrast / 100 : 1 / Math.max(0.001, 1 - contrast / 100);
   return Uint8ClampedArray.from({ length: 256 }, (_, value) => (value + brightness - MID_GRAY) * slope + MID_GRAY);
 }
 
-/** The hue turns by `hueShift` (1 is a full turn). The result is not rounded. */
+/** `hueShift` is 1 for a full rotation. The result isn't rounded. */
 export function adjustHueSaturationLightness(
   red: number,
   green: number,

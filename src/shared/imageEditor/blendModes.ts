@@ -1,4 +1,4 @@
-/** How a layer mixes with what is below it. All of them exist on a canvas under the name in `COMPOSITE_OPERATIONS`. */
+/** How a layer is blended with the layers below it. `COMPOSITE_OPERATIONS` maps them to the operations of a canvas. */
 export const BLEND_MODES = Object.freeze([
   'normal',
   'darken',
@@ -19,7 +19,7 @@ export const BLEND_MODES = Object.freeze([
   'luminosity',
 ] as const);
 
-/** The layers of a "pass-through" group mix with what is below the group, as if there were no group. */
+/** The layers of a "pass-through" group are blended with the layers below the group, as if there were no group. */
 export type BlendMode = (typeof BLEND_MODES)[number] | 'pass-through';
 
 export type CompositeOperation =

@@ -1,11 +1,11 @@
-/** The stored form of a working copy. Whatever doesn't fit counts as no copy at all. */
+/** The format of stored working copies. Invalid copies are ignored. */
 import { isRecord, recordOf } from '../records/looseValues.ts';
 import { IMAGE_DOC_MAX_SIDE, type ImageDocument } from './imageDocument.ts';
 
 export const DRAFT_FORMAT = 'tarvexbrd-image-editor-draft';
 export const DRAFT_VERSION = 1;
 export const MAX_JSON_BYTES = 262_144;
-/** Room for a PNG of 16384 x 16384 pixels that barely compresses. */
+/** Enough for a PNG of 16384 x 16384 pixels that can hardly be compressed. */
 export const MAX_FILE_BYTES = 1_153_433_600;
 export const MAX_DRAFT_FILES = 260;
 const MAX_FILE_NAME_LENGTH = 255;
@@ -19,18 +19,18 @@ export interface ImageEditorDraft {
   format: typeof DRAFT_FORMAT;
   version: typeof DRAFT_VERSION;
   docId: string;
-  /** Rises with each write. */
+  /** Increases with every write. */
   draftSeq: number;
   savedAt: string;
   boardId: string | null;
   nodeId: string | null;
-  /** What the editor keeps with its copy. */
+  /** Additional data of the editor. */
   base: Record<string, unknown> | null;
   fileName: string;
   doc: ImageDocument;
-  /** "<layer id>:canvas" and "<layer id>:mask" with the names of their files. */
+  /** Maps "<layer id>:canvas" and "<layer id>:mask" to file names. */
   surfaces: Readonly<Record<string, string>>;
-  /** Pictures that are not uploaded yet, by their asset ids. */
+  /** Images that haven't been uploaded yet. Maps asset ids to file names. */
   originals: Readonly<Record<string, string>>;
   preview?: string;
 }
@@ -45,7 +45,7 @@ export interface ImageEditorDraftSummary {
   width: number;
   height: number;
   bytes: number;
-  /** The name of a file. */
+  /** The name of the preview file. */
   preview: string | null;
 }
 

@@ -1,13 +1,13 @@
 /**
- * A layered document of the image editor. It is plain data: each change makes a new record. The pixels of its layers are in the
- * surface store of the window, and on the server as tiles.
+ * A layered document of the image editor. It is immutable: each change creates a new object. The pixels of its layers
+ * are stored in the window's surface store, and as tiles on the server.
  */
 import type { Rect } from '../board/geometry/rects.ts';
 import type { Size } from '../board/model.ts';
 import type { AdjustmentKind, AdjustmentParams } from './adjustments.ts';
 import type { BlendMode } from './blendModes.ts';
 
-/** In pixels. The largest document therefore has 100 megapixels. */
+/** In pixels, so the largest document has 100 megapixels. */
 export const IMAGE_DOC_MAX_SIDE = 10_000;
 export const MAX_LAYER_NAME_LENGTH = 120;
 
@@ -22,7 +22,7 @@ export interface ImageDocument extends Size {
 }
 
 export interface Guide {
-  /** A guide at x is a vertical line. */
+  /** A guide with "x" is a vertical line. */
   axis: 'x' | 'y';
   at: number;
 }
@@ -31,35 +31,35 @@ interface LayerFields {
   id: string;
   name: string;
   visible: boolean;
-  /** 0 to 1. */
+  /** From 0 to 1. */
   opacity: number;
-  /** "pass-through" is for groups only. */
+  /** Only groups can have "pass-through". */
   blend: BlendMode;
-  /** Shows only where the layer below it has pixels. */
+  /** Visible only where the layer below has pixels. */
   clipped?: true;
   mask?: LayerMask;
 }
 
 export interface RasterLayer extends LayerFields, Rect {
   type: 'raster';
-  /** Null until the layer is saved. A layer without pixels has an empty box. */
+  /** Null until the layer has been saved. The box of a layer without pixels is empty. */
   pixels: StoredSurface | null;
-  /** For a layer that an AI tool made. */
+  /** Set for layers that were created by an AI tool. */
   origin?: LayerOrigin;
 }
 
 export interface TextLayer extends LayerFields {
   type: 'text';
-  /** May have several lines. */
+  /** Can contain several lines. */
   text: string;
-  /** Where the first line starts; in its middle or at its end for other alignments. */
+  /** The start of the first line or, depending on the alignment, its center or end. */
   x: number;
   y: number;
-  /** As in `DOMMatrix`. It applies around the anchor. */
+  /** Has the order of `DOMMatrix` and is applied around the anchor. */
   matrix?: readonly [a: number, b: number, c: number, d: number, e: number, f: number];
   /** In pixels of the document. */
   size: number;
-  /** The distance of the lines in percent of the size. */
+  /** The line height in percent of the font size. */
   leading: number;
   align: 'left' | 'center' | 'right';
   color: string;
@@ -77,16 +77,16 @@ export interface GroupLayer extends LayerFields {
   collapsed: boolean;
 }
 
-/** Changes the colors of everything below it, within its group. */
+/** Changes the colors of all layers below it in the same group. */
 export type AdjustmentLayer = {
   [Kind in AdjustmentKind]: LayerFields & { type: 'adjustment'; kind: Kind; params: AdjustmentParams[Kind] };
 }[AdjustmentKind];
 
 export type ImageLayer = RasterLayer | TextLayer | GroupLayer | AdjustmentLayer;
 
-/** White shows, black hides. */
+/** White areas are visible, black ones are hidden. */
 export interface LayerMask extends Partial<Rect> {
-  /** What is outside the box of the mask. */
+  /** The value outside of the mask's box. */
   fill: 0 | 255;
   enabled: boolean;
   pixels?: StoredSurface | null;
@@ -95,13 +95,13 @@ export interface LayerMask extends Partial<Rect> {
 export interface LayerOrigin {
   tool: string;
   historyId?: string;
-  /** Keeps a result from being added twice. */
+  /** The id of the AI job, so that a result isn't added twice. */
   jobId?: string;
 }
 
-/** Pixels on the server, cut into squares. Tiles at the right and bottom edges are smaller. */
+/** Pixels that are stored on the server as square tiles. Tiles at the right and bottom edge are smaller. */
 export interface StoredSurface extends Size {
-  /** The side of a tile. */
+  /** The length of a tile's side. */
   tile: number;
   tiles: readonly StoredTile[];
 }
@@ -110,11 +110,11 @@ export interface StoredTile {
   col: number;
   row: number;
   assetId: string;
-  /** SHA-256 of the pixels, in Base64 for addresses. Finds tiles that are stored already. */
+  /** The SHA-256 hash of the pixels in URL-safe Base64, to find tiles that are already stored. */
   sha256: string;
 }
 
-/** Every layer, groups before their children. */
+/** Returns all layers. Groups come before their children. */
 export function* walkLayers(layers: readonly ImageLayer[]): Generator<ImageLayer> {
   for (const layer of layers) {
     yield layer;
@@ -126,7 +126,10 @@ export function findLayer(layers: readonly ImageLayer[], id: string | null): Ima
   return walkLayers(layers).find((layer) => layer.id === id);
 }
 
-/** Children first. The change returns the layer as it is, another one, several in its place, or none. */
+/**
+ * Changes all layers, starting with the children of groups. `change` returns the new layer, or several or none to
+ * replace it.
+ */
 export function mapLayers(
   layers: readonly ImageLayer[],
   change: (layer: ImageLayer) => ImageLayer | readonly ImageLayer[],

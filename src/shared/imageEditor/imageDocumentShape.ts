@@ -1,4 +1,4 @@
-/** Checks documents that come from the server, where other members of a team may have written them. */
+/** Validates documents from the server, because other members of a team may have written them. */
 import { z } from 'zod';
 import { sha256Hex, wholeNumber } from '../records/shapes.ts';
 import { ADJUSTMENT_RANGES, isValidAdjustmentParams } from './adjustments.ts';
@@ -11,7 +11,7 @@ import {
   walkLayers,
 } from './imageDocument.ts';
 
-/** Of all layers, at every depth. */
+/** Includes the layers in groups. */
 export const MAX_DOCUMENT_LAYERS = 500;
 const MAX_TEXT_LENGTH = 20_000;
 const MAX_TILES = 1_000;
@@ -19,7 +19,7 @@ const MAX_TILES = 1_000;
 export const imageDocId = z.string().regex(/^[A-Za-z0-9_-]{1,64}$/);
 
 const side = wholeNumber(1, IMAGE_DOC_MAX_SIDE);
-/** Layers may be larger than the document, and outside of it. */
+/** Layers can be larger than the document and outside of it. */
 const box = {
   x: z.number().min(-1e6).max(1e6),
   y: z.number().min(-1e6).max(1e6),
@@ -28,7 +28,7 @@ const box = {
 };
 const color = z.string().regex(/^#[0-9a-f]{6}$/i);
 
-/** Not in the form of an asset id: the server keeps everything that looks like one. */
+/** Must not look like an asset id, because the server keeps every asset whose id it finds. */
 const pixelDigest = z.string().regex(/^[A-Za-z0-9_-]{43}$/);
 
 const storedSurface = z.strictObject({
@@ -137,7 +137,7 @@ export function isImageDocument(value: unknown): value is ImageDocument {
 
 export const imageDocument = z.custom<ImageDocument>(isImageDocument);
 
-/** Every stored picture that the document needs. */
+/** Returns the ids of all images that the document needs. */
 export function assetIdsOf({ layers }: Pick<ImageDocument, 'layers'>): Set<string> {
   const surfaces = [...walkLayers(layers)].flatMap((each: ImageLayer) => [
     each.type === 'raster' ? each.pixels : null,

@@ -1,6 +1,6 @@
 /**
- * AI results are often a little brighter or warmer than the picture that they belong to. Each layer can be evened out,
- * and looks the same on screen and in the saved picture.
+ * Adjustments for layers with AI results, which are often slightly brighter or warmer than the original image. They
+ * look the same on screen and in saved images.
  */
 import { isRecord } from '../records/looseValues.ts';
 
@@ -8,7 +8,7 @@ export const LAYER_ADJUST_KEYS = Object.freeze(['brightness', 'contrast', 'tempe
 export const LAYER_ADJUST_LIMIT = 100;
 
 export type LayerAdjustKey = (typeof LAYER_ADJUST_KEYS)[number];
-/** Whole numbers from -100 to 100; 0 changes nothing. */
+/** Integers from -100 to 100. 0 changes nothing. */
 export type LayerAdjust = { [Key in LayerAdjustKey]?: number | undefined };
 export type AdjustTables = readonly [red: Uint8Array, green: Uint8Array, blue: Uint8Array];
 
@@ -21,7 +21,7 @@ export function isValidLayerAdjust(value: unknown): value is LayerAdjust | undef
   return isRecord(value) && Object.entries(value).every(([key, amount]) => isAdjustKey(key) && isAmount(amount));
 }
 
-/** All three values. An invalid adjustment counts as none. */
+/** Returns all three values, or zeros if the adjustment is invalid. */
 export function layerAdjustOf({ adjust }: { adjust?: unknown }): Record<LayerAdjustKey, number> {
   const { brightness = 0, contrast = 0, temperature = 0 } = (isValidLayerAdjust(adjust) && adjust) || {};
   return { brightness, contrast, temperature };
@@ -44,7 +44,9 @@ export function layerAdjustTables(adjust: unknown): AdjustTables {
   return [table(warm), table(0), table(-warm)];
 }
 
-/** Changes the pixels in place, and returns them. `channels` is 3 (RGB) or 4 (RGBA; alpha stays). */
+/**
+ * Changes the pixels in place and returns them. `channels` is 3 for RGB or 4 for RGBA, whose alpha values don't change.
+ */
 export function adjustLayerPixels<Pixels extends Uint8Array | Uint8ClampedArray>(
   pixels: Pixels,
   channels: 3 | 4,

@@ -1,7 +1,7 @@
 /**
- * Edits of a picture as layers over it. A `LayerStack` is the record of the layer store, which all computers of an account
- * (or all members of a team board) share. A `LayerStackSnapshot` is saved in the node of the picture, so that the board
- * shows its layers without the store.
+ * AI edits of an image, stored as layers above it. `LayerStack` is the record on the server, which all computers of an
+ * account or all members of a team board share. `LayerStackSnapshot` is stored in the image's node, so that the board
+ * can show the layers without loading that record.
  */
 import { z } from 'zod';
 import type { BoardNode } from '../board/model.ts';
@@ -18,13 +18,13 @@ const MAX_OWNER_LENGTH = 128;
 export const SIZE_RULES = ['scale_up', 'same', 'result_full'] as const;
 export const SIZE_CHOICES = ['fit', 'full'] as const;
 export const LAYER_ENGINES = ['gpt', 'gemini'] as const;
-/** "merged" layers replace those that they were made of. */
+/** "merged" layers replace the layers from which they were created. */
 export const LAYER_KINDS = ['result', 'merged'] as const;
 
 export const LAYER_STACK_SCHEMA = 'tarvexbrd.layer-stack.v1';
 export const PENDING_LAYER_SCHEMA = 'tarvexbrd.pending-layer.v1';
 
-/** Of stacks and layers. */
+/** For stacks and layers. */
 export const layerStoreId = z.string().regex(/^[A-Za-z0-9_-]{8,128}$/);
 const side = wholeNumber(1, MAX_FRAME_SIDE);
 export const layerFrame = z.strictObject({ width: side, height: side });
@@ -43,9 +43,9 @@ export const layerRecord = z
   .strictObject({
     layerId: layerStoreId,
     createdAt: z.iso.datetime(),
-    /** What the user named it. Without a name, screens show its number. */
+    /** The name that the user has entered. Without a name, the number of the layer is shown. */
     name: z.string().max(MAX_LAYER_NAME_LENGTH).nullable(),
-    /** What the result was asked for. */
+    /** A summary of the prompt. */
     promptSummary: z.string().max(MAX_SUMMARY_LENGTH),
     resultAssetId: sha256Hex,
     /** Null shows the whole result. */
@@ -54,7 +54,9 @@ export const layerRecord = z
     sizeRule: z.enum(SIZE_RULES),
     opacity: z.number().min(0).max(1),
     adjust: layerAdjust.optional(),
-    /** The picture on a board that the result was requested for. It shows the layer at once, its copies don't. */
+    /**
+     * The node for which the result was requested. Only this node shows the new layer immediately; copies of it don't.
+     */
     boardId: z.string().max(256).nullable(),
     nodeId: z.string().max(256).nullable(),
     mergedLayerIds: z.array(layerStoreId).max(MAX_LAYERS).optional(),
@@ -62,9 +64,9 @@ export const layerRecord = z
   .refine(({ maskAssetId, sizeRule }) => maskAssetId !== null || sizeRule === 'result_full');
 
 const view = z.strictObject({
-  /** The picture with its visible layers. Without any, it is the source itself. */
+  /** The image with its visible layers, or null if no layer is visible and the source is shown. */
   assetId: sha256Hex.nullable(),
-  /** The layer that was added last. Names the version in the layer store. */
+  /** The layer that was added last. It identifies the version of the stack. */
   versionLayerId: layerStoreId,
   visibleLayerIds: z.array(layerStoreId).max(MAX_LAYERS),
   mimeType: z.enum(['image/png', 'image/jpeg', 'image/webp']).optional(),
@@ -76,7 +78,7 @@ const layerStackSnapshot = z.strictObject({
   ownerUserId: z.string().min(1).max(MAX_OWNER_LENGTH),
   base,
   frame: layerFrame,
-  /** From the bottom to the top. */
+  /** From bottom to top. */
   layers: z.array(layerRecord).min(1).max(MAX_LAYERS),
   view,
 });
@@ -108,7 +110,7 @@ const pendingLayer = z.strictObject({
   base,
   frame: layerFrame,
   engine: z.enum(LAYER_ENGINES),
-  /** The picture that the AI received. */
+  /** The image that was sent to the AI. */
   inputAssetId: sha256Hex,
   intent: z.strictObject({
     /** White where the user wants changes. See `LayerAnalyzeRequest`. */
@@ -152,15 +154,15 @@ export function isValidLayerStackSnapshot(value: unknown): value is LayerStackSn
   return hasDistinctIds(ids) && isValidLayerStackView(parsed.data.view, new Set(ids));
 }
 
-/** The layers of a picture on a board. Null if it has none, or if it was cropped or replaced since. */
+/** Returns the layers of an image on a board, or null if it has none or was cropped or replaced in the meantime. */
 export function layersOf({ data }: Pick<BoardNode, 'data'>): LayerStackSnapshot | null {
   const { layerStack, assetId } = data;
   return isValidLayerStackSnapshot(layerStack) && layerStack.view.assetId === assetId ? layerStack : null;
 }
 
 /**
- * The numbers that the user sees, in the order in which the layers were made. A merged layer has the highest number of the
- * layers that it replaces.
+ * Returns the numbers that are shown for layers, in the order in which the layers were created. A merged layer gets the
+ * highest number of the layers that it replaces.
  */
 export function numberLayers(
   layers: readonly Pick<Layer, 'layerId' | 'createdAt' | 'mergedLayerIds'>[],

@@ -1,18 +1,18 @@
-/** What a user keeps on this computer for any board. */
+/** Items that the user has saved in the library on this computer, to use them on any board. */
 
 export type LibraryAssetType = 'image' | 'video' | 'model_3d' | 'document';
 
 export interface LibraryItem {
   id: string;
   name: string;
-  /** A `LibraryAssetType`; old rows may hold other words. */
+  /** A `LibraryAssetType`. Older rows can contain other values. */
   assetType: string;
-  /** The kind of node that the item was on a board. */
+  /** The kind of board node from which the item was saved. */
   nodeType: string | null;
   folderId: string | null;
   assetId: string | null;
   fileName: string | null;
-  /** With its dot. */
+  /** The extension with its dot. */
   fileExt: string | null;
   mimeType: string | null;
   fileSize: number | null;
@@ -40,7 +40,7 @@ export interface LibraryFolder {
 
 export interface LibraryItemPage {
   items: LibraryItem[];
-  /** Of all that match, not of this page. */
+  /** The number of all matching items, not only those on this page. */
   total: number;
   limit: number;
   offset: number;
@@ -48,12 +48,12 @@ export interface LibraryItemPage {
 }
 
 export interface LibraryItemCounts {
-  /** By folder; what lies in none is under `NO_FOLDER`. */
+  /** The number of items in each folder. `NO_FOLDER` contains those without one. */
   folderCounts: Record<string, number>;
   favoriteCount: number;
   itemCount: number;
 }
 
 export const NO_FOLDER = '__root__';
-/** In place of a folder's id: the favorites of all folders. */
+/** Used instead of a folder id for the favorites of all folders. */
 export const FAVORITES = '__favorites__';

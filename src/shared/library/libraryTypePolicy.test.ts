@@ -18,7 +18,7 @@ test.each([
   expect(isSupportedLibraryItem(item)).toBe(isKept);
 });
 
-test('documents and videos get the form in which they are stored; the rest stays as it is', () => {
+test('converts documents and videos to their stored form and keeps other items', () => {
   expect(normalizeLibraryItemForSave({ id: 'a', path: '/files/Plan.PDF' })).toEqual({
     id: 'a',
     path: '/files/Plan.PDF',

@@ -1,6 +1,6 @@
 /**
- * What the library keeps: pictures, videos, 3D models and documents. The library deletes items that these rules refuse, so
- * a rule that becomes stricter costs users what they kept.
+ * Decides what the library can contain: images, videos, 3D models and documents. The library deletes items that don't
+ * match these rules, so making a rule stricter would delete users' items.
  */
 import type { LibraryAssetType } from './libraryRecords.ts';
 
@@ -11,7 +11,7 @@ interface Kind {
   extensions: readonly string[];
 }
 
-/** In the order in which they are tried. */
+/** In the order in which they are checked. */
 export const LIBRARY_KINDS: Readonly<Record<LibraryAssetType, Kind>> = {
   video: { assetTypes: ['video'], mimePrefix: 'video/', extensions: ['.mp4', '.webm', '.mov'] },
   model_3d: { assetTypes: ['model_3d', '3d'], mimePrefix: 'model/', extensions: ['.glb', '.fbx', '.obj'] },
@@ -28,11 +28,11 @@ export const LIBRARY_KINDS: Readonly<Record<LibraryAssetType, Kind>> = {
   image: { assetTypes: ['image'], mimePrefix: 'image/', extensions: ['.png', '.jpg', '.jpeg', '.webp', '.avif'] },
 };
 
-/** Kinds of nodes that are never kept, whatever their file. */
+/** Nodes of these kinds can't be saved, whatever file they contain. */
 export const UNSUPPORTED_LIBRARY_NODE_TYPES: readonly string[] = ['textNode', 'stickerNode', 'drawNode', 'shapeNode'];
 export const DOCUMENT_NODE_TYPE = 'documentFileNode';
 
-/** A record of a window, or a stored row with the names of its columns. */
+/** An item from a window, or a database row with its column names. */
 type Item = Readonly<Record<string, unknown>>;
 
 const ASSET_TYPE = ['assetType', 'asset_type', 'type'];
@@ -52,7 +52,7 @@ export function getLibraryAssetType(item: Item): string {
   return kinds.find((kind) => isOfKind(item, kind)) ?? first(item, ASSET_TYPE).toLowerCase();
 }
 
-/** A copy in the form in which documents and videos are stored. */
+/** Returns a copy in which documents and videos have their stored form. */
 export function normalizeLibraryItemForSave<Saved extends Item>(item: Saved): Saved {
   const extension = normalizeExt(first(item, ['fileExt', 'fileName', 'path', 'name']));
   if (isOfKind(item, 'document')) {
@@ -88,7 +88,7 @@ function isOfKind(item: Item, kind: LibraryAssetType): boolean {
   );
 }
 
-/** With its dot, in lower case; of a name, a path or an address with a query. */
+/** Returns the extension with its dot in lower case. Accepts a name, a path or a URL with a query. */
 export function normalizeExt(text: string): string {
   const name = text.toLowerCase().trim();
   if (/^\.[^/\\]*$/.test(name)) return name;

@@ -1,6 +1,6 @@
-/** One AI slide draft of a board, as the list of drafts answers it. */
+/** An AI slide draft in the list of drafts of a board. */
 export interface MarkupAiDraftSummary {
-  /** The document that the draft belongs to; null for a draft of a new one. */
+  /** The document to which the draft belongs, or null if it is for a new document. */
   documentId: string | null;
   /** The page of which the draft is a revised version. */
   afterPageId: string | null;
@@ -9,6 +9,6 @@ export interface MarkupAiDraftSummary {
   clientName: string;
   pageCount: number;
   createdAt: string | null;
-  /** Another session is opening the draft right now. */
+  /** True while another session is opening the draft. */
   busy: boolean;
 }

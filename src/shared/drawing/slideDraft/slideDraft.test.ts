@@ -18,7 +18,7 @@ const problemsOf = (input: unknown, knownAssetIds?: string[]) => {
   return result.ok ? [] : result.errors.map(({ path, message }) => `${path} ${message}`);
 };
 
-test('a draft of one empty page has every default', () => {
+test('a draft with one empty page gets all default values', () => {
   expect(draftOf({ format, title: ' ', pages: [{}] })).toEqual({
     format,
     title: '새 슬라이드',
@@ -31,7 +31,7 @@ test('a draft of one empty page has every default', () => {
   });
 });
 
-test('elements come back in canonical form', () => {
+test('elements are returned in canonical form', () => {
   const runs = [
     { text: 'a', bold: true },
     { text: ' b', color: '#abcdef' },
@@ -124,11 +124,11 @@ test.each<[unknown, string[]]>([
     [`${at}.type 1쪽 1번째(항목): 모르는 종류 "constructor" — text, table, image, shape, line, arrow 중 하나`],
   ],
   [null, [`${at} 1쪽 1번째(항목): 항목은 객체여야 합니다`]],
-])('element %j is refused with its problems', (element, problems) => {
+])('rejects the element %j with a list of problems', (element, problems) => {
   expect(problemsOf(withElements(element), [])).toEqual(problems);
 });
 
-test('problems of the document and its pages', () => {
+test('reports problems of the document and its pages', () => {
   const input = JSON.parse(
     `{"__proto__": 1, "pageSetup": "a4", "background": [], "master": {"pageNumber": true}, "pages": [5, {"elements": {}, "title": 1}]}`,
   );
@@ -147,7 +147,7 @@ test('problems of the document and its pages', () => {
   expect(problemsOf([])).toEqual(['$ 문서: 초안은 JSON 객체여야 합니다']);
 });
 
-test('limits count over pages and documents', () => {
+test('limits apply to pages and documents', () => {
   const image = (index: number) => ({ type: 'image', ...box, assetId: index.toString(16).padStart(64, '0') });
   const pageOf = (count: number, from = 0) => ({
     elements: Array.from({ length: count }, (_, index) => image(from + index)),
@@ -160,7 +160,7 @@ test('limits count over pages and documents', () => {
   expect(problemsOf({ format, pages: Array(20).fill(pageOf(51)) })).toEqual([]);
 });
 
-test('fifty problems are told, and that there are more', () => {
+test('reports fifty problems, and whether there are more', () => {
   const result = validateSlideDraft(withElements(...Array(60).fill(null)));
   expect(result).toMatchObject({ ok: false, truncated: true, errors: { length: 50 } });
   expect(formatSlideDraftErrors(result).split('\n').at(-1)).toBe('… 오류가 50개를 넘어 나머지는 생략했습니다');

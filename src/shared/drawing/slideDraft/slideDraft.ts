@@ -1,4 +1,4 @@
-/** Takes a slide draft whole, with every default filled in, or not at all, with everything that is wrong with it. */
+/** Validates a slide draft. Returns either the complete draft with default values, or a list of all problems. */
 import { isRecord } from '../../records/looseValues.ts';
 import type { NamedPagePreset } from '../pageSetup.ts';
 import { type DraftSurroundings, readElement } from './slideDraftElements.ts';
@@ -20,7 +20,7 @@ import {
 } from './slideDraftReader.ts';
 
 export interface SlideDraftOptions {
-  /** The pictures of the board; without them every picture id of the right form is taken. */
+  /** The images of the board. If missing, all valid image ids are accepted. */
   knownAssetIds?: ReadonlySet<string> | readonly string[] | null;
 }
 
@@ -84,7 +84,7 @@ function readDraft(fields: DraftFields, knownAssetIds: ReadonlySet<string> | nul
   return { format: SLIDE_DRAFT_FORMAT, title, pageSetup, pageSize, background, master, pages, assetIds };
 }
 
-/** Without a size that exists the elements are tested against the usual one. */
+/** If the size is invalid, elements are checked against the default size. */
 function readPageSetup(fields: DraftFields): NamedPagePreset {
   const names = Object.keys(SLIDE_DRAFT_PAGE_SIZES) as NamedPagePreset[];
   if (!fields.has('pageSetup')) return 'widescreen';

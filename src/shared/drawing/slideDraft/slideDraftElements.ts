@@ -1,4 +1,6 @@
-/** The six kinds of elements of a draft, each read in the order in which its problems are told. */
+/**
+ * Reads the six kinds of elements in a draft. Fields are read in the order in which their problems should be reported.
+ */
 import { isRecord } from '../../records/looseValues.ts';
 import {
   SLIDE_DRAFT_DASHES,
@@ -16,7 +18,7 @@ import { readColumnWidths, readTableRows } from './slideDraftTableRows.ts';
 
 export interface DraftSurroundings {
   pageSize: { width: number; height: number };
-  /** Null when nobody knows the board's pictures. */
+  /** Null if the images of the board are unknown. */
   knownAssetIds: ReadonlySet<string> | null;
 }
 
@@ -51,7 +53,7 @@ const KINDS: Readonly<Record<SlideDraftElement['kind'], ElementKind>> = {
 };
 const KIND_NAMES = Object.keys(KINDS) as SlideDraftElement['kind'][];
 
-/** Null for what is no element at all. */
+/** Returns null if the value isn't an element. */
 export function readElement(
   page: DraftFields,
   value: unknown,

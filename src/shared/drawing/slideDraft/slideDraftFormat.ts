@@ -1,4 +1,4 @@
-/** The form in which an outside AI client leaves slides on a board. */
+/** The format in which external AI programs create slides on a board. */
 import { deepFreeze } from '../../records/exactRecord.ts';
 import type { DrawingBackground } from '../drawingDocumentRepository.ts';
 import type { ChromePageNumber } from '../pageChrome.ts';
@@ -6,13 +6,13 @@ import { type NamedPagePreset, PAGE_PRESETS } from '../pageSetup.ts';
 
 export const SLIDE_DRAFT_FORMAT = 'tarvexbrd.slides.v1';
 
-/** Lengths count UTF-16 units. */
+/** Lengths are in UTF-16 code units. */
 export const SLIDE_DRAFT_LIMITS = Object.freeze({
   pages: 50,
   elementsPerPage: 80,
   textChars: 4000,
   imagesPerPage: 64,
-  /** As many as a drawing document can hold. */
+  /** The maximum for a drawing document. */
   imagesPerDocument: 1000,
   tableRows: 20,
   tableColumns: 20,
@@ -31,7 +31,7 @@ export const SLIDE_DRAFT_PAGE_SIZES: Readonly<Record<NamedPagePreset, { width: n
   square: PAGE_PRESETS.square,
 });
 
-/** The fonts of the drawing's text controls. */
+/** The fonts that the text controls of the drawing editor offer. */
 export const SLIDE_DRAFT_FONTS = Object.freeze({
   Pretendard: "'Pretendard', sans-serif",
   'Malgun Gothic': '"Malgun Gothic", sans-serif',
@@ -44,7 +44,7 @@ export const SLIDE_DRAFT_FONTS = Object.freeze({
 
 export const SLIDE_DRAFT_SHAPES = Object.freeze(['rect', 'roundRect', 'ellipse', 'triangle', 'diamond'] as const);
 
-/** Painted and empty lengths in turn, in multiples of the stroke's width. */
+/** Alternating lengths of dashes and gaps, in multiples of the stroke width. */
 export const SLIDE_DRAFT_DASHES = deepFreeze({
   solid: [],
   dash: [4, 3],
@@ -62,7 +62,7 @@ interface Box {
   h: number;
 }
 
-/** What a run does not say follows its element. */
+/** Properties that are missing are inherited from the element. */
 export interface SlideDraftRun {
   text: string;
   bold?: boolean;
@@ -74,7 +74,7 @@ export interface SlideDraftRun {
 
 export interface SlideDraftText extends Omit<Box, 'h'> {
   kind: 'text';
-  /** Null: as high as the text. */
+  /** Null means that the height depends on the text. */
   h: number | null;
   text: string;
   runs: SlideDraftRun[] | null;
@@ -110,7 +110,7 @@ export interface SlideDraftImage extends Box {
 export interface SlideDraftShape extends Box {
   kind: 'shape';
   shape: (typeof SLIDE_DRAFT_SHAPES)[number];
-  /** Of the border, and of the inside when that is filled without a color of its own. */
+  /** The color of the border, also used for the fill if that has no color. */
   color: string;
   fill: boolean;
   fillColor: string | null;
@@ -153,6 +153,6 @@ export interface NormalizedSlideDraft {
   background: Pick<DrawingBackground, 'preset' | 'color'> | null;
   master: { documentTitle: boolean; pageNumber: false | ChromePageNumber['format'] };
   pages: SlideDraftPage[];
-  /** Of all pictures, in the order in which they come first. */
+  /** The images of all pages, in the order in which they first appear. */
   assetIds: string[];
 }

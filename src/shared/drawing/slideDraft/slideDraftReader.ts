@@ -1,13 +1,16 @@
-/** Reads the fields of a draft. Whatever is wrong is reported and a fallback stands in, so that one reading tells all. */
+/**
+ * Reads the fields of a draft. Errors are collected and replaced by fallbacks, so that all of them are reported at
+ * once.
+ */
 import type { LooseRecord } from '../../records/looseValues.ts';
 import { SLIDE_DRAFT_FONTS, SLIDE_DRAFT_LIMITS, type SlideDraftFont } from './slideDraftFormat.ts';
 
-/** Where something stands: pages and elements count from 1. */
+/** The location of a problem. Pages and elements are numbered from 1. */
 export interface DraftPlace {
   path: string;
   page: number | null;
   element: number | null;
-  /** The element's `type`, whatever it is. */
+  /** The `type` of the element, which may be invalid. */
   kind: unknown;
 }
 
@@ -17,7 +20,7 @@ export interface SlideDraftProblem extends DraftPlace {
 
 export interface DraftReport {
   problems: SlideDraftProblem[];
-  /** There were more problems than are kept. */
+  /** True if there were too many problems to report them all. */
   truncated: boolean;
 }
 
@@ -29,7 +32,7 @@ export interface DraftFields {
   inner(key: string, value: LooseRecord, more?: Partial<DraftPlace>): DraftFields;
   has(key: string): boolean;
   refuseOtherKeys(allowed: readonly string[]): void;
-  /** The fallback stands for an absent and for a wrong value. */
+  /** Returns the fallback if the value is missing or invalid. */
   number(key: string, bounds: Bounds, fallback: number): number;
   requiredNumber(key: string, bounds: Bounds, fallback: number): number;
   choice<Choice extends string>(key: string, allowed: readonly Choice[], fallback: Choice): Choice;
@@ -60,12 +63,15 @@ const FONTS_BY_SPELLING = new Map<string, SlideDraftFont>([
 
 export const DOCUMENT_PLACE: DraftPlace = Object.freeze({ path: '$', page: null, element: null, kind: null });
 
-/** A value as it stands between the quotes of a message. */
+/** Formats a value for a message. */
 export function quoted(value: unknown): string {
   return `"${typeof value === 'string' ? value : (JSON.stringify(value) ?? '')}"`;
 }
 
-/** Keys may name what lies inside a list: "rows[2][0]". `more` says which page or element begins there. */
+/**
+ * Keys can refer to list items, such as "rows[2][0]". `more` contains the number of the page or element that starts
+ * there.
+ */
 export function createDraftFields(record: LooseRecord, report: DraftReport, place = DOCUMENT_PLACE): DraftFields {
   const inside = (key: string, more: Partial<DraftPlace> = {}): DraftPlace => ({
     ...place,

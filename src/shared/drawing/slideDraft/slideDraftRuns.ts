@@ -1,4 +1,4 @@
-/** The text of a text element: plain, or in runs with looks of their own. */
+/** Reads the text of a text element, which is either plain or consists of runs with their own styles. */
 import { isRecord } from '../../records/looseValues.ts';
 import { SLIDE_DRAFT_LIMITS, type SlideDraftRun } from './slideDraftFormat.ts';
 import type { DraftFields } from './slideDraftReader.ts';
@@ -51,7 +51,7 @@ function readRuns(fields: DraftFields): TextContent {
   return { text, runs };
 }
 
-/** Only what the run says itself is kept. */
+/** Returns only the properties that the run contains itself. */
 function readRun(fields: DraftFields, position: number): SlideDraftRun {
   const { text } = fields.record;
   fields.refuseOtherKeys(['text', 'bold', 'italic', 'underline', 'color', 'size']);

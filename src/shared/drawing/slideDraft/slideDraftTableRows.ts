@@ -1,4 +1,4 @@
-/** The cells of a table element. The first row says how many columns there are. */
+/** Reads the cells of a table element. The first row determines the number of columns. */
 import { SLIDE_DRAFT_LIMITS } from './slideDraftFormat.ts';
 import type { DraftFields } from './slideDraftReader.ts';
 

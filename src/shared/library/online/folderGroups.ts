@@ -1,7 +1,9 @@
-/** Sorts the folders of the catalog into groups. They come with one name each; the known ones have words in every language. */
+/**
+ * Sorts the folders of the catalog into groups. Folders have a single name on the server; known ones are translated.
+ */
 import type { OnlineItemCounts, OnlineLibraryFolder } from './onlineRecords.ts';
 
-/** By group and kind: the names that a folder may have. */
+/** Maps groups and kinds to the names that a folder can have. */
 const GROUPS = {
   wood: { container: ['목재', 'wood'], woodFloor: ['원목마루', 'wood floors'], veneer: ['무늬목', 'veneer'] },
   stone: {
@@ -46,7 +48,7 @@ type KindsOf<Group> = Group extends unknown ? Exclude<keyof Group, 'container'> 
 export type FolderKind = KindsOf<(typeof GROUPS)[FolderGroupId]>;
 
 export interface GroupedFolder extends OnlineLibraryFolder {
-  /** Null for a folder that this version does not know; it is shown with its own name. */
+  /** Null for unknown folders, which are shown with their own name. */
   kind: FolderKind | null;
   count: number;
 }
@@ -58,7 +60,7 @@ export interface FolderGroup {
   folderIds: string[];
 }
 
-/** Also furniture that somebody has put elsewhere. */
+/** Finds furniture in other folders, too. */
 const FURNITURE_TAG = 'furniture';
 
 export function groupFolders(
@@ -69,7 +71,7 @@ export function groupFolders(
   const placed = folders.flatMap((folder) => {
     const count = counts[folder.id] ?? 0;
     const place = classify(folder, folders);
-    // It only holds others, which are listed themselves.
+    // This folder only contains other folders, which are listed separately.
     if (place.isContainer && count === 0 && parents.has(folder.id)) return [];
     return [{ ...place, folder: { ...folder, kind: place.kind, count } }];
   });
@@ -81,7 +83,7 @@ export function groupFolders(
   });
 }
 
-/** A folder with an unknown name belongs where its parent does. */
+/** Folders with an unknown name belong to the group of their parent. */
 function classify(
   folder: OnlineLibraryFolder,
   all: readonly OnlineLibraryFolder[],
@@ -100,7 +102,7 @@ function classify(
   return { group: parent ? classify(parent, all, depth + 1).group : 'other', kind: null, isContainer: false };
 }
 
-/** What is left of the groups and items for somebody who looks for materials. */
+/** Removes furniture from the groups and items, for users who are looking for materials. */
 export function withoutFurniture<Item extends { folderId: string | null; tags?: readonly string[] }>(view: {
   groups: readonly FolderGroup[];
   items: readonly Item[];

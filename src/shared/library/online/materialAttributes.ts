@@ -1,8 +1,8 @@
-/** The facets by which materials can be filtered. The server knows the same ids, so a change here needs one there. */
+/** The filters for materials. The server uses the same ids, so changes are needed on both sides. */
 
 export const onlineLibraryAttributes = {
   filters: ['color', 'brightness', 'pattern', 'use'],
-  /** For each value the source tags that an item of it carries. */
+  /** Maps each value to the source tags of matching items. */
   facets: {
     color: {
       white: ['white'],
@@ -35,7 +35,7 @@ export const onlineLibraryAttributes = {
 export type MaterialFacet = (typeof onlineLibraryAttributes.filters)[number];
 export type MaterialFilters = Partial<Record<MaterialFacet, string>>;
 
-/** The values that occur among the items that were found. */
+/** The values that occur in the results. */
 export interface MaterialFacetSummary {
   id: MaterialFacet;
   values: string[];
@@ -52,7 +52,7 @@ export function isFacetValue(facet: MaterialFacet, value: unknown): value is str
   return typeof value === 'string' && Object.hasOwn(onlineLibraryAttributes.facets[facet], value);
 }
 
-/** In the order of the table. */
+/** Returns the values in the order of the table. */
 export function facetValues(item: { sourceTags?: readonly unknown[] | null }, facet: string): string[] {
   if (!isMaterialFacet(facet)) return [];
   const tags = (item.sourceTags ?? [])

@@ -1,4 +1,4 @@
-/** The online material library as windows see it. */
+/** The records of the online material library as the windows receive them. */
 import type { MaterialFacetSummary, MaterialFilters } from './materialAttributes.ts';
 
 export interface OnlineLibraryFolder {
@@ -11,7 +11,7 @@ export interface OnlineLibraryFolder {
   updatedAt: string;
 }
 
-/** What a card shows. */
+/** The data that a card shows. */
 export interface OnlineLibraryListItem {
   sourceTags?: string[];
   tags: string[];
@@ -19,7 +19,7 @@ export interface OnlineLibraryListItem {
   id: string;
   folderId: string | null;
   name: string;
-  /** The key of an object below the public media origin, or its whole address. */
+  /** The key of an object below the public media origin, or a complete URL. */
   thumbnailUrl: string;
   fileType: string | null;
   fileSizeBytes: number | null;
@@ -40,7 +40,7 @@ export interface OnlineLibraryListItem {
 }
 
 export interface OnlineLibraryItem extends Omit<OnlineLibraryListItem, 'folderName'> {
-  /** Only for interior photographs that describe their room. */
+  /** Only set for interior photos that have a description of the room. */
   sourceMetadata?: DesignReference | null;
   description: string | null;
   sourceProvider: string | null;
@@ -69,21 +69,21 @@ export interface DesignReference {
 
 export const ONLINE_SORTS = ['popular', 'newest', 'oldest', 'name'] as const;
 export type OnlineSort = (typeof ONLINE_SORTS)[number];
-/** The server answers no more at once. */
+/** The maximum number of items in one response of the server. */
 export const MAX_LIBRARY_PAGE_SIZE = 80;
 export const MAX_FILTER_IDS = 200;
 export const MAX_FAVORITES = 200;
 export const MAX_IMPORTED_FAVORITES = 500;
 
 export interface ListOnlineItems {
-  /** Null and "unassigned": outside of folders. */
+  /** Null and "unassigned" return items without a folder. */
   folderId?: string | null;
   folderIds?: readonly string[] | null;
   search?: string | null;
   brandName?: string | null;
   fileType?: string | null;
   favoriteIds?: readonly string[] | null;
-  /** Only items of `favoriteIds`. */
+  /** Returns only items in `favoriteIds`. */
   favoritesOnly?: boolean;
   materialFilters?: MaterialFilters;
   sortBy?: OnlineSort;
@@ -97,7 +97,7 @@ export interface OnlineItemPage {
   limit: number;
   offset: number;
   hasMore: boolean;
-  /** Only for a request with `materialFilters`. */
+  /** Only set if the request contains `materialFilters`. */
   materialFacets?: MaterialFacetSummary[];
 }
 
@@ -107,7 +107,7 @@ export interface OnlineItemCounts {
   directCountsByFolderId: Record<string, number>;
 }
 
-/** Which edition of the catalog there is. */
+/** The version of the catalog. */
 export interface OnlineLibraryManifest {
   checkedAt: string;
   folders: { count: number; latestUpdatedAt: string | null };

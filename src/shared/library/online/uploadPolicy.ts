@@ -1,11 +1,11 @@
-/** What a file must be like to become part of the online material library. */
+/** Validates files that are uploaded to the online material library. */
 
 const MAX_ONLINE_LIBRARY_UPLOAD_BYTES = 20 * 1024 * 1024;
-/** A little more than the largest file needs, for padding. */
+/** Slightly more than the largest file needs, because of the padding. */
 const MAX_ONLINE_LIBRARY_BASE64_CHARS = Math.ceil((MAX_ONLINE_LIBRARY_UPLOAD_BYTES * 4) / 3) + 16;
 
 const BINARY = 'application/octet-stream';
-/** The MIME types that each extension may come with. */
+/** The MIME types that are accepted for each extension. */
 const ORIGINALS = {
   image: {
     '.jpg': ['image/jpeg', 'image/jpg'],
@@ -36,7 +36,7 @@ export function assertUploadBuffer(bytes: unknown, label: string): Uint8Array {
   return bytes;
 }
 
-/** Also of a data address. */
+/** Accepts data URLs as well. */
 export function decodeOnlineLibraryBase64(value: unknown, label = 'online library file'): Uint8Array {
   if (typeof value !== 'string' || !value) throw new Error(`${label} base64 required`);
   const text = value.slice(value.indexOf(',') + 1);
@@ -44,7 +44,7 @@ export function decodeOnlineLibraryBase64(value: unknown, label = 'online librar
   if (text.length > MAX_ONLINE_LIBRARY_BASE64_CHARS) throw new Error(`${label} exceeds 20 MB`);
   const digits = text.replace(/={0,2}$/, '');
   if (/[^A-Za-z0-9+/]/.test(digits)) throw new Error(`${label} base64 is invalid`);
-  // A single digit at the end holds no whole byte.
+  // A single character at the end doesn't contain a complete byte.
   const whole = digits.length % 4 === 1 ? digits.slice(0, -1) : digits;
   return assertUploadBuffer(
     Uint8Array.from(atob(whole), (byte) => byte.charCodeAt(0)),
