@@ -73,6 +73,6 @@ test.each([
   [{ strokeUniform: true, strokeWidth: 0 }, ON_PAGE],
   [{}, { ...ON_PAGE, width: undefined }],
   [{}, { ...ON_PAGE, scaleX: 0 }],
-])('the geometry of %j on %j cannot be read', (object, background) => {
+])('rejects the invalid geometry of %j on %j', (object, background) => {
   expect(() => transformed(object, background)).toThrow('drawing_document_page_setup_geometry_invalid');
 });

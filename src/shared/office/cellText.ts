@@ -1,8 +1,8 @@
-/** What a small picture of a sheet shows in its cells. It covers the common number formats only. */
+/** Formats cell values for the preview image of a sheet. Only common number formats are supported. */
 
 const MAX_CELL_CHARS = 200;
 const DAY_MS = 86_400_000;
-/** The serial number of 1970-01-01. */
+/** The serial number of 1970-01-01 in Excel. */
 const UNIX_EPOCH_DAY = 25_569;
 
 export function cellText(value: unknown, numberFormat?: string): string {
@@ -31,7 +31,7 @@ export function formatDate(serial: number, format: string): string {
   const moment = new Date(Math.round((serial - UNIX_EPOCH_DAY) * DAY_MS));
   if (Number.isNaN(moment.getTime())) return String(serial);
   const [date = '', time = ''] = moment.toISOString().split('T');
-  // Beside an hour or a second, "m" stands for minutes.
+  // Next to hours or seconds, "m" means minutes.
   const hasDate = /[yd]/i.test(format) || /m/i.test(format.replace(/h+:?m+|m+:?s+/gi, ''));
   const hasTime = /[hs]/i.test(format);
   const shownTime = time.slice(0, 5);

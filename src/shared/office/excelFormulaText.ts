@@ -1,7 +1,4 @@
-/**
- * Functions that came after the first edition of the Excel format carry a prefix in the file. Without it every Excel,
- * also the newest, shows "#NAME?".
- */
+/** Newer Excel functions need a prefix in the file. Without it, every version of Excel shows "#NAME?". */
 export const XLWS_FUNCTIONS: ReadonlySet<string> = new Set(['FILTER', 'SORT']);
 
 export const XLFN_FUNCTIONS: ReadonlySet<string> = new Set(
@@ -17,13 +14,16 @@ export const XLFN_FUNCTIONS: ReadonlySet<string> = new Set(
     .split(' '),
 );
 
-/** Text constants and quoted sheet names; a doubled quote stands for one inside, an open one runs to the end. */
+/**
+ * Strings and quoted sheet names. Doubled quotes are escaped quotes. A string without a closing quote extends to the
+ * end.
+ */
 const QUOTED = /("[^"]*(?:""[^"]*)*(?:"|$)|'[^']*(?:''[^']*)*(?:'|$))/;
 const CALL = /(?<![\p{L}\d_.])[A-Za-z][A-Za-z\d.]*(?=\s*\()/gu;
 
-/** Takes and gives the formula without its "=". */
+/** The formula is passed and returned without its "=". */
 export function excelFormulaText(formula: string): string {
-  // Splitting by a group puts the quoted stretches at the odd places.
+  // Splitting with a capture group puts the quoted parts at odd indexes.
   return formula
     .split(QUOTED)
     .map((stretch, index) => (index % 2 === 0 ? stretch.replace(CALL, prefixedName) : stretch))

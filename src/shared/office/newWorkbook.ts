@@ -1,4 +1,4 @@
-/** Workbooks that do not come from the sheet editor: empty ones, and those made from a table. */
+/** Creates workbooks without the sheet editor, either empty or from a table. */
 import type { CellSnapshot, SheetSnapshot, WorkbookSnapshot } from './workbookSnapshot.ts';
 
 export type CellValue = string | number | boolean | null;
@@ -7,7 +7,7 @@ const ROWS = 1000;
 const COLUMNS = 26;
 const CELL_TYPES = { string: 1, number: 2, boolean: 3 } as const;
 
-/** Texts that begin with "=" are formulas. */
+/** Strings that start with "=" are treated as formulas. */
 export function newWorkbook(sheetName: string, rows: readonly (readonly CellValue[])[] = []): WorkbookSnapshot {
   const sheet = {
     id: 'sheet1',

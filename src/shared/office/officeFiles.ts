@@ -1,4 +1,4 @@
-/** Office files of projects: what their names and contents may be. */
+/** The names and types of office files that projects can contain. */
 import { cutText } from '../records/texts.ts';
 
 export const OFFICE_FILE_KINDS = ['hwp', 'hwpx', 'docx', 'xlsx', 'pptx'] as const;
@@ -7,7 +7,7 @@ export type OfficeFileKind = (typeof OFFICE_FILE_KINDS)[number];
 export const OFFICE_FILE_ID = /^office_[0-9a-f]{24}$/;
 export const OFFICE_BOARD_ID = /^[A-Za-z0-9_-]{1,120}$/;
 export const OFFICE_MAX_BYTES = 50 * 1024 * 1024;
-/** The most names, titles and texts that a window may send. */
+/** The maximum length of a name, title or other text from a window. */
 export const OFFICE_MAX_NAME = 255;
 
 const MAX_TITLE = 120;
@@ -24,7 +24,7 @@ export function isOfficeFileKind(value: unknown): value is OfficeFileKind {
   return OFFICE_FILE_KINDS.some((kind) => kind === value);
 }
 
-/** Removes characters that file names must not contain. The result can be empty. */
+/** Removes characters that aren't allowed in file names. The result can be empty. */
 export function cleanTitle(name: string): string {
   return cutText(name.replace(FORBIDDEN_IN_TITLES, '').trim(), MAX_TITLE);
 }

@@ -8,15 +8,15 @@ test.each([
   ['=SUM(B:C)+SUM($B:C)+SUM(3:$4)', '=SUM(C:D)+SUM($B:D)+SUM(5:$4)'],
   [`=자재!B2&"B2"&'B2 표'!B2`, `=자재!C4&"B2"&'B2 표'!C4`],
   ['=세율2+단가_B2+_xlfn.IFS(B2>1,TRUE)', '=세율2+단가_B2+_xlfn.IFS(C4>1,TRUE)'],
-])('%s two rows down and a column to the right is %s', (formula, moved) => {
+])('moves %s two rows down and one column to the right: %s', (formula, moved) => {
   expect(movedFormula(formula, 2, 1)).toBe(moved);
 });
 
-test('a reference that leaves the sheet is an error, as in every spreadsheet', () => {
+test('a reference outside of the sheet becomes an error', () => {
   expect(movedFormula('=A1+B2', -1, 0)).toBe('=#REF!+B1');
 });
 
-test('a formula that was filled down is found in every cell', () => {
+test('finds the formula of cells that were filled down', () => {
   const cells = [{ f: '=A1*2', si: 'x' }, { si: 'x', v: 4 }, { si: 'gone', v: 5 }, { v: 6 }];
   const formulaOf = formulasOf({
     name: 's',

@@ -1,12 +1,12 @@
 /**
- * The formulas of a sheet. The editor stores a formula that was filled into other cells only once: those cells name it by
- * its `si`, and its references move along with them.
+ * Reads the formulas of a sheet. If a formula was filled into several cells, the editor stores it only once. The other
+ * cells refer to it by its `si`, and its references are adjusted to their position.
  */
 import { type CellSnapshot, SHEET_MAX_COLUMNS, SHEET_MAX_ROWS, type SheetSnapshot } from './workbookSnapshot.ts';
 
 export type FormulaOf = (cell: CellSnapshot, row: number, column: number) => string | null;
 
-/** Returns a function that finds the formula of a cell, with its "=", or null. */
+/** Returns a function that returns the formula of a cell, including its "=", or null. */
 export function formulasOf({ cellData = {} }: SheetSnapshot): FormulaOf {
   const shared = new Map<string, { formula: string; row: number; column: number }>();
   for (const [row, cells] of Object.entries(cellData)) {
@@ -28,16 +28,16 @@ function isFormula(value: unknown): value is string {
 
 /** Text constants and quoted sheet names, which contain no references. */
 const QUOTED = /("(?:[^"]|"")*(?:"|$)|'(?:[^']|'')*(?:'|$))/;
-/** A cell, a range of whole columns, or one of whole rows. Names, and functions such as LOG10(), are none of them. */
+/** A cell, a range of whole columns or a range of whole rows, but not names or functions such as LOG10(). */
 const REFERENCE =
   /(?<![\p{L}\d_.$])(?:(\$?)([A-Za-z]{1,3})(\$?)(\d{1,7})(?![\p{L}\d_.(!])|(\$?)([A-Za-z]{1,3}):(\$?)([A-Za-z]{1,3})(?![\p{L}\d_.(!])|(\$?)(\d{1,7}):(\$?)(\d{1,7})(?![\p{L}\d_.]))/gu;
 
-/** The formula as it reads in a cell that is so many rows and columns away. */
+/** Adjusts the references of a formula that is moved by this number of rows and columns. */
 export function movedFormula(formula: string, rows: number, columns: number): string {
   if (rows === 0 && columns === 0) return formula;
   const moveRow = (isFixed: string, row: string) => (isFixed ? `$${row}` : movedRow(row, rows));
   const moveColumn = (isFixed: string, name: string) => (isFixed ? `$${name}` : movedColumn(name, columns));
-  // Splitting by a group puts the quoted parts at the odd places.
+  // Splitting with a capture group puts the quoted parts at odd indexes.
   return formula
     .split(QUOTED)
     .map((part, index) => {
@@ -56,7 +56,7 @@ export function movedFormula(formula: string, rows: number, columns: number): st
     .join('');
 }
 
-/** Returns null outside of the sheet. */
+/** Returns null if the row would be outside of the sheet. */
 function movedRow(row: string, by: number): string | null {
   const moved = Number(row) + by;
   return moved >= 1 && moved <= SHEET_MAX_ROWS ? String(moved) : null;

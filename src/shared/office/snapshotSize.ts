@@ -1,7 +1,9 @@
-/** The largest workbook that the server stores, in bytes as the server counts them. */
+/** The maximum size of a workbook on the server, measured like the server does. */
 export const SNAPSHOT_MAX_BYTES = 2 * 1024 * 1024;
 
-/** The length of the value's text as the database prints it: with a blank after every ":" and "," between tokens. */
+/**
+ * Returns the length of the value as PostgreSQL prints it, which adds a space after every ":" and "," between values.
+ */
 export function jsonbTextBytes(value: unknown): number {
   const text = JSON.stringify(value);
   let bytes = new TextEncoder().encode(text).length;

@@ -1,7 +1,10 @@
-/** The form in which the sheet editor keeps its workbooks, as far as files are made from it. Indexes count from 0. */
+/**
+ * The format in which the sheet editor stores workbooks. Contains only the parts that are needed to create files.
+ * Indexes start at 0.
+ */
 
 export interface WorkbookSnapshot {
-  /** Ids in the order of the tabs. */
+  /** Sheet ids in the order of the tabs. */
   sheetOrder: readonly string[];
   sheets: Readonly<Record<string, SheetSnapshot>>;
   styles?: Readonly<Record<string, CellStyle | null>>;
@@ -10,17 +13,17 @@ export interface WorkbookSnapshot {
 
 export interface SheetSnapshot {
   name: string;
-  /** Rows by index, and in them cells by column. */
+  /** The cells by row index and column index. */
   cellData?: Readonly<Record<string, Readonly<Record<string, CellSnapshot | null>>>>;
   mergeData?: readonly CellRange[];
   freeze?: { xSplit?: number; ySplit?: number };
   columnData?: Readonly<Record<string, { w?: number; hd?: number; s?: unknown } | null>>;
-  /** In pixels, like those of single columns. */
+  /** In pixels, like the widths of single columns. */
   defaultColumnWidth?: number;
   [field: string]: unknown;
 }
 
-/** Both ends belong to it. */
+/** The end row and column are included. */
 export interface CellRange {
   startRow: number;
   startColumn: number;
@@ -30,19 +33,19 @@ export interface CellRange {
 
 export interface CellSnapshot {
   v?: string | number | boolean | null;
-  /** What the value is: 1 text, 2 number, 3 truth value, 4 text that looks like a number. */
+  /** The type of the value: 1 text, 2 number, 3 boolean, 4 text that looks like a number. */
   t?: number | null;
-  /** Begins with "=". */
+  /** Starts with "=". */
   f?: string | null;
-  /** Names the formula that was filled into this cell; see `sheetFormulas.ts`. */
+  /** The id of the formula that was filled into this cell. See `sheetFormulas.ts`. */
   si?: string | null;
-  /** Key into the workbook's styles, or a style of its own. */
+  /** The key of a style in the workbook, or a style object. */
   s?: unknown;
   [field: string]: unknown;
 }
 
 export interface CellStyle {
-  /** Bold and italic when not 0; strikethrough and underline when their `s` is not. */
+  /** Bold and italic are on if the value isn't 0; strikethrough and underline if their `s` isn't 0. */
   bl?: number;
   it?: number;
   st?: { s?: number };
@@ -57,7 +60,7 @@ export interface CellStyle {
   ht?: number;
   /** 1 top, 2 middle, 3 bottom. */
   vt?: number;
-  /** 3 wraps. */
+  /** 3 means that the text wraps. */
   tb?: number;
   [field: string]: unknown;
 }
@@ -66,6 +69,6 @@ export interface ColorValue {
   rgb?: string | null;
 }
 
-/** The largest sheet that Excel opens. */
+/** The largest sheet that Excel can open. */
 export const SHEET_MAX_ROWS = 1_048_576;
 export const SHEET_MAX_COLUMNS = 16_384;

@@ -29,7 +29,7 @@ test.each<[unknown, string]>([
   ['12345678.5', '123456.5'],
   [2.5, '2.5'],
   [1e-7, ''],
-])('quantity %j is kept as "%s"', (typed, kept) => {
+])('the quantity %j is stored as "%s"', (typed, kept) => {
   expect(cleanEstimateQuantityText(typed)).toBe(kept);
 });
 
@@ -39,7 +39,7 @@ test.each<[unknown, string]>([
   ['-', '-'],
   [1e21, ''],
   ['1234567890123', '123456789012'],
-])('price %j is kept as "%s"', (typed, kept) => {
+])('the price %j is stored as "%s"', (typed, kept) => {
   expect(cleanEstimatePriceText(typed)).toBe(kept);
 });
 
@@ -54,7 +54,7 @@ test.each<[EstimateItem, number | null]>([
   [line('-', '1'), null],
   [line('999999999999', '999999.999'), null],
   [line('', '', 'Title'), null],
-])('line %j amounts to %s', (item, amount) => {
+])('the amount of %j is %s', (item, amount) => {
   expect(estimateLineAmount(item)).toBe(amount);
 });
 
@@ -70,7 +70,7 @@ test.each<[string[], boolean, (number | null)[]]>([
   [[MAX, '1', '-1'], false, [null, null, null]],
   [['5', '-6'], true, [null, null, null]],
   [[''], true, [null, null, null]],
-])('prices %j with VAT %s', (prices, vat, totals) => {
+])('totals for the prices %j with VAT %s', (prices, vat, totals) => {
   const {
     subtotal,
     vat: tax,
@@ -82,7 +82,7 @@ test.each<[string[], boolean, (number | null)[]]>([
   expect([subtotal, tax, total]).toEqual(totals);
 });
 
-test('titles and empty rows are not numbered', () => {
+test('titles and empty rows have no number', () => {
   expect(numberEstimateRows([line('1'), line('', '', 'Title'), line('', '', ' '), line('', '2')])).toEqual([
     1,
     null,
@@ -91,7 +91,7 @@ test('titles and empty rows are not numbered', () => {
   ]);
 });
 
-test('an estimate is rebuilt from whatever was stored', () => {
+test('an estimate is restored from damaged data', () => {
   const items = [
     null,
     ...Array.from({ length: 100 }, () => ({ d: 'a\n\tb', s: { d: { size: 'xl', color: 'red' }, x: { size: 'lg' } } })),
@@ -112,7 +112,7 @@ test('an estimate is rebuilt from whatever was stored', () => {
   expect(sanitizeEstimateDataText('{')).toBe(serializeEstimateData({}));
 });
 
-test('a new estimate starts with today and the own company', () => {
+test("a new estimate contains today's date and the user's company", () => {
   const seal = 'data:image/png;base64,AAAA';
   const supplier = normalizeEstimateBusinessProfile({ name: 'Studio', regNo: '123-45-67890', seal });
   expect(createEstimateData({ supplier, today: '2026-02-03' })).toMatchObject({
@@ -127,7 +127,7 @@ test('a new estimate starts with today and the own company', () => {
   }
 });
 
-test('how it is shown', () => {
+test('formats amounts and registration numbers', () => {
   expect([groupEstimateKrwDigits('-1234567'), groupEstimateKrwDigits('12')]).toEqual(['-1,234,567', '12']);
   expect([formatEstimateKrw(-1234), formatEstimateKrw(-0), formatEstimateKrw(null)]).toEqual(['-1,234', '0', '']);
   expect([formatEstimateRegNo('123-45-67890'), formatEstimateRegNo('12-345')]).toEqual(['123-45-67890', '12345']);
@@ -151,7 +151,7 @@ test.each([
   expect(koreanWonWords(amount)).toBe(words);
 });
 
-test('a second reading changes nothing', async () => {
+test('normalizing twice gives the same result', async () => {
   const value = fc.oneof(
     fc.string({ unit: 'binary', maxLength: 300 }),
     fc.double(),

@@ -1,12 +1,12 @@
-/** What an estimate comes to, in whole won. Nothing that cannot be charged or computed has an amount. */
+/** Calculates the amounts of an estimate in whole won. Invalid lines have no amount. */
 import { cleanEstimatePriceText, cleanEstimateQuantityText } from './estimateFields.ts';
 import type { EstimateItem } from './pageEstimateContract.ts';
 
 export interface EstimateTotals {
-  /** One for each item. */
+  /** The amounts of all items, in their order. */
   lines: (number | null)[];
   subtotal: number | null;
-  /** Null also when the estimate is without VAT. */
+  /** Null if an amount can't be calculated or the estimate has no VAT. */
   vat: number | null;
   total: number | null;
 }
@@ -24,14 +24,14 @@ export function computeEstimateTotals(items: readonly EstimateItem[], { vat = tr
   return { lines, subtotal, vat: tax, total };
 }
 
-/** Discounts round like prices: half a won away from zero. */
+/** Returns the amount of a line, or null. Discounts are rounded like prices: half a won is rounded away from zero. */
 export function estimateLineAmount(item: EstimateItem | null | undefined): number | null {
   if (!item || isEstimateEmptyRow(item) || isEstimateTitleRow(item)) return null;
   const price = parseEstimatePrice(item.p);
   // A line without a quantity is a lump sum.
   const quantity = isBlank(item.q) ? Number(MILLI) : parseEstimateQuantityMilli(item.q);
   if (price === null || quantity === null) return null;
-  // The product can have 22 digits.
+  // The product can have 22 digits, so it needs a BigInt.
   const product = BigInt(quantity) * BigInt(Math.abs(price));
   const amount = Number((product + MILLI / 2n) / MILLI);
   if (amount > ESTIMATE_KRW_MAX) return null;
@@ -52,12 +52,12 @@ export function isEstimateEmptyRow(item: EstimateItem | null | undefined): boole
   return !item || (isBlank(item.d) && hasNoNumbers(item));
 }
 
-/** A heading inside the list of items. */
+/** Returns whether the row is a heading in the list of items. */
 export function isEstimateTitleRow(item: EstimateItem | null | undefined): boolean {
   return Boolean(item) && !isBlank(item?.d) && hasNoNumbers(item);
 }
 
-/** In thousandths; null for no quantity, zero included. */
+/** Returns the quantity in thousandths, or null if it is missing or 0. */
 export function parseEstimateQuantityMilli(value: unknown): number | null {
   const [whole = '', decimals = ''] = cleanEstimateQuantityText(value).split('.');
   return Number(whole + decimals.padEnd(3, '0')) || null;
@@ -68,7 +68,7 @@ export function parseEstimatePrice(value: unknown): number | null {
   return /\d/.test(text) ? Number(text) + 0 : null;
 }
 
-/** A sum that was ever too large stays without totals, whatever discounts follow; so does one below zero. */
+/** Returns null if the sum is negative or exceeds the limit at any point, even if later discounts reduce it. */
 function subtotalOf(amounts: readonly number[]): number | null {
   let sum = 0;
   let isTooLarge = false;

@@ -1,11 +1,11 @@
-/** How the texts of an estimate are cleaned while somebody types: what is unfinished stays, what cannot be is dropped. */
+/** Cleans the fields of an estimate while the user types. Unfinished input is kept, invalid characters are removed. */
 import { cutText, withoutHalfCharacters } from '../records/texts.ts';
 
 const QUANTITY_DIGITS = 6;
 const QUANTITY_DECIMALS = 3;
 const PRICE_DIGITS = 12;
 
-/** Digits with at most one point; "1." and "." stay. */
+/** Allows digits and one decimal point. Unfinished input such as "1." or "." is kept. */
 export function cleanEstimateQuantityText(value: unknown): string {
   const [whole = '', ...rest] = fieldText(value)
     .replace(/[^\d.]/g, '')
@@ -14,7 +14,7 @@ export function cleanEstimateQuantityText(value: unknown): string {
   return whole.slice(0, QUANTITY_DIGITS) + decimals;
 }
 
-/** Whole won; a leading "-" marks a discount and may stand alone. */
+/** Allows whole won. A leading "-" means a discount and may be typed first. */
 export function cleanEstimatePriceText(value: unknown): string {
   const text = fieldText(value);
   const digits = text
@@ -24,7 +24,7 @@ export function cleanEstimatePriceText(value: unknown): string {
   return text.trimStart().startsWith('-') ? `-${digits}` : digits;
 }
 
-/** Blanks at the ends stay: the user may still be typing. */
+/** Keeps spaces at the ends, because the user may still be typing. */
 export function cleanOneLine(value: unknown, maxLength: number): string {
   return cutText(fieldText(value).replace(/[\0-\x1f\x7f]+/g, ' '), maxLength);
 }
@@ -36,7 +36,7 @@ export function cleanNotes(value: unknown, maxLength: number): string {
   return cutText(text, maxLength);
 }
 
-/** Numbers that are not written in plain digits would read as others: 1e-7 as 17. */
+/** Ignores numbers in exponential notation, because without its special characters 1e-7 would become 17. */
 export function fieldText(value: unknown): string {
   if (typeof value === 'string') return withoutHalfCharacters(value);
   return typeof value === 'number' && /^-?[\d.]+$/.test(String(value)) ? String(value) : '';

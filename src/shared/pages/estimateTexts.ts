@@ -1,13 +1,13 @@
-/** How an estimate's numbers, dates and amounts are shown. */
+/** Formats the numbers, dates and amounts of an estimate. */
 import { cleanEstimatePriceText, cleanEstimateQuantityText, fieldText } from './estimateFields.ts';
 import { cleanIsoDate } from './pageEstimateContract.ts';
 
 const DIGIT_WORDS = ['', '일', '이', '삼', '사', '오', '육', '칠', '팔', '구'];
-/** From the ones up. */
+/** From ones to thousands. */
 const PLACE_WORDS = ['', '십', '백', '천'];
 const GROUP_WORDS = ['', '만', '억', '조'];
 
-/** For a price that is being typed. */
+/** Formats a price while it is being typed. */
 export function groupEstimateKrwDigits(value: unknown): string {
   return withCommas(cleanEstimatePriceText(value));
 }
@@ -34,7 +34,7 @@ export function formatEstimateDate(iso: unknown, style: 'iso' | 'dot' | 'korean'
   return style === 'dot' ? `${year}. ${month}. ${day}` : `${year}년 ${Number(month)}월 ${Number(day)}일`;
 }
 
-/** The amount as the paper form spells it, so that no digit can be added later. */
+/** Returns the amount in Korean words. Paper forms contain it, so that nobody can add digits later. */
 export function koreanWonWords(amount: unknown): string {
   if (!Number.isSafeInteger(amount) || (amount as number) < 0) return '';
   const digits = [...String(amount)].reverse().map(Number);
@@ -49,7 +49,7 @@ export function koreanWonWords(amount: unknown): string {
   return words.reverse().join('') || '영';
 }
 
-/** One thousand is "천", but a single one is "일". */
+/** 1000 is written "천" without "일", but 1 is written "일". */
 function wordOf(digit: number, place: number): string {
   if (digit === 0) return '';
   return (digit === 1 && place > 0 ? '' : DIGIT_WORDS[digit]) + (PLACE_WORDS[place] ?? '');

@@ -1,11 +1,11 @@
-/** The content of a page: the block list of the page editor, with the system's own blocks. */
+/** The content of a page: blocks of the page editor, including the program's own kinds of blocks. */
 
-/** The editor keeps nothing but texts, numbers and flags in `props`. */
+/** `props` can only contain strings, numbers and booleans. */
 export interface PageBlock {
   id?: string;
   type: string;
   props?: Readonly<Record<string, unknown>>;
-  /** Texts with styles, inline pictures and other inline items; the rows of a table; or nothing. */
+  /** Styled text, inline images and other inline items, the rows of a table, or nothing. */
   content?: unknown;
   children?: readonly PageBlock[];
   [field: string]: unknown;
@@ -13,7 +13,7 @@ export interface PageBlock {
 
 export const PAGE_INLINE_IMAGE_TYPE = 'inlineImage';
 
-/** The only way in which a page names a picture. */
+/** Pages refer to images only with these URLs. */
 export const PAGE_ASSET_URL_SCHEME = 'tarvexbrd-asset:';
 
 const ASSET_ID = /^[A-Za-z0-9._-]+$/;

@@ -1,4 +1,4 @@
-/** The tones of a callout block, in the order in which a click goes through them. */
+/** The tones of a callout block. Clicking the icon switches to the next one. */
 export const PAGE_CALLOUT_TONES = Object.freeze(['info', 'tip', 'warning'] as const);
 export type PageCalloutTone = (typeof PAGE_CALLOUT_TONES)[number];
 export const DEFAULT_PAGE_CALLOUT_TONE: PageCalloutTone = 'info';

@@ -1,6 +1,6 @@
 /**
- * Vertical alignment and line spacing of table cells, kept on the table as the text of a grid: [[null,"b2"],["m"]] is a
- * plain cell, a bottom-aligned one with double spacing, and a middle-aligned one in the next row.
+ * Vertical alignment and line spacing of table cells, stored in the table as JSON. For example, [[null,"b2"],["m"]] is
+ * a plain cell and a bottom-aligned cell with double spacing, followed by a middle-aligned cell in the next row.
  */
 import { parsedJson, recordOf } from '../records/looseValues.ts';
 import { normalizeLineSpacing } from './pageSpacingContract.ts';
@@ -14,7 +14,7 @@ export interface PageCellFormat {
   line: number | null;
 }
 
-/** Null is a plain cell. */
+/** Null means a cell without special formats. */
 export type CellFormatGrid = (string | null)[][];
 
 const LETTERS = { top: '-', middle: 'm', bottom: 'b' } as const;
@@ -45,7 +45,7 @@ export function parseCellFormats(value: unknown): CellFormatGrid {
   return grid.map((row) => (Array.isArray(row) ? row.map(cleanCellFormatCode) : []));
 }
 
-/** Plain cells at the end of a row and plain rows at the end of the table are left out. */
+/** Omits plain cells at the end of a row and plain rows at the end of the table. */
 export function serializeCellFormats(grid: CellFormatGrid): string {
   const rows = withoutEnd(
     grid.map((row) => withoutEnd(row.map(cleanCellFormatCode), (code) => code === null)),

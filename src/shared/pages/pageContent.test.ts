@@ -12,7 +12,7 @@ const clean = (block: object) => {
   return [blocks[0] ?? null, removedCount];
 };
 
-test('addresses of assets', () => {
+test('parses asset URLs', () => {
   expect(
     [' tarvexbrd-asset: a-1.B_ ', 'Tarvexbrd-asset:a', 'tarvexbrd-asset:', 'tarvexbrd-asset:a/b', 5].map(
       parsePageAssetUrl,
@@ -117,7 +117,7 @@ test.each<[string, object, object | null, number]>([
   expect(clean(block)).toEqual([kept, removed]);
 });
 
-test('what needs no change is the same value', () => {
+test('returns the same object if nothing has to be changed', () => {
   const blocks = [
     {
       type: 'paragraph',
@@ -130,7 +130,7 @@ test('what needs no change is the same value', () => {
   expect(sanitizePageContent(blocks).blocks).toBe(blocks);
 });
 
-test('pictures are listed once, in document order', () => {
+test('lists each image once, in document order', () => {
   const image = (id: string) => ({ type: 'image', props: { url: `tarvexbrd-asset:${id}` } });
   const inline = (id: string) => picture(`tarvexbrd-asset:${id}`);
   const cells = [[inline('c')], { content: [inline('d')] }];
@@ -150,11 +150,11 @@ test.each<[unknown, { blocks: unknown; invalid: boolean }]>([
   [null, { blocks: undefined, invalid: false }],
   ['[]', { blocks: undefined, invalid: false }],
   ['[{"type":"divider"}]', { blocks: [{ type: 'divider', children: [] }], invalid: false }],
-])('a page editor opens with %j', (content, expected) => {
+])('a page editor is opened with %j', (content, expected) => {
   expect(normalizeInitialPageContent(content)).toMatchObject(expected);
 });
 
-test('bottomless content neither ends the program nor the page', () => {
+test('handles extremely nested content', () => {
   const nested = (levels: number) => {
     let block: object = { type: 'paragraph' };
     for (let level = 0; level < levels; level += 1) block = { type: 'paragraph', children: [block] };
@@ -170,7 +170,7 @@ test('bottomless content neither ends the program nor the page', () => {
   expect(clean({ type: 'paragraph', content: bottomless })).toEqual([null, 1]);
 });
 
-test('a second cleaning changes nothing', async () => {
+test('sanitizing twice gives the same result', async () => {
   const value = fc.oneof(
     fc.constantFrom('', ' x ', 'l1.5 b6 b7', '[["m1.5",5]]', ` ${URL}`, null, 5, '{"items":[{"q":"1.5.","p":-0.5}]}'),
     fc.string({ unit: 'binary' }),

@@ -1,7 +1,7 @@
 /**
- * What a page may hold once it is stored. Pictures are named by asset addresses only and stand in two places, where the
- * servers look for them, too; every other block with an outside address is removed. What needs no change is returned as
- * the very same value.
+ * Removes content that must not be stored in a page. Images are only allowed as asset URLs and only in the two places
+ * where the server looks for them. Other blocks with external URLs are removed. If nothing has to be changed, the same
+ * object is returned.
  */
 
 import { isSameValue } from '../board/content/plainValues.ts';
@@ -15,7 +15,7 @@ import { normalizePageSpacing, PAGE_SPACING_BLOCK_TYPES, PAGE_SPACING_PROP } fro
 
 export interface SanitizedPageContent {
   blocks: PageBlock[];
-  /** Blocks, each with all it held, and pictures in lines of text. */
+  /** The number of removed blocks and inline images. A block counts as one, including its content. */
   removedCount: number;
 }
 
@@ -26,9 +26,9 @@ interface Removals {
 const BLOCKED_TYPES: ReadonlySet<unknown> = new Set(['file', 'audio', 'video']);
 const ADDRESS_PROPS = ['url', 'src', 'href'];
 
-/** Far more than anybody indents. Deeper content could be neither walked nor stored. */
+/** Far more than any real page needs. Deeper content could cause a stack overflow. */
 const MAX_BLOCK_DEPTH = 500;
-/** Of what a block holds besides its children; a table cell's text lies eight levels deep. */
+/** The maximum depth of values other than children. The text of a table cell is on the eighth level. */
 const MAX_VALUE_DEPTH = 64;
 
 export function sanitizePageContent(blocks: unknown): SanitizedPageContent {
@@ -37,7 +37,7 @@ export function sanitizePageContent(blocks: unknown): SanitizedPageContent {
   return { blocks: cleaned, removedCount: removals.count };
 }
 
-/** What a page editor opens with. Without blocks it starts from its own empty document. */
+/** Returns the blocks with which a page editor opens. If there are none, the editor uses its own empty document. */
 export function normalizeInitialPageContent(content: unknown): {
   blocks: PageBlock[] | undefined;
   invalid: boolean;
@@ -57,7 +57,7 @@ export function stringifyPageContent(blocks: unknown): string {
   try {
     return JSON.stringify(list);
   } catch {
-    return JSON.stringify(sanitizePageContent(list).blocks); // Without what lies too deep to be written.
+    return JSON.stringify(sanitizePageContent(list).blocks); // Removes content that is nested too deeply to be serialized.
   }
 }
 
@@ -84,7 +84,7 @@ function sanitizeOfficeLink(block: PageBlock): PageBlock | undefined {
   return props ? withFields(withoutFields(block, ['content']), { props, children }) : undefined;
 }
 
-/** The fields that the block's type rules over, in their stored form. */
+/** Returns the normalized fields that depend on the type of the block, or null if the block must be removed. */
 function sanitizedFields(block: PageBlock, props: LooseRecord, removals: Removals): Partial<PageBlock> | null {
   switch (block.type) {
     case 'image': {
@@ -103,7 +103,7 @@ function sanitizedFields(block: PageBlock, props: LooseRecord, removals: Removal
   }
 }
 
-/** Spacing and cell formats in their one spelling. */
+/** Returns spacing and cell formats in their canonical form. */
 function sanitizedLayout({ type, props }: PageBlock): Partial<PageBlock> {
   if (!isRecord(props)) return {};
   if (PAGE_SPACING_BLOCK_TYPES.includes(type) && Object.hasOwn(props, PAGE_SPACING_PROP)) {
@@ -127,7 +127,7 @@ function sanitizedContent({ content }: PageBlock, removals: Removals): Partial<P
   return { content: withFields(content, { rows }) };
 }
 
-/** Cells come as a bare list of inline items or as a record around it. */
+/** A cell is either a list of inline items or an object that contains one. */
 function sanitizeCell(cell: unknown, removals: Removals): unknown {
   if (Array.isArray(cell)) return sanitizeInlineItems(cell, removals);
   if (!isRecord(cell) || !Array.isArray(cell.content)) return cell;
@@ -140,7 +140,7 @@ function sanitizeInlineItems(items: readonly unknown[], removals: Removals): unk
     const props = recordOf(item.props);
     const url = toPageAssetUrl(parsePageAssetUrl(props.url));
     if (url) return withFields(item, { props: withPictureAddress(props, url) });
-    // Without any address it stands for a picture that is still to be uploaded: nothing is lost with it.
+    // Images without a URL are placeholders for uploads, so removing them loses nothing.
     if (typeof props.url === 'string' && props.url.trim()) removals.count += 1;
     return undefined;
   });
@@ -150,14 +150,14 @@ function withPictureAddress(props: LooseRecord, url: string): LooseRecord {
   return withFields(withoutFields(props, ['src', 'href']), { url });
 }
 
-/** The list itself when nothing in it changed; what comes back undefined is left out. */
+/** Maps the list and removes undefined items. Returns the same list if nothing has changed. */
 function mapKept(list: readonly unknown[], map: (item: unknown) => unknown): unknown[] {
   const kept = list.map(map);
   const isSame = kept.every((item, index) => item !== undefined && item === list[index]);
   return isSame ? (list as unknown[]) : kept.filter((item) => item !== undefined);
 }
 
-/** The record itself when it holds these values already; properties count by what they say. */
+/** Returns the same record if it already contains these values. */
 function withFields<Whole extends LooseRecord>(record: Whole, fields: LooseRecord): Whole {
   const changes = Object.entries(fields).filter(
     ([key, value]) => record[key] !== value && !(key === 'props' && isSameValue(record[key], value)),

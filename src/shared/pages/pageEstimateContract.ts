@@ -1,7 +1,7 @@
 /**
- * The stored form of an estimate block. The whole estimate is one JSON text, since a block's properties hold no records.
- * Amounts are never stored, so that they cannot disagree with the lines they come from; quantity and price stay as
- * typed, so that an unfinished entry survives a save.
+ * The stored form of an estimate block. The whole estimate is one JSON string, because the properties of a block can't
+ * contain objects. Amounts are not stored, so that they can't contradict the lines. Quantities and prices are stored as
+ * typed, so that unfinished input isn't lost.
  */
 
 import { dateKeyOf, isDateKey } from '../records/dateKeys.ts';
@@ -19,7 +19,7 @@ export const PAGE_ESTIMATE_DATA_VERSION = 1;
 export const PAGE_ESTIMATE_DESIGNS = Object.freeze(['green', 'mono', 'form'] as const);
 export type PageEstimateDesign = (typeof PAGE_ESTIMATE_DESIGNS)[number];
 export const DEFAULT_PAGE_ESTIMATE_DESIGN: PageEstimateDesign = 'green';
-/** The paper form fills its table with empty rows. */
+/** The paper form adds empty rows up to this number. */
 export const ESTIMATE_FORM_MIN_ROWS = 12;
 
 export const ESTIMATE_SUPPLIER_FIELDS = Object.freeze([
@@ -34,10 +34,13 @@ export const ESTIMATE_SUPPLIER_FIELDS = Object.freeze([
 ] as const);
 export const ESTIMATE_RECIPIENT_FIELDS = Object.freeze(['name', 'ceo', 'regNo', 'address'] as const);
 export const ESTIMATE_ITEM_FIELDS = Object.freeze(['d', 'q', 'u', 'p'] as const);
-/** "a" is the column of computed amounts. */
+/** "a" is the column with the calculated amounts. */
 export const ESTIMATE_CELL_STYLE_FIELDS = Object.freeze(['d', 'q', 'u', 'p', 'a'] as const);
 
-/** Fixed names only: free colors do not survive black-and-white printing, free sizes break the lines. */
+/**
+ * Only these values are allowed: other colors might be invisible in black-and-white prints, and other sizes would break
+ * the layout.
+ */
 export const ESTIMATE_CELL_SIZES = Object.freeze(['sm', 'lg'] as const);
 export const ESTIMATE_CELL_WEIGHTS = Object.freeze(['bold'] as const);
 export const ESTIMATE_CELL_COLORS = Object.freeze(['red', 'blue', 'green', 'muted'] as const);
@@ -64,7 +67,7 @@ type CellStyleField = (typeof ESTIMATE_CELL_STYLE_FIELDS)[number];
 
 export type EstimateSupplier = Record<SupplierField, string>;
 export type EstimateRecipient = Record<(typeof ESTIMATE_RECIPIENT_FIELDS)[number], string>;
-/** The company data that an account remembers for new estimates. */
+/** The company data that an account stores for new estimates. */
 export type EstimateBusinessProfile = EstimateSupplier & { seal: string };
 
 export interface EstimateCellStyle {
@@ -101,7 +104,7 @@ export function normalizePageEstimateDesign(value: unknown): PageEstimateDesign 
   return PAGE_ESTIMATE_DESIGNS.find((known) => known === value) ?? DEFAULT_PAGE_ESTIMATE_DESIGN;
 }
 
-/** An estimate that nobody has filled in yet stays empty: the editor then fills it with today and the own company. */
+/** Keeps an estimate empty if nobody has filled it in yet. The editor then adds the date and the user's company. */
 export function sanitizeEstimateDataText(raw: unknown): string {
   return isUninitializedEstimateData(raw) ? '' : serializeEstimateData(raw);
 }
@@ -127,7 +130,7 @@ export function normalizeEstimateData(raw: unknown): EstimateDocument {
     recipient: normalizeEstimateRecipient(source.recipient),
     items: items.filter(isRecord).map(normalizeItem),
     notes: cleanNotes(source.notes, ESTIMATE_NOTES_MAX),
-    // Estimates from before this field existed had VAT.
+    // Estimates that were created before this field existed include VAT.
     vat: source.vat !== false,
   };
 }
@@ -159,7 +162,7 @@ export function normalizeEstimateBusinessProfile(value: unknown): EstimateBusine
   return { ...normalizeEstimateSupplier(value), seal: cleanEstimateSealImage(recordOf(value).seal) };
 }
 
-/** The seal stands inside the estimate, so that everybody who prints it has the same. */
+/** The seal is stored in the estimate, so that it looks the same for everybody who prints it. */
 export function cleanEstimateSealImage(value: unknown): string {
   return typeof value === 'string' && value.length <= ESTIMATE_SEAL_MAX_CHARS && SEAL.test(value) ? value : '';
 }

@@ -21,12 +21,12 @@ test.each([
   ['f-2.25 i10', 'i10 f-2'],
   ['f-5 i10 b12 l2', 'l2 b12 i10 f-5'],
   [`b${'9'.repeat(400)} l1.005`, 'l1'],
-])('spacing "%s" is stored as "%s"', (given, stored) => {
+])('the spacing "%s" is stored as "%s"', (given, stored) => {
   expect(normalizePageSpacing(given)).toBe(stored);
   expect(normalizePageSpacing(stored)).toBe(stored);
 });
 
-test('indents keep their base and their shape', () => {
+test('indents keep their start and the shape of the first line', () => {
   const hanging = parsePageSpacing('i20 f-10');
   expect(withFirstLine(hanging, 'first')).toMatchObject({ left: 10, first: 10 });
   expect(withFirstLine(hanging, 'none')).toMatchObject({ left: 10, first: 0 });
@@ -43,11 +43,11 @@ test.each([
   ['[[null],[]]', ''],
   ['[[null,"b2",null],5,["m"],[null]]', '[[null,"b2"],[],["m"]]'],
   ['{', ''],
-])('cell formats %s are stored as %s', (given, stored) => {
+])('the cell formats %s are stored as %s', (given, stored) => {
   expect(normalizeCellFormats(given)).toBe(stored);
 });
 
-test('cell formats one by one', () => {
+test('normalizes single cell formats', () => {
   expect(['b0.5', '-1.5', 'x', '-2', 'm2e1'].map(cleanCellFormatCode)).toEqual(['b0.8', null, null, '-2', null]);
   expect([cellFormatStyleText('b2'), cellFormatStyleText('-')]).toEqual(['vertical-align: bottom; line-height: 2', '']);
 });

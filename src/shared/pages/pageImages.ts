@@ -1,4 +1,6 @@
-/** The pictures that a page names, in document order. The servers read the same places to protect them. */
+/**
+ * Lists the images of a page in document order. The server looks in the same places to protect images from deletion.
+ */
 import { isRecord, listOf, recordOf } from '../records/looseValues.ts';
 import { PAGE_INLINE_IMAGE_TYPE, parsePageAssetUrl } from './pageBlocks.ts';
 
@@ -8,7 +10,7 @@ export function extractPageImageAssetIds(blocks: unknown): string[] {
   return result;
 }
 
-/** Adds the ids that `seen` does not hold yet to both. */
+/** Adds ids that aren't in `seen` to `seen` and `result`. */
 export function collectPageImageAssetIds(blocks: unknown, seen: Set<string>, result: string[]): void {
   const waiting = listOf(blocks).toReversed();
   while (waiting.length > 0) {

@@ -1,4 +1,4 @@
-/** The block that points at a Hangul document of the board. The document's bytes and versions are not the page's. */
+/** A block that links to a Hangul document of the board. The document itself isn't part of the page. */
 import { recordOf, textOf } from '../records/looseValues.ts';
 import { cutText } from '../records/texts.ts';
 
@@ -18,7 +18,7 @@ export function isPageOfficeLinkFileId(value: unknown): value is string {
   return typeof value === 'string' && OFFICE_FILE_ID.test(value);
 }
 
-/** Null when the link names no file. */
+/** Returns null if the link contains no valid file id. */
 export function normalizePageOfficeLinkProps(props: unknown): PageOfficeLinkProps | null {
   const { fileId, name, kind } = recordOf(props);
   if (!isPageOfficeLinkFileId(fileId)) return null;

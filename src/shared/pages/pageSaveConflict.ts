@@ -1,7 +1,7 @@
-/** A page save is refused with this code when another save went past the revision that the editor holds. */
+/** The error code if the page was saved by somebody else since the editor loaded it. */
 export const PAGE_REVISION_CONFLICT_CODE = 'page_revision_conflict';
 
-/** What carries a code to the screens may put words around it. */
+/** Looks for the code anywhere in the text, because it may be part of a longer message. */
 export function isPageRevisionConflict(code: unknown): boolean {
   return typeof code === 'string' && code.includes(PAGE_REVISION_CONFLICT_CODE);
 }

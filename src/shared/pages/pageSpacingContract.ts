@@ -1,18 +1,18 @@
 /**
- * Spacing and indents of a text block, kept as one short text ("l2 b12 i10 f-5"): the editor stores every property on
- * every block, so that five of them would stand everywhere. Only what differs from the default is written.
+ * Spacing and indents of a text block, stored as one short string such as "l2 b12 i10 f-5". The editor stores every
+ * property in every block, so separate properties would waste space. Default values are omitted.
  */
 import { finiteNumberOf, recordOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
 
 export interface PageSpacing {
-  /** Multiple of the font size; null for the editor's default. */
+  /** A multiple of the font size, or null for the default. */
   line: number | null;
-  /** Points, like all that follow. */
+  /** In points, like all following values. */
   before: number;
   after: number;
   left: number;
-  /** Relative to `left`; negative for a hanging indent. */
+  /** Relative to `left`. Negative for a hanging indent. */
   first: number;
 }
 
@@ -30,7 +30,7 @@ export const PAGE_SPACING_BLOCK_TYPES: readonly string[] = Object.freeze([
 ]);
 export const PAGE_LINE_SPACING_DEFAULT = 1.5;
 
-/** What the ribbon offers. */
+/** The values that the toolbar offers. */
 export const PAGE_LINE_SPACINGS = Object.freeze([1, 1.15, 1.5, 2, 2.5, 3]);
 export const PAGE_PARAGRAPH_GAPS = Object.freeze([0, 6, 12]);
 export const PAGE_INDENT_STEP_PT = 10;
@@ -48,12 +48,12 @@ export function cleanPageSpacing(value: unknown): PageSpacing {
     before: halfPoints(before, 0, MAX_GAP),
     after: halfPoints(after, 0, MAX_GAP),
     left: margin,
-    // The first line never starts left of the block.
+    // The first line can't start outside of the block.
     first: halfPoints(first, -margin, MAX_INDENT),
   };
 }
 
-/** The first token of each letter counts; what is no token is passed over. */
+/** Ignores invalid tokens. If a letter occurs several times, the first one is used. */
 export function parsePageSpacing(code: unknown): PageSpacing {
   const tokens = new Map<string, string>();
   for (const token of typeof code === 'string' ? code.trim().split(/\s+/) : []) {
@@ -80,7 +80,7 @@ export function normalizePageSpacing(code: unknown): string {
   return serializePageSpacing(parsePageSpacing(code));
 }
 
-/** Where the text starts: the first line of a hanging indent, else all lines. */
+/** Returns where the text starts: the first line of a hanging indent, otherwise all lines. */
 export function indentBase({ left, first }: PageSpacing): number {
   return first < 0 ? left + first : left;
 }
@@ -97,7 +97,7 @@ export function withFirstLine(spacing: PageSpacing, kind: FirstLineKind): PageSp
   return cleanPageSpacing({ ...spacing, left: base, first: kind === 'first' ? step : 0 });
 }
 
-/** The shape of the first line goes along. */
+/** Keeps the indent of the first line relative to the others. */
 export function withLeftIndent(spacing: PageSpacing, steps: number): PageSpacing {
   const base = Math.max(0, indentBase(spacing) + steps * PAGE_INDENT_STEP_PT);
   return cleanPageSpacing({ ...spacing, left: base - Math.min(0, spacing.first) });
@@ -109,7 +109,7 @@ export function pageSpacingStyleText(code: unknown): string {
     line && `line-height: ${line}`,
     before && `margin-top: ${before}pt`,
     after && `margin-bottom: ${after}pt`,
-    // Inside the element: an outer margin would push a block of full width past the right edge.
+    // Uses padding, because a margin would push blocks with full width beyond the right edge.
     left && `padding-left: ${left}pt; box-sizing: border-box`,
     first && `text-indent: ${first}pt`,
   ]
@@ -117,7 +117,7 @@ export function pageSpacingStyleText(code: unknown): string {
     .join('; ');
 }
 
-/** In hundredths. Null for the editor's default and for what is no line spacing. */
+/** Rounds to hundredths. Returns null for the default and for invalid values. */
 export function normalizeLineSpacing(value: unknown): number | null {
   const line = finiteNumberOf(value) ?? 0;
   if (line <= 0) return null;
@@ -129,7 +129,7 @@ function halfPoints(value: unknown, min: number, max: number): number {
   return inSteps(clampNumber(finiteNumberOf(value) ?? 0, min, max), 2);
 }
 
-/** Adding 0 turns minus zero into zero. */
+/** Adding 0 converts -0 to 0. */
 function inSteps(value: number, perUnit: number): number {
   return Math.floor(value * perUnit + 0.5) / perUnit + 0;
 }

@@ -1,6 +1,6 @@
-/** The styles and recipes of the preset catalog, as the main process hands them to the pages. */
+/** The styles and recipes of the preset catalog, as the pages receive them. */
 
-/** "result" and "source" pictures are addresses that a page can show. Every field also has its name in snake case. */
+/** The "result" and "source" images are URLs that a page can show. All fields also exist in snake_case. */
 export interface PresetCategory {
   id: string;
   type: PresetType;
@@ -10,7 +10,7 @@ export interface PresetCategory {
   sortOrder: number;
 }
 
-/** 1: pictures from words, 2: changes of a picture, 3: videos. */
+/** 1: text to image, 2: image editing, 3: videos. */
 export type PresetType = 1 | 2 | 3;
 
 export interface Translations {
@@ -27,10 +27,10 @@ export interface PresetSummary {
   sortOrder: number;
   isActive: true;
   category: PresetCategory;
-  /** The picture before. */
+  /** The image before the edit. */
   sourceAssetId?: string | null;
   previewAssetId?: string | null;
-  /** The picture after. */
+  /** The image after the edit. */
   previewUrl?: string;
   resultAssetId?: string | null;
   endPreviewAssetId?: string | null;
@@ -57,7 +57,7 @@ export interface PresetGroup {
 
 export interface PresetCatalogPage {
   items: readonly PresetSummary[];
-  /** Only on the first page. */
+  /** Only set on the first page. */
   categories: readonly PresetCategory[];
   offset: number;
   limit: number;

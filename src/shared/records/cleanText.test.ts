@@ -10,7 +10,7 @@ const CASES: [name: string, text: string, clean: string][] = [
   ['other control characters', 'a\tb\n\x01', 'a\tb\n\x01'],
 ];
 
-it.for(CASES)('leaves out %s and nothing else', ([, text, clean]) => {
+it.for(CASES)('removes %s and nothing else', ([, text, clean]) => {
   expect(cleanText(text)).toBe(clean);
   const value = { [`name ${text}`]: [text, { text, count: 1, none: null }] };
   const cleanValue = { [`name ${clean}`]: [clean, { text: clean, count: 1, none: null }] };
@@ -18,7 +18,7 @@ it.for(CASES)('leaves out %s and nothing else', ([, text, clean]) => {
   expect(JSON.parse(cleanJsonText(JSON.stringify(value)))).toEqual(cleanValue);
 });
 
-it('answers a clean value itself, with its bytes and its members of any name', () => {
+it('returns a clean value unchanged, including bytes and unusual keys', () => {
   const value = { bytes: new Uint8Array([0]), nodes: [{ text: '안녕 😀' }] };
   expect(cleanJson(value)).toBe(value);
   const odd = JSON.parse('{"__proto__":{"text":"a\\u0000"}}');

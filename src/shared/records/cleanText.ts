@@ -1,7 +1,7 @@
 /**
- * Text that Postgres can keep. Its JSON functions refuse a whole record for one null character (U+0000), or for one half of
- * a character as a cut through an emoji leaves it: a board that holds either could never be saved again. Nobody sees them,
- * so they are left out.
+ * Removes characters that PostgreSQL can't store in JSON: null characters and unpaired surrogates, which remain when an
+ * emoji is cut in half. A single one would prevent a whole board from being saved. They are invisible, so nobody misses
+ * them.
  */
 
 export function cleanText(text: string): string {
@@ -9,7 +9,7 @@ export function cleanText(text: string): string {
   return whole.includes('\0') ? whole.replaceAll('\0', '') : whole;
 }
 
-/** Cleans every text and every name in a JSON value. A value that is clean already is answered itself, not a copy. */
+/** Cleans all strings and keys in a JSON value. Returns the same value if it is already clean. */
 export function cleanJson<Value>(value: Value): Value {
   return cleaned(value) as Value;
 }
@@ -32,12 +32,12 @@ function cleaned(value: unknown): unknown {
   return isClean ? value : Object.fromEntries(entries);
 }
 
-/** The same for JSON that is still text, which takes a fraction of the time. */
+/** Cleans serialized JSON, which is much faster than parsing it. */
 export function cleanJsonText(json: string): string {
   if (!/\\u(?:0000|d[89a-f])/i.test(json)) return json;
   const kept: string[] = [];
   let start = 0;
-  // From escape to escape: a "u0000" behind an escaped backslash is ordinary text.
+  // Goes from escape to escape, because "u0000" after an escaped backslash is ordinary text.
   for (let at = json.indexOf('\\'); at !== -1; at = json.indexOf('\\', at)) {
     const code = codeAt(json, at);
     if (isHigh(code) && isLow(codeAt(json, at + 6))) at += 12;
@@ -50,7 +50,7 @@ export function cleanJsonText(json: string): string {
   return kept.join('') + json.slice(start);
 }
 
-/** Of an escape like "\ud83d"; NaN for any other. */
+/** Returns the code of an escape such as "\ud83d", or NaN for other escapes. */
 function codeAt(json: string, at: number): number {
   return json[at] === '\\' && json[at + 1] === 'u' ? Number.parseInt(json.slice(at + 2, at + 6), 16) : Number.NaN;
 }

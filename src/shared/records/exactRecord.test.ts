@@ -10,7 +10,7 @@ const good = { requestId: ID, replayed: false, at: '2026-02-03T04:05:06.789Z' };
 const read = (answer: unknown) =>
   readReceipt(receipt, answer, { requestId: ID }, () => codedError('thing_receipt_invalid'));
 
-it('takes an answer of the exact form and freezes it', () => {
+it('accepts a response with the exact structure and freezes it', () => {
   expect(read(good)).toEqual(good);
   expect(Object.isFrozen(read(good))).toBe(true);
 });
@@ -25,6 +25,6 @@ it.each([
   ['the answer to another request', { ...good, requestId: `${ID.slice(0, -1)}c` }],
   ['a list', [good]],
   ['nothing', null],
-])('refuses %s', (_case, answer) => {
+])('rejects %s', (_case, answer) => {
   expect(() => read(answer)).toThrow('thing_receipt_invalid');
 });

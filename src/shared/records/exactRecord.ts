@@ -1,16 +1,16 @@
-/** Records that cross a boundary are taken whole or not at all. */
+/** Validates records from other processes and servers. A record is accepted completely or not at all. */
 import type { z } from 'zod';
 
 type Refuse = () => Error;
 
-/** Use `z.strictObject` in the schema: a key too many is a miss, too. */
+/** Returns the frozen record or throws. Use `z.strictObject` in the schema, so that unknown keys are rejected. */
 export function readExact<Schema extends z.ZodType>(schema: Schema, value: unknown, refuse: Refuse): z.output<Schema> {
   const parsed = schema.safeParse(value);
   if (!parsed.success) throw refuse();
   return deepFreeze(parsed.data);
 }
 
-/** A server's answer counts only when it has its exact form and names what was asked for. */
+/** Validates a server response. It must have the exact structure and contain the requested values. */
 export function readReceipt<Schema extends z.ZodType<object>>(
   schema: Schema,
   answer: unknown,

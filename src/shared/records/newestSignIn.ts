@@ -1,11 +1,11 @@
 import { recordOf } from './looseValues.ts';
 
-/** Ways to prove who somebody is. A mailed link or code ("otp") does not count. */
+/** Methods that prove the identity of a user. A link or code from an e-mail ("otp") isn't sufficient. */
 const ACCEPTED_METHODS: readonly unknown[] = ['password', 'totp', 'oauth', 'sso', 'magiclink'];
 
 /**
- * When the holder of an access token last proved who they are, in seconds since the epoch, by the token's "amr" claim.
- * Null if the claim does not say.
+ * Returns when the user last confirmed their identity, in seconds since the epoch, from the "amr" claim of an access
+ * token. Returns null if the claim doesn't contain it.
  */
 export function newestSignInSeconds(amr: unknown): number | null {
   if (!Array.isArray(amr)) return null;

@@ -1,8 +1,8 @@
-/** Reads numbers out of loosely typed settings: null, flags and blank texts count as forms count them. */
+/** Converts loosely typed settings to numbers, in the same way as forms do. */
 
-/** NaN for what is no number, as is a text in another notation than the decimal one. */
+/** Returns NaN for values that aren't numbers, including strings in hexadecimal, octal or binary notation. */
 export function numberOf(value: unknown): number {
-  // Minus zero is written as 0 and would differ from what is read back.
+  // Adding 0 converts -0 to 0, because -0 is saved as 0 and would differ after loading.
   if (typeof value === 'string') return /^\s*0[box]/i.test(value) ? Number.NaN : Number(value) + 0;
   return value === null || typeof value === 'number' || typeof value === 'boolean' ? Number(value) + 0 : Number.NaN;
 }

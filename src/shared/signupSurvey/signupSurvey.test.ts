@@ -18,7 +18,7 @@ it.each([
   expect(normalizeSignupSurvey(stored)).toEqual({ ...empty, ...expected });
 });
 
-it('does not ask a student for a team', () => {
+it('does not ask students for the size of their team', () => {
   expect(signupSurveyStepKeys({ role: 'student' })).toEqual(['role', 'goals', 'source']);
   expect(signupSurveyStepKeys({ role: 'other' })).toHaveLength(4);
 });
@@ -28,6 +28,6 @@ it.each([
   ['2025-12-31T23:59:59Z', null, false],
   [undefined, null, false],
   ['2026-01-14T00:00:00Z', normalizeSignupSurvey({}), false],
-])('asks an account of %s: %j %s', (userCreatedAt, survey, expected) => {
+])('shows the survey to an account created at %s with the survey %j: %s', (userCreatedAt, survey, expected) => {
   expect(isSignupSurveyEligible({ userCreatedAt, survey, now: Date.UTC(2026, 0, 15) })).toBe(expected);
 });

@@ -1,4 +1,4 @@
-/** The short survey that a new account is shown once: its questions, its answers and who is asked. */
+/** The short survey that new accounts see once: its questions, answers and who is asked. */
 export const SIGNUP_SURVEY_VERSION = 1;
 export const SIGNUP_SURVEY_ELIGIBLE_DAYS = 14;
 export const SIGNUP_SURVEY_GOALS_MAX = 3;
@@ -7,11 +7,11 @@ export const SIGNUP_SURVEY_STATUS = Object.freeze({
   IN_PROGRESS: 'in_progress',
   COMPLETED: 'completed',
   SKIPPED: 'skipped',
-  /** The user took the answers back; the survey is never shown again. */
+  /** The user has deleted the answers. The survey is never shown again. */
   CLEARED: 'cleared',
 } as const);
 
-/** Stored as they stand: an option is changed by a new id, and an id never takes another meaning. */
+/** The ids are stored. To change the meaning of an option, add a new id and never reuse an old one. */
 export const SIGNUP_SURVEY_QUESTIONS = Object.freeze([
   {
     key: 'role',
@@ -46,7 +46,7 @@ export type SignupSurveyStatus = (typeof SIGNUP_SURVEY_STATUS)[keyof typeof SIGN
 
 export interface SignupSurvey {
   status: SignupSurveyStatus;
-  /** How far the user came, from 0 to 4. */
+  /** The last step that the user reached, from 0 to 4. */
   lastStep: number;
   role: Option<'role'> | null;
   teamSize: Option<'teamSize'> | null;
@@ -54,7 +54,7 @@ export interface SignupSurvey {
   source: Option<'source'> | null;
 }
 
-/** What the program writes of a row of `account_signup_surveys`, besides whose it is. */
+/** The columns of a row in `account_signup_surveys`, without the account. */
 export interface SignupSurveyRow {
   survey_version: number;
   status: SignupSurveyStatus;
@@ -74,7 +74,7 @@ export function signupSurveyStepKeys({ role }: { role?: unknown }): SignupSurvey
   return ROLES_WITHOUT_TEAM.includes(role) ? keys.filter((key) => key !== 'teamSize') : keys;
 }
 
-/** Unknown values count as unanswered: a stored row may hold an option that is no longer offered. */
+/** Treats unknown values as unanswered, because stored rows can contain options that no longer exist. */
 export function normalizeSignupSurvey(value: { readonly [Field in keyof SignupSurvey]?: unknown }): SignupSurvey {
   const status = Object.values(SIGNUP_SURVEY_STATUS).find((known) => known === value.status) ?? 'in_progress';
   if (status === 'cleared') return { status, lastStep: 0, role: null, teamSize: null, goals: [], source: null };
@@ -107,7 +107,7 @@ export function signupSurveyToRow(survey: Parameters<typeof normalizeSignupSurve
   };
 }
 
-/** Accounts that were there before the survey are not suddenly asked, nor is one whose age is unknown. */
+/** Returns false for accounts that are older than the survey period or whose age is unknown. */
 export function isSignupSurveyEligible({
   userCreatedAt,
   survey,

@@ -1,4 +1,4 @@
-/** The account's one row of survey answers. Row security admits nobody to another account's row. */
+/** Reads and writes the account's survey answers. Row-level security prevents access to those of other accounts. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import {
   type normalizeSignupSurvey,
@@ -16,7 +16,7 @@ interface Account {
 
 const TABLE = 'account_signup_surveys';
 const COLUMNS = 'status, last_step, role, team_size, goals, source';
-/** PostgreSQL's code for a row that exists already. */
+/** The PostgreSQL error code if the row already exists. */
 const UNIQUE_VIOLATION = '23505';
 
 export async function readSignupSurvey({ client, userId }: Account): Promise<SignupSurveyAnswer> {
@@ -25,7 +25,10 @@ export async function readSignupSurvey({ client, userId }: Account): Promise<Sig
   return { success: true, survey: signupSurveyFromRow(data) };
 }
 
-/** Decides which of several windows or computers shows the survey: the first to insert the row. */
+/**
+ * Inserts the row before the survey is shown. If several windows or computers try this at once, only the first one
+ * succeeds and shows the survey.
+ */
 export async function startSignupSurvey({ client, userId }: Account): Promise<SignupSurveyAnswer> {
   const row = { user_id: userId, ...signupSurveyToRow({}) };
   const { data, error } = await client.from(TABLE).insert(row).select(COLUMNS).maybeSingle();
@@ -33,7 +36,10 @@ export async function startSignupSurvey({ client, userId }: Account): Promise<Si
   return written(data, error);
 }
 
-/** Only while the survey is in progress: a late save never replaces what was finished, skipped or cleared elsewhere. */
+/**
+ * Saves only while the survey is in progress, so that a late save never overwrites a survey that was finished, skipped
+ * or cleared elsewhere.
+ */
 export async function saveSignupSurvey({
   survey,
   ...account
@@ -52,7 +58,7 @@ function update({ client, userId }: Account, survey: Parameters<typeof normalize
   return client.from(TABLE).update(row).eq('user_id', userId);
 }
 
-/** No row means that nothing was written, and the survey would come up again at the next start. */
+/** Returns an error if no row was written, because the survey would otherwise be shown again at the next start. */
 function written(
   row: Parameters<typeof signupSurveyFromRow>[0],
   error: { message: string } | null,

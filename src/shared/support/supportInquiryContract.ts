@@ -1,4 +1,4 @@
-/** What the account screens and the support exchange. Lengths count UTF-16 code units. */
+/** The messages between the account screens and the support team. Lengths are in UTF-16 code units. */
 import { z } from 'zod';
 import { canonicalTime, uuid, wholeNumber } from '../records/shapes.ts';
 
@@ -18,7 +18,7 @@ export const SUPPORT_INQUIRY_STATUSES = Object.freeze([
 ] as const);
 export const SUPPORT_SUBJECT_MAX_LENGTH = 120;
 export const SUPPORT_MESSAGE_MAX_LENGTH = 4_000;
-/** The newest; the server sends no more, and longer lists are refused. */
+/** The server returns only the newest ones. Longer lists are rejected. */
 export const MAX_LISTED_INQUIRIES = 20;
 export const MAX_LISTED_MESSAGES = 50;
 
@@ -28,7 +28,7 @@ const subject = z.string().min(1).max(SUPPORT_SUBJECT_MAX_LENGTH);
 const body = z.string().min(1).max(SUPPORT_MESSAGE_MAX_LENGTH);
 const version = wholeNumber(1);
 
-/** A request that is sent again with its key is answered, not carried out again. */
+/** If a request is repeated with the same key, the server returns the first response and doesn't execute it again. */
 export const newSupportInquiry = z.strictObject({ category, subject, body, requestKey: uuid });
 export const newSupportMessage = z.strictObject({ inquiryId: uuid, body, requestKey: uuid });
 export const supportInquiryChoice = z.strictObject({ inquiryId: uuid });

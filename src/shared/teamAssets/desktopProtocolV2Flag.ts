@@ -9,7 +9,7 @@ const INVALID: DesktopProtocolV2Flag = Object.freeze({
   code: 'team_asset_protocol_v2_configuration_invalid',
 });
 
-/** Reads the switch of the second team asset protocol: absent, "0" or "1", and no other word. */
+/** Reads the flag for the second team asset protocol. It must be missing, "0" or "1". */
 export function parseDesktopProtocolV2Flag(setting: unknown): DesktopProtocolV2Flag {
   if (typeof setting !== 'object' || setting === null) return INVALID;
   if (Object.keys(setting).sort().join() !== 'present,value') return INVALID;

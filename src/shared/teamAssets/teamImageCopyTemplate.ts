@@ -1,6 +1,6 @@
 /**
- * The board node that a pending team image becomes. It is kept beside the image until the upload ends, so that after a
- * restart the node still looks as the user placed it.
+ * Describes the board node of a team image that is still being uploaded. It is stored with the image, so that the node
+ * looks the same after a restart.
  */
 import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import { isTeamImageMimeType } from './uploadV2Values.ts';
@@ -15,7 +15,7 @@ export interface TeamImageCopyTemplate {
 
 const MAX_TEMPLATE_LENGTH = 131_072;
 
-/** Returns the template itself: its member order is part of stored digests. */
+/** Returns the same object, because the order of its keys is part of stored hashes. */
 export function validateTeamImageCopyTemplate(
   value: unknown,
   expected: { nodeId: string; boardId: string; assetId: string },
@@ -24,7 +24,7 @@ export function validateTeamImageCopyTemplate(
   return value;
 }
 
-/** The node keeps its identity, place and asset; everything else comes from the template. */
+/** Applies the template to the node. The id, the position and the asset of the node don't change. */
 export function applyTeamImageCopyTemplate<Node extends { id: string; style?: object; data: { assetId: string } }>(
   node: Node & { position: unknown },
   transfer: { copyTemplate?: unknown; nodeId: string; boardId: string },

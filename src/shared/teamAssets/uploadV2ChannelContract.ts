@@ -1,4 +1,4 @@
-/** Checks the messages of the second team upload protocol between the pages and the main process. */
+/** Validates the messages of the second team upload protocol between the pages and the main process. */
 import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import { isUuid } from '../records/shapes.ts';
 import type {
@@ -186,7 +186,7 @@ function validateRecoveryRecord(value: unknown): TeamAssetUploadV2RecoveryRecord
   );
 }
 
-/** Whether an upload in that state has an outcome. */
+/** Whether an upload with this state has a result. */
 const RECOVERY_STATES: Readonly<Record<TeamAssetUploadV2State, boolean>> = {
   prepared: false,
   remote_prepared: false,
@@ -199,7 +199,7 @@ function hasTerminal({ state }: LooseRecord): boolean {
   return Reflect.get(RECOVERY_STATES, String(state)) === true;
 }
 
-/** An acknowledged upload is listed only while its image can be uploaded again. */
+/** Acknowledged uploads are listed only if the image can be uploaded again. */
 function isRecoverable({ state, terminal }: LooseRecord): boolean {
   return state !== 'renderer_acked' || outcomeOf(terminal) === 'abandoned';
 }
@@ -222,8 +222,8 @@ function fitsOutcome(result: unknown, { terminal }: LooseRecord): boolean {
 }
 
 /**
- * The text whose SHA-256 is stored with an acknowledged upload, to recognize a repeated acknowledgement. Its form must
- * never change.
+ * Returns the text whose SHA-256 hash is stored with an acknowledged upload, to detect repeated acknowledgements. Its
+ * format must never change.
  */
 export function serializeAckDigestInput(value: unknown): string {
   const isDigestText = (text: unknown) => typeof text === 'string' && text.length >= 1 && text.length <= 200;

@@ -1,4 +1,4 @@
-/** Records of the second team upload protocol, as the pages and the main process exchange them. */
+/** The messages of the second team upload protocol between the pages and the main process. */
 import type {
   TeamAssetAuthorityKind,
   TeamAssetUploadV2Terminal,
@@ -7,11 +7,11 @@ import type {
 } from './uploadV2Messages.ts';
 import type { TeamImageGeometry } from './uploadV2Values.ts';
 
-/** What a page did with the outcome of an upload. */
+/** How a page has processed the result of an upload. */
 export type TeamAssetRendererResult =
   | 'finalized_node_committed'
   | 'abandoned_pending_removed'
-  /** The image was on the saved board already, so it stays there. */
+  /** The image was already on the saved board, so it stays there. */
   | 'abandoned_persisted_preserved';
 
 export type TeamAssetUploadV2State =
@@ -27,7 +27,7 @@ interface OnNode extends OnBoard {
 }
 
 export interface TeamAssetUploadV2Start extends OnNode {
-  /** A new UUID for each image; a repeated call with it continues the same upload. */
+  /** A new UUID for each image. Calling again with the same id continues the upload. */
   operationId: string;
   expectedAuthorityKind: TeamAssetAuthorityKind;
   bytes: Uint8Array;
@@ -43,7 +43,7 @@ export interface TeamAssetUploadV2Retry extends OnNode {
 }
 
 export interface TeamAssetUploadV2StatusRequest extends OnNode {
-  /** Null while the server has not answered for the operation yet. */
+  /** Null until the server has responded to the upload. */
   uploadId: string | null;
   operationId: string;
   finalizeRequestId: string;
@@ -76,7 +76,7 @@ export type TeamAssetUploadV2Response = {
   operationId: string;
   finalizeRequestId: string;
   assetId: string;
-  /** The operation existed before this call. */
+  /** True if the operation already existed before this call. */
   replayed: boolean;
 } & (
   | { state: 'verified_pending_snapshot'; terminal: null; retryableAsNewOperation: null }
@@ -86,7 +86,7 @@ export type TeamAssetUploadV2Response = {
 
 export type TeamAssetUploadV2RetryResponse = TeamAssetUploadV2Response & { sourceReused: true };
 
-/** An unfinished upload of a board, as a page finds it again after a restart. */
+/** An unfinished upload, which the page continues after a restart. */
 export interface TeamAssetUploadV2RecoveryRecord {
   boardId: string;
   nodeId: string;
@@ -121,7 +121,7 @@ export interface TeamAssetReadV2Response {
   bytes: Uint8Array;
 }
 
-/** The calls by channel; the shared table of channels takes its types from here. */
+/** The channels of this protocol. The shared table of channels uses these types. */
 export interface TeamAssetUploadV2Channels {
   'asset:team-upload-v2-start': { argument: TeamAssetUploadV2Start; answer: TeamAssetUploadV2Response };
   'asset:team-upload-v2-retry-new-operation': {
@@ -141,7 +141,7 @@ export interface TeamAssetUploadV2Channels {
 }
 export type TeamAssetUploadV2Channel = keyof TeamAssetUploadV2Channels;
 
-/** What identifies an acknowledgement. */
+/** The fields that identify an acknowledgement. */
 export type TeamAssetAcknowledgementInput = Omit<TeamAssetUploadV2Acknowledgement, 'expectedUserId'> & {
   accountId: string;
 };

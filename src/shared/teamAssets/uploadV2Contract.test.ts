@@ -51,14 +51,14 @@ const ended = (terminal: { outcome: string }) => ({ ...ids, state: terminal.outc
 const beginWith = (request: object, answer: unknown) => () =>
   validateHttpExchange.begin({ ...begin, ...request }, answer, { trustedHostnames: [HOST] });
 
-describe('an exchange with the server', () => {
+describe('requests and responses of the server', () => {
   it.each([
     ['a prepared upload', {}, prepared],
     ['a verified one', {}, verified],
     ['a finalized one', {}, ended(finalized)],
     ['an abandoned one of another authority', { expectedAuthorityKind: 'external_editor' }, ended(abandoned)],
     ['an error', {}, { success: false, protocolVersion: 2, error: { code: 'x', requestId: 'y', stage: 'auth' } }],
-  ])('accepts %s and answers it unchanged', (_case, request, answer) => {
+  ])('accepts %s and returns the response unchanged', (_case, request, answer) => {
     expect(beginWith(request, answer)()).toBe(answer);
   });
 
@@ -93,11 +93,11 @@ describe('an exchange with the server', () => {
       { reference: { ...begin.reference, nodeId: 'b', refId: 'board:board:node:b' } },
       ended(finalized),
     ],
-  ])('refuses with %s %s', (code, _case, request, answer) => {
+  ])('throws %s for %s', (code, _case, request, answer) => {
     expect(beginWith(request, answer)).toThrow(`team_asset_upload_v2_${code}`);
   });
 
-  it('takes "prepared" for no answer to verify, and asks for the node that it expects', () => {
+  it('does not accept "prepared" as a response to verify, and checks the node', () => {
     const { protocolVersion, boardId, operationId, finalizeRequestId, expectedAuthorityKind } = begin;
     const request = { protocolVersion, boardId, uploadId: ID, operationId, finalizeRequestId, expectedAuthorityKind };
     const context = { trustedHostnames: [], expectedBoardId: 'board', expectedAssetId: ASSET };
@@ -110,7 +110,7 @@ describe('an exchange with the server', () => {
   });
 });
 
-describe('a signed address', () => {
+describe('signed URL', () => {
   const context = { organizationId: 'org_a', assetId: ASSET, uploadId: ID, trustedHostnames: [HOST] };
   const media = { fileExt: 'png', mimeType: 'image/png', sizeBytes: 10 };
   const put = (url: string, surface: 'put_canonical' | 'put_proof' = 'put_canonical', headers = {}) =>
@@ -139,11 +139,11 @@ describe('a signed address', () => {
     ['url', `https://${HOST}\\${path}`],
     ['path', `https://${HOST}/organizations/org_b/${ASSET}.png`],
     ['path', `https://${HOST}/organizations/org_a/proofs/${ID}/${ASSET}.png`],
-  ])('is refused for its %s: %s', (part, url) =>
+  ])('rejects an invalid %s: %s', (part, url) =>
     expect(() => put(url)).toThrow(`team_asset_upload_v2_${part}_invalid`),
   );
 
-  it('names the proof of its own upload, and stores exactly the expected bytes', () => {
+  it('accepts the proof of its own upload only, and the exact number of bytes', () => {
     const proof = `https://${HOST}/organizations/org_a/proofs/${ID}/${ASSET}.png`;
     expect(put(proof, 'put_proof').url).toBe(proof);
     expect(() => put(proof.replace(ID, OTHER_ID), 'put_proof')).toThrow('path_invalid');
@@ -151,7 +151,7 @@ describe('a signed address', () => {
     expect(checksumHexToBase64(ASSET)).toBe(CHECKSUM);
   });
 
-  it('reads the asset from whoever owns it', () => {
+  it('reads the asset from its owner', () => {
     const read = (key: string) =>
       validateTargetPolicy(
         'read',
@@ -164,7 +164,7 @@ describe('a signed address', () => {
   });
 });
 
-describe('a message of the pages', () => {
+describe('messages of the pages', () => {
   const onNode = { expectedUserId: ID, boardId: 'board', nodeId: 'node' };
   const start = {
     ...onNode,
@@ -198,7 +198,7 @@ describe('a message of the pages', () => {
     [{ state: 'abandoned', terminal: abandoned, retryableAsNewOperation: true }, null],
     [{ state: 'finalized', terminal: finalized, retryableAsNewOperation: true }, 'ipc_response_invalid'],
     [{ state: 'prepared', terminal: null, retryableAsNewOperation: null }, 'ipc_response_invalid'],
-  ])('answers the state of an upload: %j', (outcome, code) => {
+  ])('validates the state of an upload: %j', (outcome, code) => {
     const check = () =>
       validateIpcResponse['asset:team-upload-v2-status']({ ...operation, replayed: true, ...outcome });
     if (code) expect(check).toThrow(code);
@@ -223,14 +223,17 @@ describe('a message of the pages', () => {
     ['renderer_acked', ID, abandoned, true, true],
     ['renderer_acked', ID, abandoned, false, false],
     ['renderer_acked', ID, finalized, true, false],
-  ])('lists an upload that is %s %#', (state, uploadId, terminal, retryableAsNewOperation, isValid) => {
-    const records = [{ ...record, state, uploadId, terminal, retryableAsNewOperation }];
-    const check = () => validateIpcResponse['asset:team-upload-v2-recovery-list']({ protocolVersion: 2, records });
-    if (isValid) expect(check().records).toBe(records);
-    else expect(check).toThrow('team_asset_upload_v2_recovery_record_invalid');
-  });
+  ])(
+    'validates a listed upload with the state %s %#',
+    (state, uploadId, terminal, retryableAsNewOperation, isValid) => {
+      const records = [{ ...record, state, uploadId, terminal, retryableAsNewOperation }];
+      const check = () => validateIpcResponse['asset:team-upload-v2-recovery-list']({ protocolVersion: 2, records });
+      if (isValid) expect(check().records).toBe(records);
+      else expect(check).toThrow('team_asset_upload_v2_recovery_record_invalid');
+    },
+  );
 
-  it('gives an acknowledgement one text, whatever the order of its keys', () => {
+  it('creates the same text for an acknowledgement whatever the order of its keys', () => {
     const { expectedUserId: accountId, ...node } = onNode;
     const input = {
       accountId,
@@ -245,7 +248,7 @@ describe('a message of the pages', () => {
     };
     const text = serializeAckDigestInput(input);
     expect(serializeAckDigestInput(Object.fromEntries(Object.entries(input).reverse()))).toBe(text);
-    // Stored files hold this digest.
+    // This hash is stored in files, so it must not change.
     expect(createHash('sha256').update(text).digest('hex')).toMatchInlineSnapshot(
       `"51866abd05441c3f51d6f76444a4838e2c4f495eb8087eab7f80e9357b3caab3"`,
     );
@@ -255,7 +258,7 @@ describe('a message of the pages', () => {
   });
 });
 
-it('rebuilds the node of a pending image from its template', () => {
+it('restores the node of a pending image from its template', () => {
   const expected = { nodeId: 'node', boardId: 'board', assetId: ASSET };
   const data = { assetId: ASSET, mimeType: 'image/png', label: 'Sofa' };
   const template = { type: 'referenceNode', id: 'node', style: { width: 200, opacity: 0.5 }, data, zIndex: 3 };

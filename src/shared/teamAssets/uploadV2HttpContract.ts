@@ -1,4 +1,4 @@
-/** Messages between the program and the server's routes of the second team upload protocol. */
+/** Validates the requests and responses of the server for the second team upload protocol. */
 import { isRecord } from '../records/looseValues.ts';
 import type {
   TeamAssetBeginAnswer,
@@ -82,21 +82,21 @@ export function validateHttpResponse<Route extends TeamAssetUploadV2Route>(route
   return (isError ? validateHttpError(answer) : validateHttpSuccess[route](answer)) as Answer<Route>;
 }
 
-/** What the program knows of the upload that it asks about. */
+/** The expected values of the upload. */
 export interface ExchangeContext {
   trustedHostnames: readonly string[];
-  /** For verify and status; either the node or the page. */
+  /** For verify and status. Either the node or the page is set. */
   expectedBoardId?: string;
   expectedNodeId?: string | undefined;
   expectedPageId?: string | undefined;
   expectedAssetId?: string;
-  /** For status, whose answer may carry a new upload address. */
+  /** For status, because its response can contain a new upload URL. */
   fileExt?: string;
   mimeType?: string;
   sizeBytes?: number;
 }
 
-/** An answer in the error form passes as it is: what a refusal means is the caller's decision. */
+/** Error responses are returned unchanged, because the caller decides how to handle them. */
 export const validateHttpExchange = {
   begin(body: unknown, response: unknown, { trustedHostnames }: ExchangeContext): TeamAssetBeginAnswer {
     const request = validateHttpRequest.begin(body);

@@ -1,6 +1,6 @@
-/** Records of the second team upload protocol, as the server, the main process and the pages exchange them. */
+/** The messages of the second team upload protocol between the server, the main process and the pages. */
 
-/** Why the account may edit the board: as a member of the team, or invited to this one project. */
+/** Whether the account may edit the board as a member of the team or as an external editor. */
 export type TeamAssetAuthorityKind = 'team_member' | 'external_editor';
 
 export type TeamImageMimeType = 'image/png' | 'image/jpeg' | 'image/webp';
@@ -9,16 +9,16 @@ export type TeamImageExtension = 'png' | 'jpg' | 'webp';
 export type TeamAssetAbandonReason =
   'cancelled' | 'expired' | 'access_revoked' | 'account_deletion' | 'operation_tombstoned';
 
-/** What the uploaded image belongs to: a node of a team board, or a page of the team. */
+/** What uses the uploaded image: a node of a team board, or a page of the team. */
 export type TeamAssetUploadV2Reference =
   { refType: 'board_node'; refId: string; nodeId: string } | { refType: 'page_image'; refId: string; pageId: string };
 
-/** The final outcome of an upload. Keep it as received: it is compared as JSON text, key order included. */
+/** The final result of an upload. Store it unchanged, because it is compared as JSON, including the order of keys. */
 export type TeamAssetUploadV2Terminal =
   | {
       outcome: 'finalized';
       reasonCode: null;
-      /** The stored document that holds the image; null for a page image. */
+      /** The stored document that contains the image. Null for an image on a page. */
       storeId: string | null;
       stateRevision: number;
       reference: TeamAssetUploadV2Reference & { assetId: string };
@@ -37,7 +37,7 @@ export interface TeamAssetUploadV2SignedTarget {
   expiresInSeconds: number;
 }
 
-/** How the bytes reach the object store; "skip_put" when they are stored already. */
+/** How to upload the file. "skip_put" means that it is already stored. */
 export type TeamAssetUploadV2TransferAction =
   { kind: 'skip_put' } | { kind: 'put_canonical' | 'put_proof'; target: TeamAssetUploadV2SignedTarget };
 
@@ -102,7 +102,7 @@ interface OperationRequest {
 }
 
 export interface TeamAssetBeginRequest extends OperationRequest {
-  /** The asset's id. */
+  /** This is also the id of the asset. */
   checksumSha256: string;
   sizeBytes: number;
   mimeType: TeamImageMimeType;
@@ -125,7 +125,7 @@ export interface TeamAssetReadRequest {
   expectedAuthorityKind: TeamAssetAuthorityKind;
 }
 
-/** What each route of the server takes and answers. */
+/** The requests and responses of each route. */
 export interface TeamAssetUploadV2Exchanges {
   begin: { request: TeamAssetBeginRequest; answer: TeamAssetBeginAnswer };
   verify: { request: TeamAssetVerifyRequest; answer: TeamAssetVerifyAnswer };

@@ -1,4 +1,4 @@
-/** Signed addresses of the object store: an upload or a read may reach exactly the expected object and no other. */
+/** Validates signed URLs of the object store. Each URL must belong to exactly the expected object. */
 import { parseAssetReadPhysicalKey } from '../assets/assetReadPhysicalKey.ts';
 import { isUuid } from '../records/shapes.ts';
 import type { TeamAssetUploadV2SignedTarget, TeamAssetUploadV2TransferAction } from './uploadV2Messages.ts';
@@ -20,7 +20,7 @@ export interface TargetContext {
   assetId: string;
   mimeType: string;
   trustedHostnames: readonly string[];
-  /** Of uploads only. */
+  /** Only set for uploads. */
   uploadId?: string;
   fileExt?: string;
   sizeBytes?: number;
@@ -31,7 +31,7 @@ export const READ_TARGET_SECONDS = 60;
 const MAX_URL_BYTES = 8_192;
 const PUT_HEADER_KEYS = ['cache-control', 'content-length', 'content-type', 'if-none-match', 'x-amz-checksum-sha256'];
 
-/** The form alone; `validateTargetPolicy` binds the target to its object. */
+/** Checks only the structure. `validateTargetPolicy` checks whether the URL belongs to the right object. */
 export function validateTransferActionShape(value: unknown): TeamAssetUploadV2TransferAction {
   const code = 'team_asset_upload_v2_action_invalid';
   if (!isPlainRecord(value)) refuse(code);
@@ -115,7 +115,10 @@ function isBoundedUrl(url: unknown): boolean {
   return new TextEncoder().encode(url).length <= MAX_URL_BYTES;
 }
 
-/** The path as the URL writes it. A parser would first resolve dots and escapes, and so hide another object. */
+/**
+ * Returns the path exactly as written in the URL. A URL parser would resolve dots and escapes first, which could hide
+ * that the URL belongs to another object.
+ */
 function decodeExactPath(url: string, trustedHostnames: readonly string[]): string {
   const code = 'team_asset_upload_v2_url_invalid';
   const [, path] = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*([^?#]*)/i.exec(url) ?? [];
@@ -127,7 +130,7 @@ function decodeExactPath(url: string, trustedHostnames: readonly string[]): stri
   try {
     return decodeURIComponent(path);
   } catch {
-    return refuse(code); // No valid UTF-8.
+    return refuse(code); // The path isn't valid UTF-8.
   }
 }
 

@@ -1,14 +1,14 @@
-/** The outcome of an upload and what it refers to. */
+/** Validates the final result of an upload and its reference. */
 import { isUuid } from '../records/shapes.ts';
 import type { TeamAssetUploadV2Reference, TeamAssetUploadV2Terminal } from './uploadV2Messages.ts';
 import { hasExactKeys, isAssetId, isRevision, isSafeText, refuse, requireMessage, rules } from './uploadV2Values.ts';
 
 export interface TerminalContext {
   assetId: string;
-  /** The outcome that the message around the terminal names. */
+  /** The result in the message that contains this one. */
   state?: unknown;
   boardId?: string | undefined;
-  /** Either one: what the upload was begun for. */
+  /** The node or page for which the upload was started. Only one of them is set. */
   nodeId?: string | undefined;
   pageId?: string | undefined;
 }
@@ -29,7 +29,7 @@ export function pageImageRefId(pageId: string, assetId: string): string {
   return `page:${pageId}:image:${assetId}`;
 }
 
-/** Inside a terminal the reference names its asset as well. */
+/** In a final result, the reference also contains the asset. */
 export function validateReference(
   value: unknown,
   { boardId, assetId, inTerminal = false }: { boardId?: string; assetId: string; inTerminal?: boolean },

@@ -1,11 +1,11 @@
-/** Value rules of the second team upload protocol. A refusal carries the code of the first rule that failed. */
+/** Rules for the values of the second team upload protocol. The error code is that of the first rule that failed. */
 import { isRecord, type LooseRecord } from '../records/looseValues.ts';
 import { isUuid } from '../records/shapes.ts';
 import type { TeamImageExtension, TeamImageMimeType } from './uploadV2Messages.ts';
 
 export const TEAM_ASSET_PROTOCOL_VERSION = 2;
 export const MAX_TEAM_IMAGE_BYTES = 20 * 1024 * 1024;
-/** A side of an image card on the board. */
+/** The minimum width and height of an image card on the board. */
 export const MIN_IMAGE_SIDE = 48;
 
 export const MIME_BY_EXT = Object.freeze({
@@ -29,14 +29,17 @@ export class TeamAssetUploadV2ContractError extends Error {
   }
 }
 
-/** False refuses the value with the code of its message; a rule with a code of its own throws. */
+/** Returns false to reject the value with the code of its message. A rule with its own code throws instead. */
 export type Rule = (value: unknown, message: LooseRecord) => boolean;
 
 export function refuse(code: string): never {
   throw new TeamAssetUploadV2ContractError(code);
 }
 
-/** Returns the very value that it was given: exactly the listed keys, each accepted by its rule, in the listed order. */
+/**
+ * Returns the same object if it has exactly the listed keys and each value is accepted by its rule. Rules are checked
+ * in the listed order.
+ */
 export function requireMessage<Message>(
   value: unknown,
   rules: { [Key in keyof Message]-?: Rule },
@@ -104,7 +107,7 @@ const withCode =
   (value) =>
     accepts(value) || refuse(code);
 
-/** Rules by what they accept. */
+/** The rules are named after the values that they accept. */
 export const rules = {
   anything: () => true,
   only:
@@ -123,7 +126,7 @@ export const rules = {
   ),
   size: withCode('team_asset_upload_v2_size_invalid', isImageSize),
   mimeType: withCode('team_asset_upload_v2_media_invalid', isTeamImageMimeType),
-  /** Of a `fileExt` beside its `mimeType`. */
+  /** Checks that a `fileExt` matches the `mimeType` of the same message. */
   media: ((fileExt, { mimeType }) =>
     isTeamImageMedia(mimeType, fileExt) || refuse('team_asset_upload_v2_media_invalid')) satisfies Rule,
   bytes: withCode(

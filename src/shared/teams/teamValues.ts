@@ -1,4 +1,4 @@
-/** The ids and texts of teams, as programs send them and as the server accepts them. */
+/** Schemas for the ids and texts of teams, used by the program and the server. */
 import { z } from 'zod';
 
 const idWith = (prefix: string, longest: number) =>
@@ -9,7 +9,7 @@ export const teamProjectId = idWith('teamproj', 140);
 export const teamFolderId = idWith('teamfolder', 140);
 export const teamBoardId = idWith('teamboard', 140);
 
-/** Also true for a malformed id, so that no request on a team board passes for a personal one. */
+/** Also returns true for invalid ids, so that a request on a team board is never treated as a personal one. */
 export function namesTeamBoard(boardId: unknown): boolean {
   return typeof boardId === 'string' && boardId.trim().startsWith('teamboard_');
 }
@@ -18,7 +18,7 @@ export function isOrganizationId(value: unknown): value is string {
   return organizationId.safeParse(value).success;
 }
 
-/** The roles that can be given; ownership changes hands in a transfer. */
+/** The roles that can be assigned. Ownership has to be transferred. */
 export const assignableTeamRole = z.enum(['admin', 'editor']);
 
 const text = z.string().trim();
@@ -30,8 +30,8 @@ export const organizationName = text.refine(
 );
 
 /**
- * Every program refuses a whole list of boards for one name that is longer in UTF-16 units. 120 emoji are 240 units, so
- * the server must refuse such a name before it stores it.
+ * The program rejects a whole list of boards if one of the names has more than 120 UTF-16 code units. 120 emoji have
+ * 240, so the server must not store such a name.
  */
 export const listedName = organizationName.refine((name) => name.length <= 120);
 
@@ -41,7 +41,7 @@ export const emailAddress = text
   .max(320)
   .regex(/^[^\s@]+@[^\s@]+$/);
 
-/** Two Hangul syllables can be a whole name; other scripts need three letters. */
+/** Two Korean syllables can be a complete name. Other scripts need three characters. */
 export const peopleQuery = text
   .toLowerCase()
   .refine(

@@ -1,4 +1,4 @@
-/** The plan of a project: its Gantt tasks in the order of display, their dependencies, and its calendar. */
+/** The planning of a project: Gantt tasks in display order, their dependencies, and calendar events. */
 import { cloneBoardRecord } from '../../board/content/plainValues.ts';
 import type { PlainRecord } from '../../board/model.ts';
 import { recordOf } from '../../records/looseValues.ts';
@@ -13,7 +13,7 @@ export interface BoardPlanning {
   [field: string]: unknown;
 }
 
-/** For reading a stored plan: nothing in it counts as changed. */
+/** Reads stored planning without marking anything as changed. */
 export function normalizeBoardPlanning(planning: unknown, now = new Date()): BoardPlanning {
   const given = recordOf(planning);
   return {
@@ -27,8 +27,8 @@ export function normalizeBoardPlanning(planning: unknown, now = new Date()): Boa
 export type PlanningUpdate = (planning: BoardPlanning) => BoardPlanning;
 
 /**
- * Carries out an edit on the stored plan. Only the records that it changes are written, and they keep the fields that
- * only a newer release knows.
+ * Applies an edit to the stored planning. Only changed records are written, and unknown fields of newer versions are
+ * kept.
  */
 export function changeStoredPlanning(stored: PlainRecord, update: PlanningUpdate, now = new Date()): PlainRecord {
   const before = normalizeBoardPlanning(stored, now);

@@ -1,4 +1,4 @@
-/** One entry of a board's calendar: whole days, or a span of time. */
+/** An event in the calendar of a board, either all-day or with a time. */
 
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 import { recordOf, textOf } from '../../records/looseValues.ts';
@@ -15,9 +15,9 @@ import {
 export interface PlanningCalendarEvent {
   id: string;
   title: string;
-  /** Date keys for whole days, else instants. */
+  /** A date key for all-day events, otherwise a time in UTC. */
   start: string;
-  /** The day after the last one for whole days; may be empty. */
+  /** The day after the last one for all-day events. Can be empty. */
   end: string;
   allDay: boolean;
   color: string;
@@ -28,7 +28,7 @@ export interface PlanningCalendarEvent {
   [field: string]: unknown;
 }
 
-/** As the editor shows it: both days count, times are local. */
+/** The fields in the editor. The end day is included, and times are local. */
 export interface CalendarEventForm {
   id: string;
   title: string;
@@ -44,7 +44,7 @@ export interface CalendarEventForm {
 
 const HOUR = 3_600_000;
 
-/** Fields that only another release knows stay. */
+/** Keeps unknown fields of other versions. */
 export function normalizeCalendarEvent(input: unknown = {}, now = new Date()): PlanningCalendarEvent {
   const given = recordOf(input);
   const allDay = given.allDay !== false;
@@ -94,7 +94,7 @@ export function calendarEventFromForm(form: CalendarEventForm) {
   return { ...fields, start: start.toISOString(), end: laterEnd.toISOString() };
 }
 
-/** In the form for its kind; empty when it cannot be read. */
+/** Returns the normalized start or end, or an empty string if it is invalid. */
 function momentOf(value: unknown, allDay: boolean): string {
   const time = timeOf(value);
   if (!time) return '';

@@ -1,4 +1,7 @@
-/** Public holidays of Korea. Lunar ones are computed with the Korean calendar of the platform, so no year runs out. */
+/**
+ * Public holidays in South Korea. Lunar holidays are calculated with the platform's Korean calendar, so this works for
+ * every year.
+ */
 import { dateKeyOf } from '../../records/dateKeys.ts';
 import { addDaysToKey, weekdayOf } from './planningDates.ts';
 
@@ -18,7 +21,7 @@ export type HolidayName =
   | 'christmas'
   | 'substitute';
 
-/** Which days of the weekend give another day off. */
+/** If a holiday is on one of these weekdays, another day is off instead. */
 type Substitute = 'weekend' | 'sunday' | 'none';
 
 interface Rule {
@@ -42,7 +45,7 @@ const SOLAR: readonly Rule[] = [
   { name: 'christmas', date: '12-25', substitute: 'weekend' },
 ];
 
-/** By the lunar date. The two festivals also take the days before and after them. */
+/** Keyed by the lunar date. Two of the festivals include the day before and after. */
 const LUNAR: Readonly<Record<string, { name: HolidayName; days: readonly number[]; substitute: Substitute }>> = {
   '1/1': { name: 'lunarNewYear', days: [-1, 0, 1], substitute: 'sunday' },
   '4/8': { name: 'buddha', days: [0], substitute: 'weekend' },
@@ -58,12 +61,12 @@ export function holidayOf(key: string): HolidayName | null {
   return known.get(key) ?? null;
 }
 
-/** Saturdays, Sundays and holidays. */
+/** Returns true for Saturdays, Sundays and public holidays. */
 export function isDayOff(key: string): boolean {
   return [0, 6].includes(weekdayOf(key)) || holidayOf(key) !== null;
 }
 
-/** The day itself, unless it is a day off. */
+/** Returns the day itself if it is a working day. */
 export function nextWorkingDay(key: string): string {
   let day = key;
   while (isDayOff(day) && addDaysToKey(day, 1) !== day) day = addDaysToKey(day, 1);
@@ -98,7 +101,7 @@ function solarDays(year: number) {
 
 function lunarDays(year: number) {
   const lunar = new Intl.DateTimeFormat('en-u-ca-dangi', { month: 'numeric', day: 'numeric' });
-  // All three fall between January and October. Noon exists on every day of every time zone.
+  // All lunar holidays are between January and October. Noon exists on every day in every time zone.
   return Array.from({ length: 300 }, (_, day) => new Date(year, 0, 1 + day, 12)).flatMap((time) => {
     const festival = LUNAR[lunar.format(time)];
     if (!festival) return [];

@@ -26,11 +26,11 @@ const task = (id: string, parent: string | 0 = 0, more: Partial<PlanningTask> = 
   normalizePlanningTask({ id, parent, start: '2026-03-10T00:00:00.000Z', duration: 2, ...more }, now);
 const order = (tasks: readonly PlanningTask[]) => tasks.map(({ id, parent }) => `${id}<${parent}`).join(' ');
 
-/** a holds b, which holds c; d stands beside a. */
+/** Task a contains b, and b contains c. Task d is on the same level as a. */
 const tree = [task('a'), task('b', 'a'), task('c', 'b'), task('d')];
 const planning = normalizeBoardPlanning({ ganttTasks: tree, note: 1 }, now);
 
-test('a task is completed from whatever it says', () => {
+test('fills in missing and invalid fields of a task', () => {
   expect(normalizePlanningTask({ id: 5, parent: '0', progress: 140, color: '#AbC', open: null }, now)).toMatchObject({
     id: '5',
     parent: 0,
@@ -59,7 +59,7 @@ test.each<[string, PlanningTask, string | 0, string]>([
   ['under its parent, behind the last grandchild', task('x'), 'a', 'a<0 b<a c<b x<a d<0'],
   ['at the end without a parent', task('x'), 0, 'a<0 b<a c<b d<0 x<0'],
   ['a milestone always at the root', task('x', 0, { type: 'milestone' }), 'a', 'a<0 b<a c<b d<0 x<0'],
-])('a new task goes %s', (_case, added, parent, expected) => {
+])('inserts a new task %s', (_case, added, parent, expected) => {
   const next = insertPlanningTask(added, parent, now)(planning);
   expect(order(next.ganttTasks)).toBe(expected);
   expect(next.note).toBe(1);
@@ -70,7 +70,7 @@ test.each<[string, string, Partial<PlanningTask>, string | 0, string]>([
   ['under another', 'd', {}, 'b', 'a<0 b<a c<b d<b'],
   ['nowhere below itself', 'a', { text: 'new' }, 'c', 'a<0 b<a c<b d<0'],
   ['to the root as a milestone', 'c', { type: 'milestone' }, 'b', 'a<0 b<a c<0 d<0'],
-])('an edited task moves %s', (_case, id, patch, parent, expected) => {
+])('moves an edited task %s', (_case, id, patch, parent, expected) => {
   const next = applyTaskEdit(id, patch, parent, later)(planning);
   expect(order(next.ganttTasks)).toBe(expected);
   expect(next.ganttTasks.find((edited) => edited.id === id)).toMatchObject({
@@ -79,14 +79,14 @@ test.each<[string, string, Partial<PlanningTask>, string | 0, string]>([
   });
 });
 
-test('a subtree moves whole or not at all', () => {
+test('moves a subtree completely or not at all', () => {
   const { tasks, moved } = moveTaskSubtree(tree, 'd', 'b', 'before');
   expect([order(tasks), moved]).toEqual(['a<0 d<0 b<a c<b', true]);
   expect(moveTaskSubtree(tree, 'a', 'c', 'after')).toEqual({ tasks: tree, moved: false });
   expect(moveTaskSubtree(tree, 'x', 'c', 'after').moved).toBe(false);
 });
 
-test('an edit brings its schedule only when it changed that', () => {
+test('an edit changes the schedule only if the user has changed it', () => {
   const stored = task('a', 0, { start: '2026-05-01T00:00:00.000Z' });
   const before = task('a');
   const renamed = mergeEditedTask([stored], { ...before, text: 'new' }, before)[0];
@@ -97,14 +97,14 @@ test('an edit brings its schedule only when it changed that', () => {
   expect(mergeEditedTask(null, null)).toEqual([]);
 });
 
-test('lists differ by tasks and order, not by the time of the last touch', () => {
+test('task lists differ by tasks and order, but not by the time of the last change', () => {
   const touched = tree.map((other) => normalizePlanningTask(other, later));
   expect(diffTaskLists(tree, touched)).toBeNull();
   expect(diffTaskLists(tree, tree.toReversed())).not.toBeNull();
   expect(diffTaskLists(tree, tree.slice(1))).not.toBeNull();
 });
 
-test('the chart component does not make a task a summary', () => {
+test('the chart component does not turn a task into a summary', () => {
   const chart = { id: 'a', type: 'summary', start: later, end: undefined, details: 'more', $level: 1 };
   const stored = storedTaskFromChart(chart, task('a', 0, { text: 'kept' }), now);
   expect(stored).toMatchObject({ type: 'task', text: 'kept', start: later.toISOString(), description: 'more' });
@@ -113,7 +113,7 @@ test('the chart component does not make a task a summary', () => {
   expect(emptied.description).toBe('');
 });
 
-test('the first rows are those that can be seen', () => {
+test('finds the first visible tasks', () => {
   const closed = [task('a', 0, { type: 'summary', open: false }), task('b', 'a'), task('c', 'gone'), task('d')];
   expect(firstVisibleTaskIds(closed)).toEqual(['c', 'd']);
   expect(firstVisibleTaskIds(tree)).toEqual(['a', 'b']);
@@ -121,7 +121,7 @@ test('the first rows are those that can be seen', () => {
   expect(firstVisibleTaskIds(twice)).toEqual([]);
 });
 
-test('days that are shown', () => {
+test('calculates the visible days', () => {
   expect([buildMonthGrid(2026, 1).length, buildMonthGrid(2025, 2).length]).toEqual([28, 42]);
   const [first] = buildMonthGrid(2025, 2, { today: new Date(2025, 1, 23) });
   expect(first).toEqual({ key: '2025-02-23', day: 23, weekday: 0, inMonth: false, today: true });
@@ -134,7 +134,7 @@ test('days that are shown', () => {
   expect(chartDateRange([], today)).toEqual({ start: new Date(2025, 11, 25), end: new Date(2026, 1, 14) });
 });
 
-test('an event goes through its form and back', () => {
+test('converts an event to its form and back', () => {
   const whole = normalizeCalendarEvent(
     { id: 'evt_1', title: ' Site visit ', start: '2026-03-03', end: '2026-03-06' },
     now,
@@ -159,11 +159,11 @@ test('an event goes through its form and back', () => {
   });
 });
 
-test('colours', () => {
+test('parses colors', () => {
   expect([' #ABC ', 'ABC', '#12', '#010203'].map(parseHexColor)).toEqual([[170, 187, 204], null, null, [1, 2, 3]]);
 });
 
-test('a second reading changes nothing, however damaged the plan was', async () => {
+test('normalizing damaged planning twice gives the same result', async () => {
   const value = fc.oneof(
     fc.constantFrom(
       null,

@@ -1,12 +1,14 @@
 /**
- * Days and instants of a plan. Whole days are stored as date keys ("2026-03-05"), so that they are the same day in every
- * time zone; everything with a time of day is an instant in UTC.
+ * Days and times in the planning. Whole days are stored as date keys ("2026-03-05"), so that they are the same in every
+ * time zone. Everything with a time of day is stored in UTC.
  */
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 
 const DAY_MS = 86_400_000;
 
-/** A date key begins at local midnight. Null for what cannot be read, and for years that no calendar shows. */
+/**
+ * Returns the local midnight for a date key. Returns null for invalid values and for years that have no four digits.
+ */
 export function timeOf(value: unknown): Date | null {
   const isReadable = value instanceof Date || (typeof value === 'string' && value !== '') || typeof value === 'number';
   if (!isReadable) return null;
@@ -14,21 +16,24 @@ export function timeOf(value: unknown): Date | null {
   return !Number.isNaN(time.getTime()) && /^\d{4}-/.test(time.toISOString()) ? time : null;
 }
 
-/** The day of a stored moment: a date key as it is, an instant as the day where the user is. Empty if unreadable. */
+/**
+ * Returns the date key of a stored value. A time is converted to the local day. Returns an empty string for invalid
+ * values.
+ */
 export function dayOf(value: unknown): string {
   if (isDateKey(value)) return value;
   const time = timeOf(value);
   return time ? dateKeyOf(time) : '';
 }
 
-/** Calendar days: where clocks change, some are not 24 hours long. */
+/** Adds calendar days, because days with a clock change don't have 24 hours. */
 export function addDays(time: Date, days: number): Date {
   const moved = new Date(time);
   moved.setDate(moved.getDate() + days);
   return moved;
 }
 
-/** Counts in UTC, where every day has 24 hours. Days beyond the calendar stay where they are. */
+/** Calculates in UTC, where every day has 24 hours. Returns the same day if the result would be out of range. */
 export function addDaysToKey(key: string, days: number): string {
   if (!isDateKey(key)) return key;
   const moved = new Date(Date.parse(key) + days * DAY_MS);

@@ -1,4 +1,4 @@
-/** Dependencies of tasks: the target begins when the source has ended. */
+/** Dependencies between tasks: the target starts after the source has ended. */
 import { recordOf } from '../../records/looseValues.ts';
 import type { PlanningTask } from './planningTask.ts';
 import { planningIdOf } from './planningValues.ts';
@@ -23,12 +23,12 @@ export function readPlanningLinks(list: unknown): PlanningLink[] {
   });
 }
 
-/** The same two tasks always give the same id, so two people who link them make one dependency. */
+/** The id is derived from the two tasks. If two people link the same tasks, there is still only one dependency. */
 export function createLink(source: string, target: string): PlanningLink {
   return { id: `${source}>${target}`, source, target };
 }
 
-/** Null if the two tasks can be linked. */
+/** Returns the reason why the tasks can't be linked, or null if they can. */
 export function linkRefusal(
   tasks: TaskList,
   links: readonly PlanningLink[],
@@ -42,11 +42,11 @@ export function linkRefusal(
   return leadsTo(tasks, links, target, source) ? 'circle' : null;
 }
 
-/** Whether moving one task can push the other. A group begins and ends with the tasks in it. */
+/** Returns whether moving one task could move the other. A group starts and ends with its tasks. */
 function leadsTo(tasks: TaskList, links: readonly PlanningLink[], from: string, to: string): boolean {
   const parents = new Map(tasks.map(({ id, parent }) => [id, String(parent)]));
   const reached = new Set([from]);
-  // The set grows while it is walked.
+  // The set grows during the loop.
   for (const id of reached) {
     for (const task of subtreeOf(tasks, id)) reached.add(task.id);
     for (const link of links) if (link.source === id) reached.add(link.target);

@@ -16,7 +16,7 @@ const DAYS_BEFORE = 7;
 const DAYS_AFTER = 14;
 const DAYS_WITHOUT_TASKS = 30;
 
-/** Whole weeks from Sunday on; January is 0. */
+/** Returns whole weeks that start on Sunday. January is month 0. */
 export function buildMonthGrid(year: number, month: number, { today = new Date() } = {}): MonthGridCell[] {
   const first = new Date(year, month, 1);
   const days = new Date(year, month + 1, 0).getDate();
@@ -35,7 +35,7 @@ export function buildMonthGrid(year: number, month: number, { today = new Date()
   });
 }
 
-/** With room on both sides of the tasks. */
+/** Returns a range with some space on both sides of the tasks. */
 export function chartDateRange(
   tasks: readonly Pick<PlanningTask, 'start' | 'end'>[],
   today = new Date(),

@@ -1,4 +1,4 @@
-/** One bar, milestone or summary of a board's Gantt chart. */
+/** A task, milestone or summary in the Gantt chart of a board. */
 
 import { isSameValue } from '../../board/content/plainValues.ts';
 import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
@@ -10,18 +10,20 @@ import { createPlanningId, normalizePlanningColor, planningIdOf, planningText } 
 export interface PlanningTask {
   id: string;
   text: string;
-  /** Date keys, so that a task is on the same days in every time zone. Plans of other programs may hold instants. */
+  /**
+   * A date key, so that a task is on the same days in every time zone. Planning from other programs can contain times.
+   */
   start: string;
   /** The day after the last one. */
   end: string;
-  /** In days; a milestone has one. */
+  /** In days. A milestone has one day. */
   duration: number;
   /** From 0 to 100. */
   progress: number;
   type: PlanningTaskType;
   /** The number 0 is the root. */
   parent: string | 0;
-  /** Its children are shown. */
+  /** Whether the tasks below it are shown. */
   open: boolean;
   status: string;
   assignee: string;
@@ -47,11 +49,11 @@ export interface PlanningTaskForm {
 }
 
 const DAY = 86_400_000;
-/** A century: far beyond any building site, and no end that a calendar could not show. */
+/** 100 years, so that every end date can be shown in the calendar. */
 const MAX_DURATION = 36_525;
 const TYPES = ['task', 'milestone', 'summary'] as const;
 
-/** Marks the task as changed now. Read stored tasks with `readPlanningTask`, or every plan would look changed. */
+/** Marks the task as changed. Use `readPlanningTask` for stored tasks, otherwise all of them would look changed. */
 export function normalizePlanningTask(partial: unknown, now = new Date()): PlanningTask {
   return { ...readPlanningTask(partial, now), updatedAt: now.toISOString() };
 }
@@ -106,17 +108,17 @@ export function createQuickTask({
   return normalizePlanningTask({ text, ...span, type, trade, color, createdAt: now.toISOString() }, now);
 }
 
-/** What the chart component hands back after an edit, over the task as it was stored. */
+/** Combines the task from the chart component with the stored one. */
 export function storedTaskFromChart(chartTask: unknown, stored: unknown, now = new Date()): PlanningTask {
   const chart = recordOf(chartTask);
   const before = recordOf(stored);
   const taken = Object.fromEntries(
     CHART_FIELDS.flatMap((key) => (chart[key] === undefined ? [] : [[key, chart[key]]])),
   );
-  // The component calls every task with children a summary.
+  // The component turns every task with children into a summary.
   const keepsType = chart.type === 'summary' && before.type;
   const type = keepsType || chart.type || before.type;
-  // What the user emptied stays empty.
+  // If the user has deleted the description, it stays empty.
   const description = (chart.description || chart.details) ?? chart.description ?? before.description;
   return normalizePlanningTask({ ...before, ...taken, type, description }, now);
 }
@@ -135,7 +137,7 @@ export function planningTaskForm(task: unknown, now = new Date()): PlanningTaskF
   };
 }
 
-/** When somebody last touched a task says nothing about what it is. */
+/** Ignores the time of the last change. */
 export function isSameTask(first: PlanningTask, second: PlanningTask): boolean {
   return isSameValue({ ...first, updatedAt: null }, { ...second, updatedAt: null });
 }
@@ -163,14 +165,14 @@ const CHART_FIELDS = [
   'updatedAt',
 ];
 
-/** As given, else the days between start and end. */
+/** Returns the given duration or calculates it from the start and end. */
 function durationOf(given: LooseRecord, start: Date): number {
   const end = timeOf(given.end);
   const days = finiteNumberOf(given.duration) || (end ? Math.round((end.getTime() - start.getTime()) / DAY) : 1);
   return Math.min(MAX_DURATION, days > 0 ? days : 1);
 }
 
-/** Null for an end that lies before the start. */
+/** Returns null if the end is before the start. */
 function endOf(given: LooseRecord, start: Date): string | null {
   const end = timeOf(given.end);
   return end && end >= start ? momentText(given.end, end) : null;

@@ -1,7 +1,7 @@
-/** What a plan can choose from: colors, states and trades, whose names are texts of the screens; and how it reads texts. */
+/** The colors, states and trades for tasks, and helpers to read their text fields. */
 import { textOrNumber, withoutHalfCharacters } from '../../records/texts.ts';
 
-/** White text can be read on each; the first is the one of new entries. */
+/** White text is readable on all of them. The first one is the default. */
 export const PLANNING_COLORS = Object.freeze([
   '#3a64cc',
   '#2c7148',
@@ -16,7 +16,7 @@ export const PLANNING_COLORS = Object.freeze([
 export const PLANNING_STATUSES = Object.freeze(['planned', 'in-progress', 'done', 'on-hold'] as const);
 export type PlanningStatus = (typeof PLANNING_STATUSES)[number];
 
-/** Works of an interior in the order in which they follow each other on site. */
+/** The trades of an interior project, in the order of their work on site. */
 export const PLANNING_TRADES = Object.freeze([
   'design',
   'demolition',
@@ -40,7 +40,7 @@ export function createPlanningId(kind: 'task' | 'evt'): string {
   return `${kind}_${crypto.randomUUID().replaceAll('-', '')}`;
 }
 
-/** Ids are compared as texts; the chart component counts some of its own, and 0 is its root. */
+/** Converts ids to strings, because the chart component also uses numbers. 0 is the root and not a valid id. */
 export function planningIdOf(value: unknown): string {
   const id = planningText(value).trim();
   return id === '0' ? '' : id;
@@ -54,7 +54,7 @@ export function normalizePlanningStatus(value: unknown): PlanningStatus {
   return PLANNING_STATUSES.find((known) => known === value) ?? 'planned';
 }
 
-/** Any color in six digits, also those that older releases and other people's palettes chose. */
+/** Returns the color with six digits. Also accepts colors that aren't in the palette. */
 export function normalizePlanningColor(value: unknown): string {
   const parts = parseHexColor(value);
   return parts ? `#${parts.map((part) => part.toString(16).padStart(2, '0')).join('')}` : PLANNING_COLORS[0];

@@ -23,13 +23,13 @@ const plan = (tasks: PlanningTask[], links: [string, string][] = []) =>
 const spans = ({ ganttTasks }: { ganttTasks: readonly PlanningTask[] }) =>
   Object.fromEntries(ganttTasks.map((one) => [one.id, `${taskDays(one).start} ${taskDays(one).days}`]));
 
-/** With the clock changes of Los Angeles on 8 March and 1 November 2026. */
+/** The clocks in Los Angeles change on March 8 and November 1, 2026. */
 test.each([
   ['Asia/Seoul', -540],
   ['UTC', 0],
   ['America/Los_Angeles', 480],
   ['Pacific/Auckland', -780],
-])('no day moves when plans are made in Seoul and edited in %s', (elsewhere, offset) => {
+])('keeps all days if planning is created in Seoul and edited in %s', (elsewhere, offset) => {
   for (const day of ['2026-03-07', '2026-03-08', '2026-10-31', '2026-11-01', '2026-12-31']) {
     process.env.TZ = 'Asia/Seoul';
     const made = task('tiling', day, 3);
@@ -50,7 +50,7 @@ test.each([
   }
 });
 
-test('successors make room on working days, and groups last as long as their tasks', () => {
+test('moves successors to working days and adjusts groups to their tasks', () => {
   const tasks = [
     task('site', '2026-03-02', 1),
     task('walls', '2026-03-02', 3, { parent: 'site' }),
@@ -61,7 +61,7 @@ test('successors make room on working days, and groups last as long as their tas
     ['walls', 'floor'],
     ['site', 'handover'],
   ]);
-  // Walls end on Thursday 5 March, floor moves to Friday, and the handover shares its last day.
+  // The walls end on Thursday, March 5. The floor moves to Friday, and the handover is on its last day.
   expect(spans(moveTask('walls', { days: 4 })(before))).toEqual({
     site: '2026-03-02 6',
     walls: '2026-03-02 4',
@@ -73,12 +73,12 @@ test('successors make room on working days, and groups last as long as their tas
     floor: '2026-03-12 2',
     handover: '2026-03-13 1',
   });
-  // Nothing is pulled back, and a task may be put too early by hand.
+  // Tasks are never moved to an earlier day automatically, and users may place them too early.
   const early = moveTask('floor', { start: '2026-03-03' })(before);
   expect(delayOf(early.ganttTasks, 'walls', 'floor')).toBe(2);
 });
 
-test('a dependency that could push its own source is refused, and a circle from elsewhere ends', () => {
+test('rejects circular dependencies and ignores existing ones', () => {
   const tasks = [
     task('group', '2026-03-02', 1),
     task('a', '2026-03-02', 1, { parent: 'group' }),
@@ -109,7 +109,7 @@ test('a dependency that could push its own source is refused, and a circle from 
   expect(moveTask('b', { days: 2 })(circle).ganttTasks).toHaveLength(4);
 });
 
-test('tasks join and leave groups, and take their dependencies along when they are deleted', () => {
+test('moves tasks into and out of groups and deletes their dependencies with them', () => {
   const flat = plan([task('a', '2026-03-02', 1), task('b', '2026-03-03', 2), task('c', '2026-03-05', 1)], [['b', 'c']]);
   const grouped = indentTask('b')(flat);
   expect(grouped.ganttTasks.map(({ id, parent }) => `${id}<${parent}`)).toEqual(['a<0', 'b<a', 'c<0']);
@@ -119,7 +119,7 @@ test('tasks join and leave groups, and take their dependencies along when they a
   expect([left.ganttTasks.map(({ id }) => id), left.ganttLinks]).toEqual([['c'], []]);
 });
 
-test('an edit writes only what it changes and keeps fields of newer programs', () => {
+test('writes only changed records and keeps fields of newer versions', () => {
   const instant = { id: 'old', start: '2026-03-01T15:00:00.000Z', duration: 2, later: { x: 1 } };
   const stored = { ganttTasks: [instant], calendarEvents: [{ id: 'evt_1' }], theme: 'dark' };
   const added = changeStoredPlanning(stored, addTask(task('new', '2026-03-02', 1)));
@@ -148,6 +148,6 @@ test.each([
   expect(holidayOf(day)).toBe(name);
 });
 
-test('work begins after the holidays', () => {
+test('finds the first working day after holidays', () => {
   expect(nextWorkingDay('2025-10-03')).toBe('2025-10-10');
 });

@@ -1,4 +1,4 @@
-/** What people do with the tasks of a plan. Every edit leaves groups and successors in line. */
+/** The edits that users can make to tasks. Each one also updates groups and successors. */
 import type { PlanningUpdate } from './boardPlanning.ts';
 import { createLink, linkRefusal } from './planningLinks.ts';
 import type { PlanningTask, PlanningTaskForm } from './planningTask.ts';
@@ -24,7 +24,7 @@ export function moveTask(taskId: string, wanted: { start?: string; days?: number
   });
 }
 
-/** Removes everything below the task, too. */
+/** Also removes all tasks below it. */
 export function deleteTask(taskId: string): PlanningUpdate {
   return (planning) => {
     const gone = new Set(subtreeOf(planning.ganttTasks, taskId).map(({ id }) => id));
@@ -39,7 +39,7 @@ export function deleteTask(taskId: string): PlanningUpdate {
   };
 }
 
-/** Makes the task the last one below the task before it. */
+/** Moves the task into the group of the task before it, as the last one. */
 export function indentTask(taskId: string): PlanningUpdate {
   return (planning) => {
     const [previous] = neighborsOf(planning.ganttTasks, taskId);
@@ -53,13 +53,13 @@ export function outdentTask(taskId: string): PlanningUpdate {
     const task = planning.ganttTasks.find(({ id }) => id === taskId);
     const parent = planning.ganttTasks.find(({ id }) => id === task?.parent);
     if (!parent) return planning;
-    // The new place is right behind the group that the task leaves.
+    // Place the task directly after the group that it leaves.
     const { tasks } = moveTaskSubtree(planning.ganttTasks, taskId, parent.id, 'after', parent.parent);
     return { ...planning, ganttTasks: settleSchedule(tasks, planning.ganttLinks, [taskId]) };
   };
 }
 
-/** Changes places with the task above or below, within the same group. */
+/** Swaps the task with the one above or below it in the same group. */
 export function shiftTaskRow(taskId: string, direction: 'up' | 'down'): PlanningUpdate {
   return (planning) => {
     const [previous, next] = neighborsOf(planning.ganttTasks, taskId);
@@ -82,7 +82,7 @@ export function neighborsOf(
   return [siblings[place - 1], siblings[place + 1]];
 }
 
-/** The target then begins when the source has ended, at the earliest. */
+/** After this, the target can't start before the source has ended. */
 export function linkTasks(source: string, target: string): PlanningUpdate {
   return (planning) => {
     if (linkRefusal(planning.ganttTasks, planning.ganttLinks, source, target)) return planning;
@@ -95,12 +95,15 @@ export function unlinkTasks(linkId: string): PlanningUpdate {
   return (planning) => ({ ...planning, ganttLinks: planning.ganttLinks.filter(({ id }) => id !== linkId) });
 }
 
-/** For a form that was opened with a task which the plan does not have yet. */
+/** Adds a new task from its form. */
 export function addEditedTask(form: TaskEdit, task: PlanningTask): PlanningUpdate {
   return (planning) => saveTask(form, task)(addTask(task, form.parent)(planning));
 }
 
-/** Takes over a form that was opened with the task `before`. What others have changed meanwhile stays. */
+/**
+ * Applies the form of an existing task. `before` is the task when the form was opened. Changes that others have made
+ * since are kept.
+ */
 export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
   return (planning) => {
     const type = form.milestone ? 'milestone' : before.type === 'milestone' ? 'task' : before.type;

@@ -1,6 +1,6 @@
 /**
- * When tasks take place. Tasks last whole days and are stored with date keys; plans of other programs may hold instants,
- * which count for the day where the user is until somebody moves the task.
+ * Schedules tasks. Tasks last whole days and are stored with date keys. Planning from other programs can contain times,
+ * which are treated as local days until the task is moved.
  */
 import { nextWorkingDay } from './holidays.ts';
 import { addDaysToKey, dayOf, daysBetween } from './planningDates.ts';
@@ -30,13 +30,13 @@ export function withDays(task: PlanningTask, start: string, days: number, now = 
   return storedTaskFromChart({ id: task.id, start, end: addDaysToKey(start, days), duration: days }, task, now);
 }
 
-/** Tasks that have others below them last as long as those do. */
+/** Returns the ids of tasks that contain others. Their duration is that of their tasks. */
 export function groupIdsOf(tasks: TaskList): ReadonlySet<string> {
   const ids = new Set(tasks.map(({ id }) => id));
   return new Set(tasks.map(({ parent }) => String(parent)).filter((parent) => ids.has(parent)));
 }
 
-/** Moves or resizes a task. A group takes everything below it along, and successors make room. */
+/** Moves or resizes a task. A group moves together with its tasks, and successors are moved if necessary. */
 export function rescheduleTask(
   tasks: TaskList,
   links: readonly PlanningLink[],
@@ -55,7 +55,7 @@ export function rescheduleTask(
   return settleSchedule(moved, links, [taskId], now);
 }
 
-/** Brings groups and successors in line after the named tasks have changed. Nothing is ever moved earlier. */
+/** Updates groups and successors after the given tasks have changed. Never moves a task to an earlier day. */
 export function settleSchedule(
   tasks: TaskList,
   links: readonly PlanningLink[],
@@ -64,7 +64,7 @@ export function settleSchedule(
 ): TaskList {
   let settled = withGroupDays(tasks, now);
   const waiting = [...changedIds];
-  // People who link tasks at the same moment can make a circle, which would push its tasks forever.
+  // If several people link tasks at the same time, they can create a cycle, which would move its tasks forever.
   let stepsLeft = tasks.length * (links.length + 1);
   for (let id = waiting.shift(); id !== undefined && stepsLeft > 0; id = waiting.shift()) {
     const affected = new Set([...ancestorsOf(settled, id), ...subtreeOf(settled, id).map((task) => task.id)]);
@@ -79,7 +79,7 @@ export function settleSchedule(
   return settled;
 }
 
-/** How many days too early the target begins. A milestone may share the last day of the task before it. */
+/** Returns by how many days the target starts too early. A milestone may be on the last day of the previous task. */
 export function delayOf(tasks: TaskList, sourceId: string, targetId: string): number {
   const [source, target] = [sourceId, targetId].map((id) => tasks.find((task) => task.id === id));
   if (!source || !target) return 0;
@@ -89,7 +89,7 @@ export function delayOf(tasks: TaskList, sourceId: string, targetId: string): nu
   return daysBetween(taskDays(target).start, earliest);
 }
 
-/** The same delay, or more if it would end on a day off. */
+/** Increases the delay if the task would otherwise start on a day off. */
 function toWorkingDay(tasks: TaskList, taskId: string, delay: number): number {
   const task = tasks.find(({ id }) => id === taskId);
   const day = task ? addDaysToKey(taskDays(task).start, delay) : '';

@@ -1,4 +1,7 @@
-/** The tasks of a plan stand in one list, every task before its descendants. These rules keep that order. */
+/**
+ * The tasks are stored in one list, in which every task comes before the tasks below it. These functions keep that
+ * order.
+ */
 import type { PlanningUpdate } from './boardPlanning.ts';
 import { hasSameSchedule, isSameTask, normalizePlanningTask, type PlanningTask } from './planningTask.ts';
 
@@ -6,11 +9,11 @@ type TaskList = readonly PlanningTask[];
 
 const ROOT = '0';
 
-/** The task and everything below it, in list order. A parent that is not in the list is the root. */
+/** Returns the task and everything below it, in list order. Tasks with an unknown parent are at the top level. */
 export function subtreeOf(tasks: TaskList, taskId: string): PlanningTask[] {
   const children = Map.groupBy(tasks, ({ parent }) => String(parent));
   const ids = new Set(tasks.some(({ id }) => id === taskId) ? [taskId] : []);
-  // The set grows while it is walked; a task that is its own ancestor is in it already.
+  // The set grows during the loop. It also prevents endless loops if a task is its own ancestor.
   for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id);
   return tasks.filter(({ id }) => ids.has(id));
 }
@@ -34,7 +37,7 @@ export function moveTaskSubtree(
   return { tasks: rest.toSpliced(at, 0, ...adopted), moved: true };
 }
 
-/** A change of the board's plan: sets fields of a task and hangs it, with all below it, under a parent. */
+/** Sets fields of a task and moves it, with everything below it, to another parent. */
 export function applyTaskEdit(
   taskId: string,
   patch: Partial<PlanningTask>,
@@ -50,14 +53,14 @@ export function applyTaskEdit(
     const wanted = patch.type === 'milestone' ? ROOT : String(parentId);
     const present = String(task?.parent);
     if (!task || present === wanted) return { ...planning, ganttTasks: tasks };
-    // Taken out of its parent, a task lands right behind it.
+    // When a task leaves its parent, place it directly after that parent.
     const target = wanted === ROOT ? present : wanted;
     const parent = wanted === ROOT ? 0 : wanted;
     return { ...planning, ganttTasks: moveTaskSubtree(tasks, taskId, target, 'after', parent, now).tasks };
   };
 }
 
-/** Becomes the last child of its parent. Milestones belong to the whole plan. */
+/** Adds the task as the last child of its parent. Milestones are always at the top level. */
 export function insertPlanningTask(task: PlanningTask, parentId: string | 0, now = new Date()): PlanningUpdate {
   return (planning) => {
     const tasks = planning.ganttTasks;
@@ -68,7 +71,7 @@ export function insertPlanningTask(task: PlanningTask, parentId: string | 0, now
   };
 }
 
-/** Takes over only what the edit changed, if `before` is given: colleagues may have changed the rest since. */
+/** If `before` is given, applies only the changed fields, because others may have changed the rest since. */
 export function mergeEditedTask(
   tasks: TaskList | null | undefined,
   edited: PlanningTask | null | undefined,
@@ -88,7 +91,7 @@ export function mergeEditedTask(
 
 const EDITED_FIELDS = ['text', 'description', 'color', 'progress', 'status', 'assignee'] as const;
 
-/** Null when nothing differs but the times of the last change. */
+/** Returns null if the lists differ only in the time of the last change. */
 export function diffTaskLists(before: TaskList, after: TaskList): { before: TaskList; after: TaskList } | null {
   const isSame =
     before.length === after.length &&
@@ -99,7 +102,7 @@ export function diffTaskLists(before: TaskList, after: TaskList): { before: Task
   return isSame ? null : { before, after };
 }
 
-/** The first two tasks that the chart shows, summaries and milestones not counted. */
+/** Returns the first two visible tasks, without summaries and milestones. */
 export function firstVisibleTaskIds(tasks: TaskList): string[] {
   const ids = new Set(tasks.map(({ id }) => id));
   const children = Map.groupBy(tasks, ({ parent }) => (ids.has(String(parent)) ? String(parent) : ROOT));
@@ -108,7 +111,7 @@ export function firstVisibleTaskIds(tasks: TaskList): string[] {
   for (let task = waiting.pop(); task && found.length < 2; task = waiting.pop()) {
     if (task.type === 'task') found.push(task.id);
     if (task.open) waiting.push(...(children.get(task.id) ?? []).toReversed());
-    // Damaged plans hold ids twice; their children are walked once.
+    // Damaged planning can contain the same id twice. Visit its children only once.
     children.delete(task.id);
   }
   return found;
