@@ -57,7 +57,8 @@ export function stringifyPageContent(blocks: unknown): string {
   try {
     return JSON.stringify(list);
   } catch {
-    return JSON.stringify(sanitizePageContent(list).blocks); // Removes content that is nested too deeply to be serialized.
+    // The content is nested too deeply. Sanitizing removes such blocks.
+    return JSON.stringify(sanitizePageContent(list).blocks);
   }
 }
 

@@ -1,13 +1,13 @@
-/** Traces grout lines around the pieces of a layout that carries none of its own. */
+/** Calculates grout lines along the edges of tiles, for layouts that have none of their own. */
 import { clipGroutEdges, distinctEdges } from './groutGraph.ts';
 import type { GroutEdge, Point, TilePiece } from './tileLayout.ts';
 import { sidesOf } from './tilePolygon.ts';
 
 export interface TracingOptions {
   excludeAxisAlignedEdges?: boolean;
-  /** Sides are examined in segments no longer than this; without it in four. */
+  /** Sides are checked in segments up to this length. Without it, each side has four segments. */
   maxSegmentLength?: number;
-  /** How far beside a segment its neighbors are looked for. */
+  /** The distance from a segment at which adjacent pieces are searched. */
   sampleOffset?: number;
 }
 
@@ -25,7 +25,7 @@ export function deriveGroutEdgesFromPieces(
     width,
     height,
   );
-  // Only cut pieces can lie over each other, and then a part of a side may run inside another piece.
+  // Only clipped pieces can overlap. In that case, parts of a side can be inside another piece.
   const lines = visiblePieces.some(({ clipPath }) => clipPath)
     ? visibleSegments(sides, createPieceFinder(visiblePieces, width, height), maxSegmentLength, sampleOffset)
     : sides;
@@ -56,7 +56,7 @@ function visibleSegments(
   });
 }
 
-/** The part of a piece that lies on the canvas. */
+/** Returns the outline of the visible part of a piece. */
 export function outlineOf({ clipPath, shape, x, y, width, height }: TilePiece): readonly Point[] {
   if (clipPath && clipPath.length >= 3) return clipPath;
   const [middleX, middleY, right, bottom] = [x + width / 2, y + height / 2, x + width, y + height];
@@ -77,10 +77,12 @@ export function outlineOf({ clipPath, shape, x, y, width, height }: TilePiece): 
 
 const MIN_CELLS = 4;
 const MAX_CELLS = 64;
-/** A piece that ends on the line between two cells belongs to the first alone. */
+/** Prevents a piece that ends on the line between two cells from being added to both. */
 const CELL_INSET = 0.001;
 
-/** The topmost piece under a point: a grid of cells spares the search through all of them. */
+/**
+ * Returns a function that finds the topmost piece at a point. It uses a grid of cells to avoid searching all pieces.
+ */
 function createPieceFinder(pieces: readonly TilePiece[], width: number, height: number): FindPiece {
   const count = Math.min(MAX_CELLS, Math.max(MIN_CELLS, Math.ceil(Math.sqrt(pieces.length))));
   const cellOf = (position: number, length: number) =>
@@ -111,7 +113,7 @@ function contains(piece: TilePiece, point: Point): boolean {
   return point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height;
 }
 
-/** Even-odd rule. */
+/** Uses the even-odd rule. */
 function isInside(outline: readonly Point[], { x, y }: Point): boolean {
   const crossings = sidesOf(outline).filter(
     ({ a, b }) => a.y > y !== b.y > y && x < a.x + ((y - a.y) / (b.y - a.y)) * (b.x - a.x),

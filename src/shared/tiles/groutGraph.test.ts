@@ -3,7 +3,7 @@ import { buildGroutGraph } from './groutGraph.ts';
 
 const line = (ax: number, ay: number, bx: number, by: number) => ({ a: { x: ax, y: ay }, b: { x: bx, y: by } });
 
-it('joins what lies on one line and finds where lines meet', () => {
+it('joins segments on the same line and finds intersections', () => {
   const graph = buildGroutGraph(
     [
       line(10, 50, 40, 50),
@@ -21,7 +21,7 @@ it('joins what lies on one line and finds where lines meet', () => {
   expect(graph.junctions).not.toContainEqual({ x: 20, y: 20 });
 });
 
-it('takes a line that runs on for no meeting', () => {
+it('does not treat a continued line as an intersection', () => {
   const { junctions } = buildGroutGraph([line(0, 0, 50, 50), line(50, 50, 100, 100)], 100, 100);
   expect(junctions).toEqual([
     { x: 0, y: 0 },
@@ -29,7 +29,7 @@ it('takes a line that runs on for no meeting', () => {
   ]);
 });
 
-it('cuts lines at the canvas and keeps those on its edge', () => {
+it('clips lines to the canvas and keeps those on its edge', () => {
   const { edges } = buildGroutGraph([line(-50, 20, 50, 120), line(-10, 0, 200, 0), line(-5, 0, -5, 100)], 100, 100);
   expect(edges).toEqual([line(0, 70, 30, 100), line(0, 0, 100, 0)]);
 });

@@ -1,7 +1,7 @@
-/** Makes clean grout out of the lines that a pattern draws: clipped to the canvas, merged, with their meeting points. */
+/** Cleans up the grout lines of a pattern: clips them to the canvas, merges them and finds their intersections. */
 import type { GroutEdge, GroutGraph, Point } from './tileLayout.ts';
 
-/** Closer than this, two coordinates are the same. */
+/** Coordinates that differ by less than this are treated as equal. */
 const TOLERANCE = 0.001;
 
 export function buildGroutGraph(groutEdges: readonly GroutEdge[], width: number, height: number): GroutGraph {
@@ -13,7 +13,7 @@ export function clipGroutEdges(groutEdges: readonly GroutEdge[], width: number, 
   return distinctEdges(groutEdges.flatMap((edge) => clipEdge(edge, width, height) ?? []));
 }
 
-/** Without repeats in either direction and without edges that are mere points. */
+/** Removes duplicates, also in the opposite direction, and edges without a length. */
 export function distinctEdges(edges: readonly GroutEdge[]): GroutEdge[] {
   const byKey = new Map<string, GroutEdge>();
   for (const edge of edges) {
@@ -23,13 +23,13 @@ export function distinctEdges(edges: readonly GroutEdge[]): GroutEdge[] {
   return [...byKey.values()];
 }
 
-/** Every distinct end of the edges. */
+/** Returns all different end points of the edges. */
 export function endPoints(edges: readonly GroutEdge[]): Point[] {
   const byKey = new Map(edges.flatMap(({ a, b }) => [a, b]).map((point) => [pointKey(point), point]));
   return [...byKey.values()];
 }
 
-/** Liang–Barsky: keeps the share of the edge that lies inside all four sides. */
+/** Clips the edge to the canvas with the Liang-Barsky algorithm. */
 function clipEdge({ a, b }: GroutEdge, width: number, height: number): GroutEdge | null {
   const dx = b.x - a.x;
   const dy = b.y - a.y;
@@ -60,7 +60,7 @@ interface LineSpan {
   to: number;
 }
 
-/** Edges on one line become one edge wherever they overlap or touch. */
+/** Merges edges on the same line that overlap or touch. */
 function mergeCollinear(edges: readonly GroutEdge[]): GroutEdge[] {
   const lines = Map.groupBy(edges.map(spanOf), ({ direction, offset }) => `${pointKey(direction)}:${rounded(offset)}`);
   return [...lines.values()].flatMap((spans) => {
@@ -95,7 +95,10 @@ function edgeOf({ direction, offset, from, to }: LineSpan): GroutEdge {
   return { a: at(from), b: at(to) };
 }
 
-/** A line that merely runs on is no meeting; the canvas edge always is one, because the next picture begins there. */
+/**
+ * Returns the points where lines meet. Points on the canvas edge are always included, because the next image starts
+ * there when the pattern is repeated.
+ */
 function findJunctions(edges: readonly GroutEdge[], width: number, height: number): Point[] {
   const ends = edges.flatMap((edge) => {
     const direction = pointKey(directionOf(edge));
@@ -110,7 +113,7 @@ function findJunctions(edges: readonly GroutEdge[], width: number, height: numbe
   });
 }
 
-/** Of unit length, and the same for an edge and its reverse: to the right, or down where it is upright. */
+/** Returns a unit vector that is the same for an edge and its reverse. */
 function directionOf({ a, b }: GroutEdge): Point {
   const length = Math.hypot(b.x - a.x, b.y - a.y);
   const x = (b.x - a.x) / length;

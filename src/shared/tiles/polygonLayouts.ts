@@ -1,4 +1,4 @@
-/** Patterns whose tiles do not lie along the axes: chevron, diamond, both herringbones and hexagons. */
+/** Patterns whose tiles aren't parallel to the axes: chevron, diamond, both herringbones and hexagons. */
 import { buildGroutGraph } from './groutGraph.ts';
 import { gridLine } from './rectangularLayouts.ts';
 import {
@@ -18,7 +18,7 @@ import { clipPolygon, sidesOf } from './tilePolygon.ts';
 const EIGHTH_TURN = Math.PI / 4;
 const MIN_BAND_STEP = 4;
 
-/** Bands rise and fall at 45 degrees in the two halves of every column. */
+/** Each column has two halves, in which the bands rise and fall at 45 degrees. */
 export function layoutChevron(request: TileLayoutRequest): TilePatternLayout {
   const { width, height } = request;
   const columnCount = wholeCountOr(3, request.cols);
@@ -40,7 +40,8 @@ export function layoutChevron(request: TileLayoutRequest): TilePatternLayout {
           points: bandPoints(bounds, centre, start, end),
           rotation,
           bounds,
-          // The right half of a column and the left half of the next are one tile that the column line folds.
+          // The right half of a column and the left half of the next one form one tile, which is folded at the line
+          // between them.
           variationKey: `chevron:${modulo(key, columnCount)}:${modulo(band, bandCount)}`,
         });
       return [
@@ -70,7 +71,7 @@ export function layoutChevron(request: TileLayoutRequest): TilePatternLayout {
   });
 }
 
-/** Between two parallel lines that meet the column's center at `start` and `end`. */
+/** Returns the area between two parallel lines, which cross the center of the column at `start` and `end`. */
 function bandPoints({ x0, x1 }: Box, centre: number, start: number, end: number): Point[] {
   const drop = (x: number) => -Math.abs(centre - x);
   return [
@@ -81,7 +82,7 @@ function bandPoints({ x0, x1 }: Box, centre: number, start: number, end: number)
   ];
 }
 
-/** A lattice of rhombi; every other half row is shifted by half a diamond. */
+/** A grid of diamonds, in which every second half row is shifted by half a diamond. */
 export function layoutDiamond(request: TileLayoutRequest): TilePatternLayout {
   const { width, height, cols, rows } = request;
   const diamond = { width: width / cols, height: height / rows };
@@ -108,8 +109,8 @@ export function layoutDiamond(request: TileLayoutRequest): TilePatternLayout {
 }
 
 /**
- * Blocks of two crossed bundles of planks. A block fills the plane when it is repeated by its width across and by the
- * height of a bundle down.
+ * The pattern consists of blocks with two crossed bundles of planks. Blocks are repeated horizontally by their width
+ * and vertically by the height of a bundle.
  */
 export function layoutHerringbone(
   request: TileLayoutRequest,
@@ -150,7 +151,7 @@ export function layoutHerringbone(
 
 type Quad = readonly [Point, Point, Point, Point];
 
-/** The falling bundle, and the rising one that begins where it ends. The first side of each is the short one. */
+/** Returns the falling bundle and the rising one that starts where it ends. The first side of each is the short one. */
 function bundlesAt({ x, y }: Point, blockWidth: number, bundleHeight: number) {
   const half = bundleHeight / 2;
   const run = blockWidth / 2;
@@ -186,7 +187,7 @@ function plankOf([near, far, farEnd, nearEnd]: Quad, plank: number, count: numbe
   ];
 }
 
-/** Hexagons with a flat top; every other column is half a hexagon lower, so columns repeat in pairs. */
+/** Hexagons with a flat top. Every second column is half a hexagon lower, so columns are repeated in pairs. */
 export function layoutHexagonal(request: TileLayoutRequest): TilePatternLayout {
   const { width, height } = request;
   const columnPairs = wholeCountOr(6, request.cols);
@@ -242,7 +243,7 @@ interface PolygonTile {
   variationKey: string;
 }
 
-/** Empty when nothing of the tile lies within the bounds. */
+/** Returns an empty list if the tile is outside of the bounds. */
 function polygonPiece({ id, points, rotation, bounds, variationKey }: PolygonTile): TilePiece[] {
   const clipPath = clipPolygon(points, bounds);
   if (clipPath.length < 3) return [];

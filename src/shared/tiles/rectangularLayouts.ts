@@ -1,4 +1,4 @@
-/** Patterns whose tiles lie in the cells of a grid, or divide each cell into smaller tiles. */
+/** Patterns whose tiles fill the cells of a grid or divide each cell into smaller tiles. */
 import {
   type Box,
   createTilePatternLayout,
@@ -16,7 +16,7 @@ interface Cell extends Box {
   col: number;
 }
 
-/** The tiles of one cell; `isOdd` alternates between neighbors. */
+/** Returns the tiles of one cell. `isOdd` alternates between adjacent cells. */
 type CellTiles = (cell: Cell, isOdd: boolean) => TilePiece[];
 
 export function layoutGrid(request: TileLayoutRequest): TilePatternLayout {
@@ -103,7 +103,7 @@ function layoutCells(request: TileLayoutRequest, patternId: TilePatternId, tiles
   });
 }
 
-/** On whole pixels, so that neighbors share their line and cover the picture exactly. */
+/** Rounds to whole pixels, so that adjacent tiles share an edge and cover the canvas exactly. */
 export function gridLine(index: number, count: number, length: number): number {
   return Math.round((index * length) / count);
 }
@@ -125,7 +125,7 @@ function strips(id: string, { x0, y0, x1, y1 }: Box, count: number, isUpright: b
   });
 }
 
-/** Quarters a to d in reading order; a and d lie on the falling diagonal. */
+/** Returns the quarters a to d in reading order. a and d are on the falling diagonal. */
 function quadrantsOf({ x0, y0, x1, y1 }: Box) {
   const middleX = between(x0, x1, 1 / 2);
   const middleY = between(y0, y1, 1 / 2);
@@ -137,7 +137,7 @@ function quadrantsOf({ x0, y0, x1, y1 }: Box) {
   ];
 }
 
-/** One upright tile beside two flat ones, or the mirror image. */
+/** Returns one upright tile next to two horizontal ones, or the mirror image. */
 function blockOfThree(place: string, { x0, y0, x1, y1 }: Box, isPlain: boolean): TilePiece[] {
   const id = `block-herringbone-${place}`;
   const middleX = between(x0, x1, 1 / 2);
@@ -150,7 +150,7 @@ function blockOfThree(place: string, { x0, y0, x1, y1 }: Box, isPlain: boolean):
   return isPlain ? [side, top, bottom] : [top, bottom, side];
 }
 
-/** Four tiles circle a pair in the middle; neighboring cells turn the other way. */
+/** Returns four tiles around a pair in the middle. Adjacent cells are mirrored. */
 function chantillyTiles({ x0, y0, x1, y1, row, col }: Cell, isMirrored: boolean): TilePiece[] {
   const [left, right] = [between(x0, x1, 1 / 4), between(x0, x1, 3 / 4)];
   const [top, bottom] = [between(y0, y1, 1 / 4), between(y0, y1, 3 / 4)];

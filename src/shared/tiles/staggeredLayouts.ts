@@ -1,4 +1,4 @@
-/** Patterns whose rows or columns are shifted against each other, so that the canvas edge cuts their tiles. */
+/** Patterns whose rows or columns are shifted, so that tiles are cut at the edge of the canvas. */
 import { distinctEdges, endPoints } from './groutGraph.ts';
 import { gridLine } from './rectangularLayouts.ts';
 import {
@@ -27,7 +27,7 @@ export interface RunningBond {
   orientation: RunningOrientation;
 }
 
-/** Normal settings hold the orientation that the pattern imposes. */
+/** The settings must be normalized, so that they contain the orientation that the pattern requires. */
 export function resolveRunningBond(patternId: TilePatternId, settings: TileManagerSettings): RunningBond {
   const { fixedRunningOffsetRatio } = getTileManagerPatternPolicy(patternId) ?? {};
   return {
@@ -36,7 +36,7 @@ export function resolveRunningBond(patternId: TilePatternId, settings: TileManag
   };
 }
 
-/** Every other course is shifted by a share of a brick. Upright courses are the same drawing with its axes swapped. */
+/** Every second row is shifted by a part of a brick. For vertical bricks, the axes are swapped. */
 export function layoutRunningBond(request: TileLayoutRequest, patternId: TilePatternId): TilePatternLayout {
   const { width, height, cols, rows, settings } = request;
   const { offsetRatio, orientation } = resolveRunningBond(patternId, settings);
@@ -52,7 +52,7 @@ export function layoutRunningBond(request: TileLayoutRequest, patternId: TilePat
     range(-1, bricks).map((brick): TilePiece => {
       const along = brickStart(course, brick);
       const start = at(along, gridLine(course, courses, depth));
-      // Rather a pixel under the next brick than a gap before it.
+      // Rounds up, because an overlap of one pixel is better than a gap.
       const end = at(along + Math.ceil(brickLength), gridLine(course + 1, courses, depth));
       const box = { x0: start.x, y0: start.y, x1: end.x, y1: end.y };
       return {
@@ -83,7 +83,7 @@ export function layoutRunningBond(request: TileLayoutRequest, patternId: TilePat
   });
 }
 
-/** Columns climb by a third of a tile and start anew every three. */
+/** Each column is shifted by a third of a tile, and the pattern repeats after three columns. */
 export function layoutStepLadder(request: TileLayoutRequest): TilePatternLayout {
   const { width, height, cols, rows } = request;
   const tileHeight = height / rows;
@@ -93,7 +93,7 @@ export function layoutStepLadder(request: TileLayoutRequest): TilePatternLayout 
       const y1 = y0 + Math.ceil(tileHeight);
       const box = { x0: gridLine(col, cols, width), y0, x1: gridLine(col + 1, cols, width), y1 };
       const id = `step-ladder-${col}`;
-      // What the top edge cuts off a tile is the end of the column's last one.
+      // The part that is cut off at the top appears at the end of the column.
       const variationKey = `${id}-${modulo(index, rows)}`;
       return { ...rectanglePiece(`${id}-${index}`, box, QUARTER_TURN), variationKey };
     }),
@@ -106,7 +106,7 @@ export function layoutStepLadder(request: TileLayoutRequest): TilePatternLayout 
   });
 }
 
-/** In rows; the order of lengths keeps joints of neighboring columns apart. */
+/** In rows. The order keeps the joints of adjacent columns apart. */
 const PLANK_LENGTHS = [1.35, 2.15, 1.65, 2.75, 1.95];
 const COLUMN_RISE = 0.45;
 
@@ -115,7 +115,7 @@ export function layoutWoodFlooring(request: TileLayoutRequest): TilePatternLayou
   const planks = range(0, cols - 1).flatMap((col) => {
     const column = planksOf(col, height, rows);
     const [x0, x1] = [gridLine(col, cols, width), gridLine(col + 1, cols, width)];
-    // The two ends of a column meet in the next picture and must look like one plank.
+    // When the image is repeated, both ends of a column touch and must look like one plank.
     const isOnePlank = column.length === 1;
     const cut = {
       top: isOnePlank ? 0 : (column.at(-1)?.top ?? 0) - height,

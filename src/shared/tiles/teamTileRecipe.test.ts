@@ -16,7 +16,7 @@ const recipe = {
   output: { width: 1024, height: 1024, mime: 'image/png' },
 };
 
-it('hands back a frozen copy of a recipe in normal form', () => {
+it('returns a frozen copy of a normalized recipe', () => {
   const checked = normalizeTeamTileRecipe(recipe);
   expect(checked).toEqual(recipe);
   expect([checked, checked.settings, checked.output].every(Object.isFrozen)).toBe(true);
@@ -35,11 +35,11 @@ it.each([
   ['a control character in an id', { sourceNodeId: 'node\u007f1' }],
   ['an asset id in capitals', { sourceAssetId: 'A'.repeat(64) }],
   ['a key of its own', { note: '' }],
-])('refuses a recipe with %s', (_, change) => {
+])('rejects a recipe with %s', (_, change) => {
   expect(() => normalizeTeamTileRecipe({ ...recipe, ...change })).toThrow('team_tile_recipe_invalid');
 });
 
-it('names one history entry by operation', () => {
+it('derives the id of the history entry from the operation', () => {
   const operationId = '3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
   expect(teamTileHistoryId(operationId)).toBe('team_tile_3f2c8a528d5e4b1a9c3d0123456789ab');
   expect(() => teamTileHistoryId(operationId.toUpperCase())).toThrow('team_tile_operation_invalid');
@@ -56,11 +56,11 @@ const draw = async (side: number, format: 'png' | 'jpeg' = 'png') => ({
 });
 const request = { settings, output: recipe.output };
 
-it('accepts the picture that was asked for', async () => {
+it('accepts the requested image', async () => {
   await expect(validateTeamTileResult({ ...request, result: await draw(1024) }, sharp)).resolves.toBeUndefined();
 });
 
-it('refuses any other picture', async () => {
+it('rejects any other image', async () => {
   const invalid = 'team_tile_result_invalid';
   await expect(validateTeamTileResult({ ...request, result: await draw(1536) }, sharp)).rejects.toThrow(invalid);
   await expect(validateTeamTileResult({ ...request, result: await draw(2048) }, sharp)).rejects.toThrow(invalid);

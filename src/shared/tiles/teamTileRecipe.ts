@@ -1,4 +1,7 @@
-/** What a tile render on a team board leaves in the organization's history, and the checks it passes on its way. */
+/**
+ * The recipe of a tile image on a team board, which is stored in the organization's history, and the validation of such
+ * images.
+ */
 import { z } from 'zod';
 import { readExact } from '../records/exactRecord.ts';
 import { isUuid, sha256Hex } from '../records/shapes.ts';
@@ -30,18 +33,18 @@ const recipe = z
 
 export type TeamTileRecipe = z.output<typeof recipe>;
 
-/** Accepts only what is in normal form already, so that every reader of the history sees the same settings. */
+/** Accepts only normalized settings, so that every reader of the history sees the same values. */
 export function normalizeTeamTileRecipe(value: unknown): Readonly<TeamTileRecipe> {
   return readExact(recipe, value, () => new Error('team_tile_recipe_invalid'));
 }
 
-/** One operation names one history entry, however often it is sent. */
+/** Derives the id from the operation, so that repeated requests don't create several entries. */
 export function teamTileHistoryId(operationId: unknown): string {
   if (!isUuid(operationId)) throw new Error('team_tile_operation_invalid');
   return `team_tile_${operationId.replaceAll('-', '')}`;
 }
 
-/** The part of the picture library that the check needs: the main process hands over its own. */
+/** The part of the image library that is needed for the validation. The main process passes its own. */
 export type OpenPicture = (
   bytes: Uint8Array<ArrayBuffer>,
   options: { limitInputPixels: number; failOn: 'warning' },
@@ -67,7 +70,7 @@ export async function validateTeamTileResult(
     output.mime === 'image/png' &&
     pages === 1;
   if (!isAsRequested) throw resultInvalid();
-  // Reading every pixel is what finds a picture that was cut off.
+  // Decode all pixels, because that detects incomplete files.
   await picture.stats();
 }
 

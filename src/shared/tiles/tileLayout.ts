@@ -1,4 +1,4 @@
-/** What a tile pattern is made of: its pieces, and the lines that the grout follows. */
+/** The result of a tile pattern: its pieces and its grout lines. */
 import type { TilePatternId } from './tileManagerPatternPolicy.ts';
 import type { TileManagerSettings } from './tileManagerSettings.ts';
 
@@ -7,27 +7,27 @@ export interface Point {
   y: number;
 }
 
-/** One tile, plank or stone, in canvas pixels. */
+/** One tile or plank, in canvas pixels. */
 export interface TilePiece {
   id: string;
   x: number;
   y: number;
   width: number;
   height: number;
-  /** The direction in which the texture runs inside the piece, in radians. */
+  /** The direction of the texture in the piece, in radians. */
   rotation: number;
-  /** Pieces with equal keys get equal random choices; without a key the id decides. */
+  /** Pieces with the same key get the same random variations. Defaults to the id. */
   variationKey?: string;
-  /** 1 when absent. */
+  /** The default is 1. */
   brightness?: number;
   textureOffsetX?: number;
   textureOffsetY?: number;
-  /** A rectangle when absent. */
+  /** The default is a rectangle. */
   shape?: 'polygon' | 'diamond';
   clipPath?: readonly Point[];
   /**
-   * The whole tile, if the canvas edge cuts it. Both parts lie in one picture when it is repeated, so they must show the
-   * same texture and have no grout between them.
+   * The outline of the whole tile if it is cut at the edge of the canvas. When the image is repeated, both parts are
+   * next to each other, so they must show the same texture without grout between them.
    */
   outline?: readonly Point[];
 }
@@ -39,7 +39,7 @@ export interface GroutEdge {
 
 export interface GroutGraph {
   edges: GroutEdge[];
-  /** Where grout lines meet: a disc closes the corner. */
+  /** The points where grout lines meet. They are drawn as circles to close the corners. */
   junctions: Point[];
 }
 
@@ -48,7 +48,7 @@ export interface TilePatternCapabilities {
   patternSpecificControls: boolean;
   supportsGeneralMode: boolean;
   supportsFitEachTile: boolean;
-  /** The canvas edge cuts the pieces. */
+  /** True if the edge of the canvas cuts tiles. */
   edgeSeamSensitive?: boolean;
   usesAlternatingMaterial?: boolean;
 }
@@ -76,7 +76,7 @@ type LayoutParts = Pick<TilePatternLayout, 'patternId' | 'pieces'> & {
   groutGraph?: GroutGraph;
   capabilities?: Partial<TilePatternCapabilities>;
   normalizedOptions?: TilePatternLayout['normalizedOptions'];
-  /** Given by the patterns that the canvas edge cuts: an exported picture then gets its seam blended. */
+  /** Set by patterns whose tiles are cut at the edge. The edges of exported images are then blended. */
   openEdges?: string;
 };
 
@@ -113,13 +113,13 @@ export function rectanglePiece(id: string, { x0, y0, x1, y1 }: Box, rotation = 0
   return { id, x: x0, y: y0, width: x1 - x0, height: y1 - y0, rotation };
 }
 
-/** A piece that only touches the canvas edge is not seen, and one without an area not anywhere. */
+/** Returns false for pieces that only touch the edge of the canvas or have no area. */
 export function isOnCanvas({ x, y, width, height }: TilePiece, canvas: { width: number; height: number }): boolean {
   if (width <= 0 || height <= 0) return false;
   return x + width > 0 && y + height > 0 && x < canvas.width && y < canvas.height;
 }
 
-/** The remainder that is never negative: brick −1 is the last brick again. */
+/** Returns a remainder that is never negative, so that brick -1 is the last brick. */
 export function modulo(index: number, count: number): number {
   return ((index % count) + count) % count;
 }

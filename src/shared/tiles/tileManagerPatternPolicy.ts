@@ -1,4 +1,4 @@
-/** What the tile manager knows of its patterns: the main process and the screens ask the same table. */
+/** Rules for tile patterns, used by the main process and the pages. */
 import { deepFreeze } from '../records/exactRecord.ts';
 import { finiteNumber } from '../records/numbers.ts';
 import {
@@ -56,7 +56,7 @@ export function patternHasTileManagerFamily(patternId: unknown, family: string):
   return getTileManagerPatternFamily(patternId) === family;
 }
 
-/** Null for an axis that takes any count. */
+/** Returns the number of which the count must be a multiple, or null if there is no such rule. */
 export function getTileManagerPatternRepeatMultiple(
   patternId: unknown,
   axis: TileAxis,

@@ -1,4 +1,4 @@
-/** The tile patterns with their rules, the choices of every tile setting, and the settings a tile render starts from. */
+/** The tile patterns and their rules, the options of all tile settings, and the default settings. */
 
 export type TileAxis = 'cols' | 'rows';
 export type RunningOrientation = 'horizontal' | 'vertical';
@@ -6,18 +6,21 @@ export type RunningOrientation = 'horizontal' | 'vertical';
 export interface TileManagerPatternPolicy<Id extends string = string> {
   readonly id: Id;
   readonly family: string;
-  /** One texture laid over the whole picture would hide what the pattern is about. */
+  /** True if the texture must be applied to each tile separately, because the pattern would otherwise be invisible. */
   readonly fitEachTileOnly: boolean;
   readonly forcedRunningOrientation: RunningOrientation | null;
-  /** How far every other row is shifted, as a share of a tile; without it the setting decides. */
+  /** How far every second row is shifted, as a fraction of a tile. Without it, the setting is used. */
   readonly fixedRunningOffsetRatio?: number;
-  /** Alternating rows and columns need whole repeats, or the picture shows a seam when it is laid next to itself. */
+  /**
+   * Alternating rows or columns must be repeated completely. Otherwise there would be a visible seam when the image is
+   * repeated.
+   */
   readonly repeatLock?: {
     readonly multiple: number;
     readonly axes?: readonly TileAxis[];
     readonly axisByOrientation?: Readonly<Record<RunningOrientation, TileAxis>>;
   };
-  /** Rows that follow from the columns, because the tiles have a fixed shape. */
+  /** The number of rows is calculated from the columns, because the tiles have a fixed shape. */
   readonly linkedCounts?: {
     readonly sourceAxis: TileAxis;
     readonly targetAxis: TileAxis;
@@ -60,7 +63,7 @@ const patterns = [
   pattern('chevron', 'chevron', OWN_TILES),
   pattern('hexagonal', 'hexagonal', {
     ...OWN_TILES,
-    // The square root of 3 makes the hexagons regular; 26/15 rounds to the same rows for every count on offer.
+    // Regular hexagons need the square root of 3. 26/15 results in the same number of rows for all available columns.
     linkedCounts: { sourceAxis: 'cols', targetAxis: 'rows', numerator: 26, denominator: 15 },
   }),
   pattern('block-herringbone', 'module'),
@@ -75,7 +78,7 @@ const patterns = [
 export type TilePatternId = (typeof patterns)[number]['id'];
 
 export const tileManagerPatternPolicyData = {
-  /** How the texture is laid, with the texts of the choice. */
+  /** How the texture is applied, with the text keys of each option. */
   tileModes: [
     {
       id: 'general',
@@ -93,9 +96,9 @@ export const tileManagerPatternPolicyData = {
   textureRotations: [0, 90, 180, 270],
   runningOrientations: ['horizontal', 'vertical'],
   outputSizes: [1024, 2048],
-  /** Plank length to width. */
+  /** The length of a plank divided by its width. */
   herringboneAspectRatioOptions: [2, 3, 4, 5, 6, 8],
-  /** Even counts alone: with these every aspect ratio repeats a whole number of times down the picture. */
+  /** Only even numbers, because the pattern then repeats without a seam for every aspect ratio. */
   herringboneTileCountOptions: [2, 4, 6, 8, 10, 12],
   defaultSettings: {
     tileCols: 2,

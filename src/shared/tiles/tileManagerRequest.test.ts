@@ -8,7 +8,7 @@ import {
 
 const resultDataUrl = 'data:image/png;base64,AQID';
 
-it('reads a request in every form that windows send', () => {
+it('reads requests in all forms that windows send', () => {
   const source = { assetId: ' a ', provenance: 'get_texture', historyId: 7 };
   const nested = { request: { boardId: 'b', source, settings: { tileCols: 3 } }, sourceNodeId: 'n', resultDataUrl };
   const flat = { boardId: 'b', source: { ...source, nodeId: 'n' }, settings: { tileCols: 3 }, resultDataUrl };
@@ -24,7 +24,7 @@ it('reads a request in every form that windows send', () => {
   expect(normalizeTileManagerRequest({ snapshot: flat })).toEqual(request);
 });
 
-it('draws squares of the sizes on offer', () => {
+it('returns a square output size that is available', () => {
   expect(normalizeTileManagerOutput({ width: '1024', height: 1024, mime: ' image/webp ' })).toEqual({
     width: 1024,
     height: 1024,
@@ -33,8 +33,8 @@ it('draws squares of the sizes on offer', () => {
   expect(normalizeTileManagerOutput({ width: 1024, height: 2048 })).toEqual(normalizeTileManagerOutput());
 });
 
-describe('the picture', () => {
-  it('loses the blanks around its type', () => {
+describe('result image', () => {
+  it('removes spaces from the MIME type', () => {
     expect(parseImageDataUrl('data: image/jpeg ;base64,AQID')).toMatchObject({
       mime: 'image/jpeg',
       dataUrl: 'data:image/jpeg;base64,AQID',
@@ -52,7 +52,7 @@ describe('the picture', () => {
     ['data:text/html;base64,AQID', 'invalid_result_mime'],
     ['data:image/png;base64,=', 'empty_result_image'],
     ['data:image/png;base64,AQ!D', 'empty_result_image'],
-  ])('%j is refused with %s', (dataUrl, code) => {
+  ])('rejects %j with %s', (dataUrl, code) => {
     expect(() => parseImageDataUrl(dataUrl)).toThrow(expect.objectContaining({ code, message: code }));
   });
 });

@@ -1,4 +1,4 @@
-/** A tile picture that a window rendered, with the request that made it. */
+/** Reads requests that contain a tile image rendered in a window. */
 
 import { codedError } from '../errors/codedError.ts';
 import { firstPresent, recordOf, textOf } from '../records/looseValues.ts';
@@ -48,7 +48,7 @@ export const DEFAULT_OUTPUT: Readonly<TileManagerOutput> = Object.freeze({
   mime: 'image/png',
 });
 
-/** The request stands under `request` or `snapshot`, or its fields stand on the payload itself. */
+/** The fields of the request can be in `request`, in `snapshot` or in the payload itself. */
 export function normalizeTileManagerRequest(payloadValue: unknown, decode?: DecodeBase64): TileManagerRequest {
   const payload = recordOf(payloadValue);
   const request = recordOf(firstPresent(payload.request, payload.snapshot, payload));
@@ -69,7 +69,7 @@ export function normalizeTileManagerRequest(payloadValue: unknown, decode?: Deco
   };
 }
 
-/** Always a square of a size on offer. */
+/** Always returns a square with one of the available sizes. */
 export function normalizeTileManagerOutput(value?: unknown): TileManagerOutput {
   const output = recordOf(value);
   const width = finiteNumber(output.width, null);
@@ -83,8 +83,8 @@ const LINE_BREAKS = ['\n', '\r', '\u2028', '\u2029'];
 type DecodeBase64 = (base64: string) => Uint8Array<ArrayBuffer>;
 
 /**
- * By position rather than by pattern: the text runs to tens of megabytes. The main process brings a decoder of its own,
- * because this one would block it.
+ * Uses string positions instead of a regular expression, because the text can have tens of megabytes. The main process
+ * passes its own decoder, because this one would block it.
  */
 export function parseImageDataUrl(dataUrl: unknown, decode: DecodeBase64 = decodeBase64): TilePicture {
   const text = typeof dataUrl === 'string' ? dataUrl : '';
@@ -106,7 +106,7 @@ export function parseImageDataUrl(dataUrl: unknown, decode: DecodeBase64 = decod
   return { mime, bytes, dataUrl: `data:${mime}${BASE64_MARK}${base64}` };
 }
 
-/** What kind of generation made the texture that the tiles are cut from, by the type of its history entry. */
+/** Returns how the source texture was created, based on the type of its history entry. */
 export function tileSourceProvenance(historyType: unknown): TileSourceProvenance {
   switch (historyType) {
     case 'TEXTURE_EXTRACTION':
@@ -125,7 +125,7 @@ export interface TileRenderResult {
   request: TileManagerRequest;
   payload: { tempTaskId?: string | null };
   assetId: string;
-  /** Null for a render that lives with a team alone. */
+  /** Null for an image that is only stored for a team. */
   finalPath: string | null;
   historyId: string;
 }
@@ -155,13 +155,13 @@ function firstText(...values: readonly unknown[]): string | null {
   return textOf(firstPresent(...values)) || null;
 }
 
-/** Damaged text gives no bytes rather than a damaged picture. */
+/** Returns no bytes if the text is invalid. */
 function decodeBase64(base64: string): Uint8Array<ArrayBuffer> {
   let binary = '';
   try {
     binary = atob(base64);
   } catch {
-    // The caller tells the user that there is no picture.
+    // The caller reports that there is no image.
   }
   const bytes = new Uint8Array(binary.length);
   for (let index = 0; index < binary.length; index += 1) bytes[index] = binary.charCodeAt(index);

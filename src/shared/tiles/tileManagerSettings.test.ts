@@ -3,13 +3,13 @@ import { describe, expect, it } from 'vitest';
 import { SUPPORTED_GROUT_PATTERNS, TILE_MANAGER_DEFAULT_SETTINGS } from './tileManagerPatternPolicy.ts';
 import { normalizeTileManagerSettings } from './tileManagerSettings.ts';
 
-it('starts from complete settings', () => {
+it('returns complete default settings', () => {
   const settings = normalizeTileManagerSettings(null);
   expect(settings).toEqual({ ...TILE_MANAGER_DEFAULT_SETTINGS, groutPerTile: true, groutRandomOffset: true });
   expect(Object.keys(settings)).toHaveLength(25);
 });
 
-describe('one setting depends on another', () => {
+describe('settings that depend on others', () => {
   it.each([
     [
       'a pattern made of whole tiles',
@@ -70,11 +70,11 @@ it.each([
   ['herringboneAspectRatio', 4.4, 4],
   ['runningOffsetRatio', 1, 0.95],
   ['groutPattern', '__proto__', 'grid'],
-])('reads %s %j as %j', (key, value, normal) => {
+])('normalizes %s from %j to %j', (key, value, normal) => {
   expect(normalizeTileManagerSettings({ [key]: value })).toHaveProperty(key, normal);
 });
 
-it('leaves settings in normal form as they are, whatever they were made from', async () => {
+it('does not change normalized settings', async () => {
   const key = fc.constantFrom('__proto__', ...Object.keys(normalizeTileManagerSettings()));
   const pattern = fc.constantFrom(...SUPPORTED_GROUT_PATTERNS);
   const value = fc.oneof(
@@ -88,7 +88,7 @@ it('leaves settings in normal form as they are, whatever they were made from', a
     fc.property(fc.dictionary(key, value), pattern, (input, groutPattern) => {
       const settings = normalizeTileManagerSettings({ groutPattern, ...input });
       const { tileCols, tileRows, groutCols, groutRows } = settings;
-      // No tiles read as no wish.
+      // A count of 0 is treated as missing.
       fc.pre(![tileCols, tileRows, groutCols, groutRows].includes(0));
       const again = normalizeTileManagerSettings(JSON.parse(JSON.stringify(settings)));
       expect(JSON.stringify(again)).toBe(JSON.stringify(settings));

@@ -1,6 +1,6 @@
 /**
- * One normal form for the settings of the tile manager, whoever sends them: shared renders are verified against it. Part
- * of a tile counts as none, and only whoever draws takes at least one.
+ * Normalizes the settings of the tile manager. Shared images are validated against the result, so it must be the same
+ * everywhere. Fractions of a tile are rounded down, even to 0; the layout uses at least one tile.
  */
 import { recordOf } from '../records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../records/numbers.ts';
@@ -26,10 +26,10 @@ import {
 } from './tileManagerPatternPolicy.ts';
 
 export interface TileManagerSettings {
-  /** How often the texture repeats across the picture when it is laid as one. */
+  /** How often the texture is repeated in the image if it is applied as a whole. */
   tileCols: number;
   tileRows: number;
-  /** In percent of one repeat of the texture. */
+  /** In percent of one repetition of the texture. */
   offsetX: number;
   offsetY: number;
   mappingMode: MappingMode;
@@ -55,7 +55,7 @@ export interface TileManagerSettings {
   runningOrientation: RunningOrientation;
 }
 
-/** Beyond it a count no longer rounds to whole multiples. No tile is that small. */
+/** Larger numbers can't be rounded to exact multiples. Real patterns never have that many tiles. */
 const MAX_COUNT = 1_000_000;
 
 export function normalizeTileManagerSettings(value?: unknown): TileManagerSettings {
@@ -108,12 +108,12 @@ export function normalizeTileManagerSettings(value?: unknown): TileManagerSettin
   };
 }
 
-/** The screens know the rule by this name. */
+/** The pages import the function under this name. */
 export { normalizeTileManagerSettings as normalizeTilePatternSettings };
 
 function readMappingMode(pattern: TilePatternId, mode: unknown, groutPerTile: unknown): MappingMode {
   if (patternRequiresFitEachTile(pattern)) return 'fit-each-tile';
-  // Settings from before there were modes say it with a flag.
+  // Older settings have a flag instead of a mode.
   return optionOr(groutPerTile ? 'fit-each-tile' : DEFAULTS.mappingMode, SUPPORTED_MAPPING_MODES, mode);
 }
 
@@ -130,13 +130,13 @@ function linkedRows(pattern: TilePatternId, cols: number): number | null {
 }
 
 function readRotationMode(mode: unknown): TextureRotationMode {
-  // Tiles follow their pattern anyway.
+  // In this mode, tiles always follow the pattern.
   return mode === 'follow-pattern'
     ? 'none'
     : optionOr(DEFAULTS.textureRotationMode, SUPPORTED_TEXTURE_ROTATION_MODES, mode);
 }
 
-/** Older settings held the tile count in the grout columns. */
+/** Older settings stored the tile count in `groutCols`. */
 function readHerringboneTileCount(tileCount: unknown, groutCols: unknown): number {
   const fallback = nearestOption(DEFAULTS.herringboneTileCount, HERRINGBONE_TILE_COUNT_OPTIONS, groutCols);
   return nearestOption(fallback, HERRINGBONE_TILE_COUNT_OPTIONS, tileCount);
@@ -155,7 +155,7 @@ function optionOr<Option>(fallback: Option, options: readonly Option[], value: u
   return options.find((option) => option === value) ?? fallback;
 }
 
-/** On a tie the fallback wins, then the earlier option. */
+/** If two options are equally close, prefers the fallback and then the earlier option. */
 function nearestOption(fallback: number, options: readonly number[], value: unknown): number {
   const wanted = finiteNumber(value, null);
   if (wanted === null) return fallback;

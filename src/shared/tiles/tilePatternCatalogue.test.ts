@@ -5,7 +5,7 @@ import { TILE_PATTERN_PRESETS, tilePatternCountRule } from './tilePatternCatalog
 
 const MAX_SLIDER_COUNT = 24;
 
-it('has one card for every pattern, with settings that stay as they are', () => {
+it('has a card with normalized settings for every pattern', () => {
   expect(TILE_PATTERN_PRESETS.map(({ pattern }) => pattern)).toEqual(SUPPORTED_GROUT_PATTERNS);
   for (const { pattern: groutPattern, cols, rows, previewCols, previewRows, ...own } of TILE_PATTERN_PRESETS) {
     const settings = { ...own, groutPattern, groutCols: cols, groutRows: rows };
@@ -15,7 +15,7 @@ it('has one card for every pattern, with settings that stay as they are', () => 
   }
 });
 
-it('offers only counts that the settings keep', () => {
+it('offers only counts that the normalized settings keep', () => {
   const offers = SUPPORTED_GROUT_PATTERNS.flatMap((groutPattern) =>
     SUPPORTED_RUNNING_ORIENTATIONS.map((runningOrientation) => ({ groutPattern, runningOrientation })),
   );

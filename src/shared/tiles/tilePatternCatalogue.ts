@@ -1,4 +1,4 @@
-/** What the pattern picker knows of each pattern: the preset behind its card, its counts and the settings of its own. */
+/** The presets, counts and special settings of each pattern in the pattern picker. */
 import {
   getTileManagerPatternLinkedCounts,
   getTileManagerPatternRepeatMultiple,
@@ -17,7 +17,7 @@ export interface TilePatternPreset {
   herringboneTileCount?: number;
   runningOffsetRatio?: number;
   runningOrientation?: RunningOrientation;
-  /** Counts of the card's small picture, where the preset's own would be too fine. */
+  /** The counts for the card's preview image, if those of the preset would be too detailed. */
   previewCols?: number;
   previewRows?: number;
 }
@@ -27,7 +27,7 @@ const CHALK = '#efede8';
 const SLATE = '#8f8c86';
 const WALNUT = '#4a3a2e';
 
-/** In the order of the picker. */
+/** In the order of the pattern picker. */
 export const TILE_PATTERN_PRESETS: readonly TilePatternPreset[] = Object.freeze([
   { pattern: 'grid', cols: 4, rows: 4, groutColor: CEMENT },
   { pattern: 'diamond', cols: 4, rows: 4, groutColor: CEMENT },
@@ -63,7 +63,7 @@ export const TILE_PATTERN_PRESETS: readonly TilePatternPreset[] = Object.freeze(
 export type TilePatternOwnSetting =
   'herringboneAspectRatio' | 'herringboneTileCount' | 'runningOffsetRatio' | 'runningOrientation';
 
-/** The settings that only this pattern reads; most have none. */
+/** Returns the settings that only this pattern uses. */
 export function tilePatternOwnSettings(pattern: TilePatternId): readonly TilePatternOwnSetting[] {
   if (patternHasTileManagerFamily(pattern, 'herringbone')) return ['herringboneAspectRatio', 'herringboneTileCount'];
   if (pattern === 'running-bond' || pattern === 'running-bond-vertical') return ['runningOffsetRatio'];
@@ -75,7 +75,10 @@ export interface TileCountRule {
   step: number;
 }
 
-/** Null where the pattern takes no count: herringbones have a tile count, and hexagon rows follow the columns. */
+/**
+ * Returns null if the user can't set the count: herringbone patterns have a tile count instead, and the rows of
+ * hexagons depend on the columns.
+ */
 export function tilePatternCountRule(
   pattern: TilePatternId,
   axis: TileAxis,

@@ -29,7 +29,7 @@ const outlineOf = ({ clipPath, shape, x, y, width, height }: TilePiece): Point[]
 };
 const areaOf = (points: readonly Point[]) =>
   Math.abs(sidesOf(points).reduce((sum, { a, b }) => sum + a.x * b.y - b.x * a.y, 0)) / 2;
-/** Of a convex piece: no side has the point on its outer hand. */
+/** Returns whether a convex piece contains the point. */
 const isUnder = (piece: TilePiece, { x, y }: Point) => {
   const turns = sidesOf(outlineOf(piece)).map(({ a, b }) => (b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x));
   return turns.every((turn) => turn >= -1e-6) || turns.every((turn) => turn <= 1e-6);
@@ -45,7 +45,7 @@ describe.each(SUPPORTED_GROUT_PATTERNS)('%s', (groutPattern) => {
     expect(new Set(layout.pieces.map(({ id }) => id)).size).toBe(layout.pieces.length);
     const canvas = { x0: 0, y0: 0, x1: side, y1: side };
     const covered = layout.pieces.reduce((sum, piece) => sum + areaOf(clipPolygon(outlineOf(piece), canvas)), 0);
-    // A shifted brick may lie under the next one by less than a pixel.
+    // Shifted bricks can overlap by less than one pixel.
     const spare = layout.seamPolicy.edgeTreatment.endsWith('open-offset') ? groutCols / side : 1e-5;
     expect(Math.abs(covered / side ** 2 - 1)).toBeLessThan(spare);
     for (let index = 0; index < 300; index += 1) {
@@ -57,7 +57,7 @@ describe.each(SUPPORTED_GROUT_PATTERNS)('%s', (groutPattern) => {
     }
   });
 
-  it('goes on in the next picture', () => {
+  it('continues seamlessly when the image is repeated', () => {
     const side = 1200;
     const { pattern, cols, rows, ...preset } = TILE_PATTERN_PRESETS.find(({ pattern: id }) => id === groutPattern)!;
     const settings = { ...preset, groutPattern: pattern, groutCols: cols, groutRows: rows };
@@ -94,7 +94,7 @@ const distanceTo = ({ a, b }: GroutEdge, { x, y }: Point) => {
   return Math.hypot(a.x + share * dx - x, a.y + share * dy - y);
 };
 
-it('lays unknown patterns and impossible canvases out as what they can be', () => {
+it('uses valid values for unknown patterns and invalid canvas sizes', () => {
   expect(buildTilePatternLayout(0, -5, { groutPattern: 'none' })).toMatchObject({
     patternId: 'grid',
     pieces: [{ x: 0, y: 0, width: 1, height: 1 }],
@@ -102,7 +102,7 @@ it('lays unknown patterns and impossible canvases out as what they can be', () =
   expect(layoutPieces(1000, 100, { groutCols: 3, groutRows: 1 }).map(({ width }) => width)).toEqual([333, 334, 333]);
 });
 
-it('takes counts from anywhere, without filling the memory', () => {
+it('limits the number of pieces for any count', () => {
   expect(layoutPieces(100, 100, { groutCols: 0.5, groutRows: 0.5 })).toHaveLength(1);
   expect(layoutPieces(2048, 2048, { groutCols: 1e300, groutRows: 1e300 }).length).toBeLessThan(20_000);
 });
@@ -117,7 +117,7 @@ it('alternates light and dark tiles', () => {
   ]);
 });
 
-it('gives both ends of a cut brick one look', () => {
+it('gives both parts of a cut brick the same look', () => {
   const layout = buildTilePatternLayout(900, 400, { groutPattern: 'running-bond', groutCols: 3, groutRows: 2 });
   const row = layout.pieces.filter(({ y }) => y === 200).map(({ x, width, variationKey }) => [x, width, variationKey]);
   expect(row).toEqual([
@@ -135,7 +135,7 @@ it('gives both ends of a cut brick one look', () => {
   ]);
 });
 
-describe('the counts of polygon patterns', () => {
+describe('counts of polygon patterns', () => {
   const settings = normalizeTileManagerSettings();
   const canvas = { width: 1200, height: 1200, settings };
 

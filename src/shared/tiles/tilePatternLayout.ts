@@ -1,6 +1,6 @@
 /**
- * Lays a canvas out in tiles. Without any randomness: the preview, the export and the render worker get the same pieces
- * in the same order.
+ * Divides a canvas into tiles. The result is deterministic, so the preview, the export and the render worker get the
+ * same pieces in the same order.
  */
 import { layoutChevron, layoutDiamond, layoutHerringbone, layoutHexagonal } from './polygonLayouts.ts';
 import {
@@ -43,8 +43,8 @@ const GENERATORS: Readonly<Record<TilePatternId, Generator>> = {
 };
 
 /**
- * Settings may come from anyone's history, and a million tiles a side would take the page down. A multiple of every
- * pattern's repeat, far beyond what the controls offer.
+ * Settings can come from anybody's history, and a million tiles per side would crash the page. This limit is a multiple
+ * of all pattern repeats and far higher than the controls allow.
  */
 const MAX_LAYOUT_COUNT = 120;
 

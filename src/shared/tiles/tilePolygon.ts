@@ -1,9 +1,9 @@
 import type { Box, GroutEdge, Point } from './tileLayout.ts';
 
-/** Rounding must not leave a sliver of a tile that ends at the canvas edge. */
+/** Tolerance for rounding errors, so that a tile that ends at the canvas edge leaves no tiny remainder. */
 const ON_THE_LINE = 1e-6;
 
-/** Cuts a convex polygon to a box, side by side; the points keep their order. */
+/** Clips a convex polygon to a box. The order of the points stays the same. */
 export function clipPolygon(points: readonly Point[], { x0, y0, x1, y1 }: Box): Point[] {
   const distancesInside: readonly ((point: Point) => number)[] = [
     ({ x }) => x - x0,

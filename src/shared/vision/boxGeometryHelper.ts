@@ -1,23 +1,23 @@
 /**
- * Boxes around the surfaces of a room, as the segmentation needs them. The scene analysis often draws a wall over the
- * smaller walls beside it, and a rug over the whole floor; a mask made from such a box shows the wrong surface.
+ * Corrects the boxes around surfaces before the segmentation. The scene analysis often returns a wall that covers the
+ * smaller walls next to it, or a rug that covers the whole floor. Masks from such boxes would show the wrong surface.
  */
 import { finiteNumberOf, listOf, recordOf } from '../records/looseValues.ts';
 
-/** Top, left, bottom and right, mostly in thousandths of the picture. */
+/** Top, left, bottom and right, usually in thousandths of the image size. */
 export type Box = readonly [ymin: number, xmin: number, ymax: number, xmax: number];
 
 type Segment = readonly [start: number, end: number];
 
 const BOX_LENGTH = 4;
-/** What is left of a wall must be at least so wide. */
+/** The minimum width of a wall after the correction. */
 const MIN_BOX_SIZE = 1;
 const WALL_Y_OVERLAP_THRESHOLD = 0.5;
 const RUG_TO_FLOOR_AREA_THRESHOLD = 0.7;
 const RUG_TO_FLOOR_DIMENSION_THRESHOLD = 0.85;
 const RUG_FLOOR_SCALE = 0.5;
 
-/** Adds the corrected box as `samBox_2d`. `box_2d` and the order stay as they are. */
+/** Adds the corrected box as `samBox_2d`. The original box and the order don't change. */
 export function applyBoxCorrections<Element extends object>(
   elements: readonly Element[],
 ): (Element & { samBox_2d: Box | null })[] {
@@ -30,19 +30,19 @@ export function applyBoxCorrections<Element extends object>(
   return corrected;
 }
 
-/** Small boxes come last, so that they are drawn over the large ones. */
+/** Sorts the largest boxes first, so that small ones are drawn on top. */
 export function sortByAreaDesc<Element extends object>(elements: readonly Element[]): Element[] {
   const areaOf = (element: Element) => getBoxArea(recordOf(element).box_2d);
   return [...(listOf(elements) as readonly Element[])].sort((one, other) => areaOf(other) - areaOf(one));
 }
 
-/** Zero for what is no box. */
+/** Returns 0 if the value isn't a valid box. */
 export function getBoxArea(value: unknown): number {
   const [top, left, bottom, right] = readBox(value) ?? [0, 0, 0, 0];
   return (bottom - top) * (right - left);
 }
 
-/** Which share of the first box's height the second one shares with it. */
+/** Returns how much of the first box's height overlaps with the second box, from 0 to 1. */
 export function yOverlapRatio(boxA: unknown, boxB: unknown): number {
   const [one, other] = [readBox(boxA), readBox(boxB)];
   if (!one || !other) return 0;
@@ -123,7 +123,7 @@ function correctOversizedRugs(elements: readonly Corrected[]): void {
       within(y + halfHeight, top, bottom),
       within(x + halfWidth, left, right),
     ]);
-    // It is empty if the pin lies outside the floor.
+    // There is no such box if the pin is outside of the floor.
     if (smaller) rug.samBox_2d = smaller;
   }
 }

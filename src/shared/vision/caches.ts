@@ -1,10 +1,10 @@
-/** What the program remembers of a picture on this computer, by a key that the page chooses. */
+/** Results that are cached on this computer for an image. The pages choose the keys. */
 import type { Point } from '../board/model.ts';
 import type { PromptBox, PromptKind, PromptPoint, SurfaceType } from './masks.ts';
 import type { VisionFailure } from './modelFiles.ts';
 import type { PlaneId, RoomCage } from './roomCage.ts';
 
-/** Where the picture lies in the square that the model sees, in pixels of that square. */
+/** The position of the image in the square input of the model, in pixels. */
 export interface ModelInputRect {
   x: number;
   y: number;
@@ -14,7 +14,7 @@ export interface ModelInputRect {
   scale: number;
 }
 
-/** The selection of one surface, with what the user did to get it. */
+/** The selection of one surface, with the points and boxes from which it was created. */
 export interface MaskDraft {
   alphaWidth: number;
   alphaHeight: number;
@@ -31,7 +31,7 @@ export interface MaskDraftPerspective {
   cageOrigin?: 'user' | 'auto';
   activePlaneIds?: readonly PlaneId[];
   planeId?: PlaneId;
-  /** Four points, which may lie outside the picture. */
+  /** Four points, which can be outside of the image. */
   planePoints?: readonly Point[];
 }
 
@@ -55,7 +55,7 @@ export interface MaskDraftRequest {
   assetKey: string;
 }
 
-/** With `promotionSourceSavedAt`, a newer stored draft is kept. */
+/** With `promotionSourceSavedAt`, a newer stored draft isn't replaced. */
 export type MaskDraftSave = MaskDraftRequest & MaskDraft & { promotionSourceSavedAt?: string | null };
 
 export type MaskDraftSaved =
@@ -72,7 +72,7 @@ export type MaskDraftSaved =
       height: number;
     };
 
-/** A surface found by the scene analysis. Positions are on a scale of 0 to 1000 of the picture's width and height. */
+/** A surface that was found by the scene analysis. Positions are from 0 to 1000, relative to the image size. */
 export interface AnalysisElement {
   id: string;
   label: string;
@@ -84,7 +84,7 @@ export interface AnalysisElement {
   pin_position: Point;
   sam_prompt: string;
   sam_hint?: string;
-  /** The segmentation found no usable area for this surface, so no mask is expected. */
+  /** The segmentation found no valid area for this surface, so there is no mask. */
   maskUnavailable?: boolean;
 }
 
@@ -107,7 +107,7 @@ export interface AnalysisRequest {
 
 export interface AnalysisSave extends AnalysisRequest {
   elements: readonly AnalysisElement[];
-  /** PNG files by element. */
+  /** PNG files with the ids of their elements. */
   masks?: readonly { id: string; bytes: Uint8Array }[];
   promotionSourceSavedAt?: string | null;
 }
@@ -128,11 +128,11 @@ export interface AnalysisSaved {
   cacheDir: string;
   cacheState: 'complete_empty' | 'complete_with_masks' | 'incomplete';
   count: number;
-  /** False for an incomplete result, which is never loaded. */
+  /** False for an incomplete result, which is never loaded from the cache. */
   durable: boolean;
   reason: string | null;
   savedAt: string | null;
-  /** Only when a newer stored result was kept, together with its elements. */
+  /** Set if a newer stored result was kept. */
   skipped?: true;
   elements?: readonly LoadedAnalysisElement[];
 }
@@ -143,7 +143,7 @@ export interface CacheCleared {
   cleared: boolean;
 }
 
-/** Three values a pixel for points and normals, one for the mask. */
+/** Three values per pixel for points and normals, one for the mask. */
 export interface GeometryMaps {
   width: number;
   height: number;
@@ -154,7 +154,7 @@ export interface GeometryMaps {
 
 export interface GeometryRequest {
   assetKey: string;
-  /** 16 hexadecimal digits. Geometry of other pixels is not returned. */
+  /** 16 hexadecimal digits. If the hash differs, nothing is returned. */
   expectedSourceImageHash?: string | null;
 }
 
@@ -168,7 +168,7 @@ export interface GeometrySave {
   promotionSourceSavedAt?: string | null;
 }
 
-/** Float values cross the bridge as their bytes. */
+/** Float arrays are transferred as bytes. */
 export type GeometryMapBytes = { width: number; height: number } & Record<
   'points' | 'normal' | 'mask',
   Uint8Array<ArrayBuffer>

@@ -1,11 +1,11 @@
 import type { Size } from '../board/model.ts';
 
-/** A selection in a picture. One byte for each pixel, row by row: 0 outside, 255 inside. */
+/** A selection in an image. Each pixel is one byte, row by row: 0 is outside, 255 inside. */
 export interface AlphaMask extends Size {
   alpha: Uint8Array<ArrayBuffer>;
 }
 
-/** Positions are shares (0 to 1) of the picture's width and height. */
+/** Positions are fractions of the image's width and height. */
 export interface PromptPoint {
   kind: PromptKind;
   xRatio: number;
@@ -19,15 +19,15 @@ export interface PromptBox {
   y2Ratio: number;
 }
 
-/** What the user marked to select a subject. */
+/** The points and box with which the user has selected an object. */
 export interface SubjectPrompt {
   points: readonly PromptPoint[];
   box?: PromptBox | null;
 }
 
-/** A negative mark tells what does not belong to the subject. */
+/** "negative" marks areas that don't belong to the object. */
 export type PromptKind = 'positive' | 'negative';
 
-/** The kinds of surface that can get another material. */
+/** The surfaces whose material can be changed. */
 export const SURFACE_TYPES = ['ceiling', 'wall', 'floor', 'rug', 'glass'] as const;
 export type SurfaceType = (typeof SURFACE_TYPES)[number];

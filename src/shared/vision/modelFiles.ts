@@ -1,6 +1,6 @@
-/** Answers about the model files that the main process downloads for the pages. */
+/** Responses about the model files that the main process downloads for the pages. */
 
-/** `code` is from the area that failed, `error` the message to show. */
+/** `code` is the error code, `error` the message for the user. */
 export interface VisionFailure {
   ok: false;
   code: string;
@@ -16,28 +16,28 @@ export interface ModelFileStatus {
   expectedBytes: number | null;
   expectedSha256: string | null;
   exists: boolean;
-  /** Complete and unchanged. Only such a file can be read. */
+  /** True if the file is complete and unchanged. Other files can't be read. */
   valid: boolean;
   bytes: number;
   sha256: string | null;
   sizeValid: boolean | null;
   shaValid: boolean | null;
-  /** Only after a download request: whether this file was fetched by it. */
+  /** Whether this request has downloaded the file. */
   downloaded?: boolean;
 }
 
 export interface ModelCacheResult {
   ok: true;
-  /** False if no model host is known. */
+  /** False if no model host is configured. */
   configured: boolean;
   code: string | null;
   manifestUrl: string | null;
   version: string;
   cacheDir: string;
-  /** All files of the model are on this computer. */
+  /** True if all files of the model are on this computer. */
   cached: boolean;
   files: Readonly<Record<string, ModelFileStatus>>;
-  /** Of the valid files, by their keys, if they were asked for. */
+  /** The addresses of the valid files, by their keys, if they were requested. */
   addresses?: Readonly<Record<string, string>>;
 }
 
@@ -59,7 +59,7 @@ export interface MaskImageBytes {
   source?: 'local-cache';
 }
 
-/** Versions of models that the local cloud serves in place of a real one begin with this. */
+/** The version prefix of placeholder models, which the local cloud provides instead of real ones. */
 export const STAND_IN_VERSION_PREFIX = 'stand-in-';
 
 export type VisionModel = 'background' | 'lines' | 'segmentation' | 'geometry';

@@ -1,6 +1,6 @@
 /**
- * The room in a photograph as a box seen from inside: its back wall, and the near ends of the side walls, the floor
- * and the ceiling.
+ * Describes a room in a photo as a box that is seen from inside: the back wall, and the near edges of the side walls,
+ * the floor and the ceiling.
  */
 import type { Point } from '../board/model.ts';
 
@@ -16,7 +16,7 @@ export const CAGE_POINT_KEYS = [
 ] as const;
 export type CagePointKey = (typeof CAGE_POINT_KEYS)[number];
 
-/** Points are shares of the picture's width and height. */
+/** Points are fractions of the image's width and height. */
 export type RoomCage = Readonly<Record<CagePointKey, Point>>;
 
 /** "front" is the back wall, which faces the camera. */

@@ -1,10 +1,12 @@
-/** How a tour names its files: the pictures of scenes, the media of info hotspots, plans. */
+/**
+ * Normalizes the references of a tour to its files: the images of scenes, the media of info hotspots, and floor plans.
+ */
 import type { LooseRecord } from '../records/looseValues.ts';
 import { finiteNumber, numberOf } from '../records/numbers.ts';
 import type { VrFloorplanImageRef, VrImageLeafRef, VrImageRef, VrMediaAssetRef } from './model.ts';
 import { cleanNullableString, recordOf, textOf } from './values.ts';
 
-/** The picture of a scene with everything that was made of it. Without an asset only the empty reference remains. */
+/** Normalizes the image of a scene with all its versions. Without an asset id, all other fields are removed. */
 export function normalizeVrSceneImageRef(value: unknown): VrImageRef {
   const shown = normalizeVrSceneImageLeafRef(value);
   if (shown.assetId === null) return { assetId: null, fileName: null, width: null, height: null };
@@ -30,7 +32,7 @@ export function normalizeOptionalSceneImageRef(value: unknown): VrImageRef | nul
   return image.assetId === null ? null : image;
 }
 
-/** One stored file, without the files that hang on it. */
+/** Normalizes the reference to a single file, without its other versions. */
 export function normalizeVrSceneImageLeafRef(value: unknown): VrImageLeafRef {
   const source = recordOf(value);
   return {
@@ -70,7 +72,7 @@ function fileOf({ assetId, fileName, width, height }: LooseRecord) {
   };
 }
 
-/** Older readers look for the one name, newer ones for the other. */
+/** Sets both names of the field, because older versions read `ext` and newer ones `extension`. */
 function extensionsOf(source: LooseRecord): { ext: string; extension: string } | undefined {
   const ext = textOf(source.ext);
   const extension = textOf(source.extension);
@@ -89,7 +91,7 @@ function countOf(value: unknown, min: number): number | null {
 
 type Known<Fields> = { [Key in keyof Fields]?: NonNullable<Fields[Key]> };
 
-/** Only the fields that say something. */
+/** Removes fields that are null. */
 function known<Fields extends object>(fields: Fields): Known<Fields> {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null)) as Known<Fields>;
 }

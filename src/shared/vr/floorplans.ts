@@ -1,4 +1,4 @@
-/** The plans of a tour. Each belongs to one type. */
+/** Normalizes the floor plans of a tour. Each belongs to one type. */
 
 import { listOf } from '../records/looseValues.ts';
 import { normalizeFloorplanImageRef } from './assetRefs.ts';
@@ -6,7 +6,7 @@ import type { VrFloorplan, VrType } from './model.ts';
 import { getTypeIds, normalizeVrTypeId } from './types.ts';
 import { claimId, cleanNullableString, cleanString, recordOf } from './values.ts';
 
-/** Plans without a picture are left out; the others keep the names that their stored places give them. */
+/** Removes plans without an image. Default names are based on the original position in the list. */
 export function normalizeVrFloorplans(
   floorplans: unknown,
   types: readonly VrType[],
@@ -16,7 +16,7 @@ export function normalizeVrFloorplans(
   const usedIds = new Set<string>();
   return listOf(floorplans).flatMap((floorplan, index) => {
     const stored = recordOf(floorplan);
-    // Older plans hold the members of the picture themselves.
+    // Older plans contain the fields of the image directly.
     const image = normalizeFloorplanImageRef(stored.image || stored);
     if (!image) return [];
     return {

@@ -1,4 +1,4 @@
-/** Which design fields of single hotspots a tour loses when it is normalized. */
+/** Finds the design fields of hotspots that are removed when a tour is normalized. */
 
 import { listOf } from '../records/looseValues.ts';
 import {
@@ -12,7 +12,7 @@ import { cleanNullableString, isRecord } from './values.ts';
 import { normalizeVrHotspotInstanceDesignFields } from './viewer/hotspotDesign.ts';
 import { getProjectSceneEntries } from './vrProjectMigrations.ts';
 
-/** Reads the tour as it is stored. */
+/** The tour must be passed as it is stored, before it is normalized. */
 export function collectVrHotspotDesignDrops(project: unknown): VrHotspotDesignDrop[] {
   return getProjectSceneEntries(project).flatMap(([sceneId, scene]) => [
     ...collectHotspotDesignDrops(sceneId, VR_HOTSPOT_DESIGN_KIND_LINK, scene.linkHotspots),

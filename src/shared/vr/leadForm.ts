@@ -1,4 +1,4 @@
-/** The form through which a visitor leaves their details: its definition only, never what anybody entered. */
+/** The definition of the form for inquiries from visitors. It never contains data that somebody has entered. */
 
 import { clampNumber } from '../records/numbers.ts';
 import {
@@ -58,7 +58,7 @@ function normalizeVrProjectFormFieldConfig(fieldKey: VrFormFieldKey, fields: unk
   };
 }
 
-/** An empty text stays: the author cleared it. */
+/** Keeps an empty string, because the author may have deleted the text. */
 function normalizeClampedString(value: unknown, fallback: string, maxLength: number): string {
   return typeof value === 'string' ? limitText(value, maxLength) : fallback;
 }

@@ -1,4 +1,4 @@
-/** What a tour shows besides its panoramas: the menu and a notice. */
+/** Normalizes the menu and the notice of a tour. */
 
 import { listOf } from '../records/looseValues.ts';
 import {
@@ -24,8 +24,8 @@ export function normalizeVrProjectMenu(menu?: unknown): VrProjectMenu {
 }
 
 /**
- * `html` is never made from `text`: it would be saved, and from then on hide every later change of the text. The editor
- * converts a notice that has only a text when it opens it.
+ * `html` must not be created from `text` here. It would be saved and then hide all later changes to the text. The
+ * editor converts notices that only have text.
  */
 export function normalizeVrProjectNotice(notice?: unknown): VrProjectNotice {
   const { enabled, text, html, blocks } = recordOf(notice);
@@ -36,7 +36,7 @@ export function normalizeVrProjectNotice(notice?: unknown): VrProjectNotice {
   };
 }
 
-/** The words of a notice in its older form, a list of styled blocks. */
+/** Returns the text of an older notice, which consists of styled blocks. */
 export function vrNoticeTextFromBlocks(blocks: unknown): string | null {
   const lines = listOf(blocks)
     .map((block) => recordOf(block).text)

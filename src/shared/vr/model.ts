@@ -1,4 +1,4 @@
-/** A panorama tour as it is stored and sent: the records of a normalized `VrProject`. */
+/** The types of a normalized panorama tour, as it is stored and sent. */
 import type {
   VR_INDIVIDUAL_HOTSPOT_ICON_STYLES,
   VR_INFO_HOTSPOT_ICON_STYLES,
@@ -21,7 +21,7 @@ import type {
 
 export interface VrProject extends VrCarriedMembers {
   settings: VrProjectSettings;
-  /** Never empty; the first is the base set. */
+  /** Never empty. The first one is the base set. */
   globalOptionSets: VrGlobalOptionSet[];
   menu: VrProjectMenu;
   notice: VrProjectNotice;
@@ -29,13 +29,13 @@ export interface VrProject extends VrCarriedMembers {
   formConfig: VrProjectFormConfig;
   /** Never empty. */
   types: VrType[];
-  /** The type that the builder shows. */
+  /** The type that is open in the builder. */
   activeTypeId: string;
-  /** By id. A scene's own `id` says the same, but this key counts. */
+  /** Keyed by scene id. If the `id` of a scene differs, the key is used. */
   scenes: Record<string, VrScene>;
 }
 
-/** The members that normalizing leaves as they are; only the id is sure to be there. */
+/** Fields that aren't changed by normalization. Only the id is always set. */
 export interface VrCarriedMembers {
   id: string;
   title?: string;
@@ -46,23 +46,26 @@ export interface VrCarriedMembers {
   publishedAt?: string | null;
   expiresAt?: string | null;
   publishUrl?: string | null;
-  /** The author's order. It may name scenes that are gone and lack new ones: read it through `getProjectSceneEntries`. */
+  /**
+   * The order that the author has chosen. It can contain deleted scenes and lack new ones, so use
+   * `getProjectSceneEntries` to read it.
+   */
   sceneOrder?: string[];
   teamSource?: VrTeamSource;
   personalSource?: VrPersonalSource;
 }
 
-/** Binds the local copy of a tour to its copy in the cloud. Written by the main process alone. */
+/** Links the local copy of a tour to its cloud copy. Only the main process changes it. */
 export interface VrSourceBinding {
-  /** Of the cloud copy that the local one was last read from or saved as. */
+  /** The revision of the cloud copy that was last loaded or saved. */
   revision: number;
-  /** SHA-256 of the content that last matched the cloud copy. */
+  /** The SHA-256 hash of the content when it last matched the cloud copy. */
   savedContentHash?: string;
-  /** SHA-256 of the content of a save whose answer has not come yet. */
+  /** The SHA-256 hash of content that was sent but not yet confirmed. */
   sentContentHash?: string;
-  /** Local asset id to the id in the cloud copy. */
+  /** Maps local asset ids to those in the cloud copy. */
   assetIds: Record<string, string>;
-  /** Names the edit lease, so that the program gets it back after a crash. */
+  /** Identifies the edit lease, so that the program can continue it after a crash. */
   sessionId?: string;
 }
 
@@ -73,9 +76,9 @@ export interface VrTeamSource extends VrSourceBinding {
 
 export interface VrPersonalSource extends VrSourceBinding {
   userId: string;
-  /** Local asset id to the SHA-256 of the uploaded bytes. */
+  /** Maps local asset ids to the SHA-256 hashes of the uploaded files. */
   assetHashes: Record<string, string>;
-  /** Only in answers to the builder: a running session keeps the copy in step. */
+  /** Only set in responses to the builder. True if the copy is being synced automatically. */
   managed?: boolean;
 }
 
@@ -86,7 +89,7 @@ export interface VrProjectSettings {
   viewer: VrViewerSettings;
 }
 
-/** A version of the tour, such as one unit type of a building. */
+/** A part of the tour, such as one apartment type of a building. */
 export interface VrType {
   id: string;
   name: string;
@@ -110,7 +113,7 @@ export interface VrProjectMenu {
 export interface VrProjectNotice {
   enabled: boolean;
   text: string;
-  /** As the editor wrote it. Clean it wherever it is drawn: tours come from backups and other people, too. */
+  /** HTML from the editor. Sanitize it before showing it, because tours can come from backups or other people. */
   html: string;
 }
 
@@ -120,7 +123,7 @@ export interface VrProjectFormConfig {
   enabled: boolean;
   title: string;
   submitLabel: string;
-  /** Of the floating button that opens the form. */
+  /** The color of the floating button that opens the form. */
   fabBackgroundColor: string;
   fabTextColor: string;
   fields: Record<VrFormFieldKey, VrFormFieldConfig>;
@@ -140,9 +143,9 @@ export interface VrScene {
   name: string;
   typeId: string | null;
   group?: unknown;
-  /** Repeats the picture of the base set. */
+  /** The same image as that of the base set. */
   image: VrImageRef;
-  /** By id of the global option set. */
+  /** Keyed by the id of the global option set. */
   images: Record<string, VrImageRef>;
   initialView: VrInitialView;
   viewLimits: { yaw: VrSceneYawLimits };
@@ -162,7 +165,7 @@ export interface VrInitialView {
   fov: number;
 }
 
-/** In radians; the view turns from the left limit in the direction of growing yaw. */
+/** In radians. The allowed range goes from the left limit in the direction of increasing yaw. */
 export interface VrSceneYawLimits {
   enabled: boolean;
   leftYaw: number | null;
@@ -178,7 +181,7 @@ export interface VrSceneFloorplanPos {
 
 export type VrGlobalOptionSetRole = (typeof VR_GLOBAL_OPTION_SET_ROLES)[number];
 
-/** A version in which every scene can be shown. */
+/** A version in which all scenes can be shown. */
 export interface VrGlobalOptionSet {
   id: string;
   name: string;
@@ -192,7 +195,7 @@ export interface VrDroppedGlobalOptionSet {
   reason: 'max_global_group_sets' | 'max_global_toggle_sets';
 }
 
-/** Another panorama of one scene, chosen through an individual hotspot. */
+/** An alternative panorama of one scene, which visitors select with a hotspot. */
 export interface VrIndividualOption {
   id: string;
   name: string;
@@ -201,7 +204,7 @@ export interface VrIndividualOption {
 
 // Assets
 
-/** What names an asset anywhere in a tour. */
+/** A reference to an asset. */
 export interface VrAssetRef {
   assetId: string | null;
   fileName?: string | null;
@@ -240,7 +243,7 @@ export interface VrImageLeafRef extends VrAssetRef {
   policyVersion?: number;
 }
 
-/** The picture that is shown, with the imported file and the sizes made of it. Without `assetId` there is none. */
+/** The displayed image, with the imported file and its other sizes. If `assetId` is null, there is no image. */
 export interface VrImageRef extends VrImageLeafRef {
   thumbnail?: VrImageLeafRef;
   source?: VrImageLeafRef;
@@ -267,7 +270,7 @@ export type VrInfoHotspotMediaType = (typeof VR_INFO_HOTSPOT_MEDIA_TYPES)[number
 export type VrIndividualHotspotIconStyle = (typeof VR_INDIVIDUAL_HOTSPOT_ICON_STYLES)[number];
 
 export interface VrLinkHotspot extends VrHotspot {
-  /** A scene of the same type. */
+  /** The id of a scene with the same type. */
   target: string | null;
   icon: VrLinkHotspotIcon;
   photoPreview: boolean;
@@ -301,15 +304,15 @@ export interface VrHotspotDesign {
   labelTextScale: number;
   labelBgColor: string;
   labelTextColor: string;
-  /** These two belong to the links. */
+  /** These two fields are only used for links. */
   iconBgColor?: string;
   iconBgEnabled?: boolean;
 }
 
-/** What one hotspot sets for itself, laid over the design of its kind. */
+/** The design fields that a single hotspot overrides. */
 export type VrHotspotDesignOverrides = Partial<Pick<VrHotspotDesign, VrHotspotDesignField>>;
 
-/** A stored field that normalizing removes. */
+/** A stored field that is removed by normalization. */
 export interface VrHotspotDesignDrop {
   sceneId: string;
   hotspotKind: VrHotspotDesignKind;
@@ -328,7 +331,7 @@ export type VrFontFamily = (typeof VR_VIEWER_FONT_FAMILIES)[number];
 export type VrMenuLayout = (typeof VR_VIEWER_MENU_LAYOUTS)[number];
 export type VrMenuAlign = (typeof VR_VIEWER_MENU_ALIGNS)[number];
 
-/** Shares of the view's width and height. */
+/** Fractions of the view's width and height. */
 export interface VrOverlayPosition {
   x: number;
   y: number;
@@ -399,7 +402,7 @@ export interface VrMenuDesign {
   showDividers: boolean;
 }
 
-// Public form
+// Public version
 
 export interface VrPublicProjectConfig extends Omit<VrProject, 'scenes' | 'teamSource' | 'personalSource'> {
   scenes: Record<string, VrPublicScene>;
@@ -411,7 +414,7 @@ export interface VrPublicScene extends Omit<VrScene, 'image' | 'images' | 'indiv
   individualOptions: (Omit<VrIndividualOption, 'image'> & { image: VrPublicImageRef | null })[];
 }
 
-/** Only what a visitor sees. */
+/** Contains only fields that visitors need. */
 export interface VrPublicImageRef extends VrAssetRef {
   assetId: string;
   thumbnail?: VrPublicImageRef;

@@ -1,4 +1,4 @@
-/** The versions of a whole tour, and the picture and options that a scene has for them. */
+/** Normalizes the global option sets of a tour, and the images and options of its scenes. */
 
 import { listOf } from '../records/looseValues.ts';
 import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
@@ -47,7 +47,7 @@ export function normalizeVrGlobalOptionSets(project: unknown): VrGlobalOptionSet
   return normalizeVrGlobalOptionSetsWithReport(project).globalOptionSets;
 }
 
-/** Names and roles go by the stored place, also behind a set that is dropped. */
+/** Default names and roles depend on the original position, even if earlier sets were removed. */
 export function normalizeVrGlobalOptionSetsWithReport(project: unknown): {
   globalOptionSets: VrGlobalOptionSet[];
   droppedSets: VrDroppedGlobalOptionSet[];
@@ -86,7 +86,7 @@ export function normalizeVrSceneImages(
   );
   const baseId = getBaseGlobalSetId(globalOptionSets);
   if (Object.hasOwn(images, baseId) || setIds.has(VR_GLOBAL_OPTION_BASE_SET_ID)) return images;
-  // A new scene is made before it joins a tour, so its picture stands under the usual id of a base set.
+  // A new scene is created before it belongs to a tour, so its image uses the default id of a base set.
   const newcomer = normalizeOptionalSceneImageRef(memberOf(stored, VR_GLOBAL_OPTION_BASE_SET_ID));
   return newcomer ? { [baseId]: newcomer, ...images } : images;
 }

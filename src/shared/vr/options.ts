@@ -1,4 +1,4 @@
-/** The versions of a tour's scenes: how sets and options are made and named. */
+/** Creates and names the option sets of a tour and the options of its scenes. */
 import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
 import {
   VR_GLOBAL_OPTION_BASE_SET_ID,
@@ -32,7 +32,7 @@ export function getBaseGlobalSetId(globalOptionSets: readonly VrGlobalOptionSet[
   return globalOptionSets[0]?.id ?? VR_GLOBAL_OPTION_BASE_SET_ID;
 }
 
-/** Of two sets with one name the first counts. */
+/** If two sets have the same name, the first one is used. */
 export function buildGlobalSetNameMap(globalOptionSets: readonly VrGlobalOptionSet[]): Map<string, string> {
   return new Map(
     globalOptionSets.toReversed().flatMap(({ id, name }) => (name.trim() ? [[name.trim(), id] as const] : [])),

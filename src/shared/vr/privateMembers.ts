@@ -1,4 +1,4 @@
-/** Members that never leave this computer with a published or exported tour, whoever put them there. */
+/** Removes private fields from tours before they are published or exported. */
 import { isRecord } from './values.ts';
 
 export const FORBIDDEN_KEYS: readonly string[] = Object.freeze([
@@ -14,7 +14,7 @@ export const FORBIDDEN_KEYS: readonly string[] = Object.freeze([
   'sourcePath',
 ]);
 const PRIVATE_KEY_PATTERN = /api[_-]?key|authorization|cookie|credential|password|secret|session|token/i;
-/** In a record that names an asset: how its file came about. */
+/** Private fields in asset references: details about the original file. */
 export const PRIVATE_ASSET_KEYS: readonly string[] = Object.freeze([
   'bytes',
   'downscaled',
@@ -30,11 +30,14 @@ export const PRIVATE_ASSET_KEYS: readonly string[] = Object.freeze([
   'variants',
 ]);
 
-/** A large tour has a hundred thousand members, but only a few hundred names for them. */
+/**
+ * Caches the result for each field name. A large tour has a hundred thousand fields, but only a few hundred different
+ * names.
+ */
 const knownKeys = new Map<string, boolean>();
 const MOST_KNOWN_KEYS = 10_000;
 
-/** Wherever it is. */
+/** Returns whether a field with this name is private in any record. */
 export function isForbiddenKey(key: string): boolean {
   const known = knownKeys.get(key);
   if (known !== undefined) return known;
@@ -47,7 +50,7 @@ export function isPrivateMember(key: string, owner: Readonly<Record<string, unkn
   return isForbiddenKey(key) || (Boolean(owner.assetId) && PRIVATE_ASSET_KEYS.includes(key));
 }
 
-/** A copy without them, at every depth. */
+/** Returns a copy without private fields, including those in nested records. */
 export function withoutPrivateMembers<Value>(value: Value): Value;
 export function withoutPrivateMembers(value: unknown): unknown {
   if (Array.isArray(value)) return value.map((item) => withoutPrivateMembers(item));

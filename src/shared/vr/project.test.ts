@@ -26,8 +26,8 @@ const written = (value: unknown) => JSON.stringify(value);
 const readBack = (value: unknown) => JSON.parse(written(value));
 const normalized = (members: object) => normalizeVrProject({ id: 'p', ...members }) as VrProject;
 
-describe('a normalised tour', () => {
-  it('does not change any more, neither in memory nor after it was written', async () => {
+describe('a normalized tour', () => {
+  it('does not change when it is normalized again, also after saving it', async () => {
     await fc.assert(
       fc.property(storedTour, (tour) => {
         const first = normalizeVrProject(tour);
@@ -65,7 +65,7 @@ describe('a normalised tour', () => {
       (value) => normalizeVrInitialView(value),
     ],
     ['yaw limits', fc.record({ enabled: fc.boolean(), leftYaw: hostile, rightYaw: hostile }), normalizeSceneYawLimits],
-  ])('nor do its %s', async (_, stored, normalize) => {
+  ])('%s do not change when they are normalized again', async (_, stored, normalize) => {
     await fc.assert(
       fc.property(fc.oneof({ weight: 9, arbitrary: stored }, { weight: 1, arbitrary: hostile }), (value) => {
         const first = normalize(value);
@@ -75,7 +75,7 @@ describe('a normalised tour', () => {
     );
   });
 
-  it('points nowhere but to itself', async () => {
+  it('contains only valid references', async () => {
     await fc.assert(
       fc.property(storedTour, (tour) => {
         const { types, activeTypeId, scenes, floorplans, globalOptionSets } = normalized(tour);
@@ -100,11 +100,14 @@ describe('a normalised tour', () => {
 });
 
 describe('normalizeVrProject', () => {
-  it.each([null, 'tour', [1], { startSceneId: 'a' }, { id: '' }])('gives back what is no tour: %j', (value) => {
-    expect(normalizeVrProject(value)).toBe(value);
-  });
+  it.each([null, 'tour', [1], { startSceneId: 'a' }, { id: '' }])(
+    'returns values that are not tours unchanged: %j',
+    (value) => {
+      expect(normalizeVrProject(value)).toBe(value);
+    },
+  );
 
-  it('carries what it does not know and leaves its argument alone', () => {
+  it('keeps unknown fields and does not modify its argument', () => {
     const stored = {
       title: ' A ',
       notes: { deep: [1] },
@@ -129,11 +132,11 @@ describe('normalizeVrProject', () => {
       { title: 'Loft', types: [null, { id: 'b' }, { label: ' C ' }, { name: ' ', label: 'D' }] },
       ['Loft', '기본 2', 'C', '기본 4'],
     ],
-  ])('names types: %s', (_, stored, names) => {
+  ])('names types after %s', (_, stored, names) => {
     expect(normalized(stored).types.map(({ name }) => name)).toEqual(names);
   });
 
-  it('keeps the first of two equal ids', () => {
+  it('keeps the first of two records with the same id', () => {
     const image = { assetId: 'x' };
     const { types, floorplans } = normalized({
       types: [{ id: ' a ' }, { id: 'a' }],
@@ -146,7 +149,7 @@ describe('normalizeVrProject', () => {
     ]);
   });
 
-  it('finds the type of a scene: its own, that of an older list, the active one', () => {
+  it('finds the type of a scene in the scene, an older list or the active type', () => {
     const { scenes, types } = normalized({
       types: [{ id: 'a', sceneIds: ['listed', 'lost'] }, { id: 'b', sceneIds: ['listed', 'start'] }, { id: 'c' }],
       activeTypeId: 'c',
@@ -157,7 +160,7 @@ describe('normalizeVrProject', () => {
     expect(types.map(({ startSceneId }) => startSceneId)).toEqual([null, 'start', null]);
   });
 
-  it('reports the design of hotspots that it drops', () => {
+  it('reports removed design fields of hotspots', () => {
     const tour = {
       id: 'p',
       scenes: { a: { infoHotspots: ['x', { id: 'h', iconScale: null, iconColor: 'red', iconBgEnabled: false }] } },
@@ -176,7 +179,7 @@ describe('normalizeVrProject', () => {
   });
 });
 
-it('makes new tours that are normalised already, and stamps them', () => {
+it('creates new tours in normalized form and sets their version', () => {
   const project = createEmptyVrProject('  ');
   expect(project).toMatchObject({
     title: 'Untitled VR Project',
@@ -188,7 +191,7 @@ it('makes new tours that are normalised already, and stamps them', () => {
   expect(touched).toEqual({ ...project, updatedAt: expect.stringMatching(/^\d{4}-.*\.\d{3}Z$/) });
 });
 
-it('begins in the first type, whichever is shown in the builder', () => {
+it('starts in the first type, whichever type is open in the builder', () => {
   const scenes = { s1: { typeId: 'b' }, s2: { typeId: 'a' }, s3: { typeId: 'a' } };
   const project = {
     types: [{ id: 'a', startSceneId: 's1' }, { id: 'b' }],
@@ -215,18 +218,18 @@ describe('menu, notice and lead form', () => {
       { html: '<p>a</p>', blocks: [{ text: ' ' }] },
       { text: '', html: '<p>a</p>' },
     ],
-  ])('reads the notice %j', (stored, notice) => {
+  ])('normalizes the notice %j', (stored, notice) => {
     expect(normalizeVrProjectNotice(stored)).toEqual({ enabled: false, ...notice });
   });
 
-  it('takes flags as flags and links as records', () => {
+  it('accepts only booleans as flags and only records as links', () => {
     const link = { label: 'Home', url: 'https://example.com' };
     const menu = normalizeVrProjectMenu({ enabled: 'false', showSceneMenu: false, links: [null, link, 'x'], more: 1 });
     expect(menu).toEqual({ enabled: true, showTypeSelector: true, showSceneMenu: false, links: [link] });
     expect(menu.links[0]).not.toBe(link);
   });
 
-  it('never keeps what somebody entered into the form', () => {
+  it('removes data that somebody has entered into the form', () => {
     const defaults = normalizeVrProjectFormConfig();
     const entered = { ...defaults, answers: ['Kim'], fields: { ...defaults.fields, name: { value: 'Kim' }, age: {} } };
     expect(normalizeVrProjectFormConfig(entered)).toEqual(defaults);
@@ -241,7 +244,7 @@ describe('menu, notice and lead form', () => {
     ['consent', { retentionDays: 3.9 }, expect.objectContaining({ retentionDays: 3 })],
     ['consent', { retentionDays: 0.5 }, expect.objectContaining({ retentionDays: 1 })],
     ['consent', { retentionDays: '30' }, expect.objectContaining({ retentionDays: 365 })],
-  ])('form %s %j', (field, stored, value) => {
+  ])('normalizes the form field %s from %j', (field, stored, value) => {
     expect(normalizeVrProjectFormConfig({ [field]: stored })).toMatchObject({ [field]: value });
   });
 });

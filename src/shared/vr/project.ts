@@ -1,4 +1,4 @@
-/** A whole tour: made new, brought into its one form before every use, stamped before it is written. */
+/** Creates and normalizes tours, and updates their version fields before they are saved. */
 
 import { listOf } from '../records/looseValues.ts';
 import { normalizeVrFloorplans } from './floorplans.ts';
@@ -33,7 +33,7 @@ import { buildLegacySceneTypeMap, getProjectSceneEntries } from './vrProjectMigr
 export const SCHEMA_VERSION = 1;
 export const DEFAULT_PROJECT_TITLE = 'Untitled VR Project';
 
-/** What has no id is no tour; it comes back as it was given. */
+/** Values without an id aren't tours and are returned unchanged. */
 export type NoVrProject = { readonly id?: undefined } | null | undefined;
 
 export interface VrProjectNormalizationReport {
@@ -72,14 +72,15 @@ export function createEmptyVrProject(title?: unknown): VrProject {
   };
 }
 
-/** Writers call it on the normalized project, just before they write. */
+/** Updates the version and the time of the last change. Call this for the normalized tour just before saving it. */
 export function touchVrProject<Project extends object>(project: Project) {
   return { ...project, schemaVersion: SCHEMA_VERSION, updatedAt: nowIso() };
 }
 
 /**
- * Every read and every write of a tour passes here. Older layouts become the current one, and what points nowhere falls
- * back. Normalizing a normalized tour changes nothing: cloud copies are compared by the hash of this form.
+ * Normalizes a tour. This is done whenever a tour is read or written. Older formats are converted, and invalid
+ * references get default values. Normalizing a tour again must not change anything, because cloud copies are compared
+ * by the hash of this form.
  */
 export function normalizeVrProject(project: VrProject): VrProject;
 export function normalizeVrProject(project: unknown): VrProject | NoVrProject;
@@ -133,7 +134,7 @@ export function normalizeVrProjectSettings(settings?: unknown): VrProjectSetting
   };
 }
 
-/** The type that the builder shows; also of a tour that was not normalized. */
+/** Returns the type that is open in the builder. Also works for tours that aren't normalized. */
 export function getActiveTypeId(project: unknown): string | null {
   const { types, activeTypeId } = recordOf(project);
   const ids = listOf(types).map((type) => recordOf(type).id);
@@ -141,12 +142,15 @@ export function getActiveTypeId(project: unknown): string | null {
   return active !== null && ids.includes(active) ? active : cleanNullableString(ids[0]);
 }
 
-/** The type that a new scene joins when nobody names one. */
+/** Returns the type to which new scenes are added by default. */
 export function getDefaultTypeId(project: unknown): string | null {
   return getActiveTypeId(project);
 }
 
-/** Where a visitor begins: the first type decides, whichever type the builder shows. */
+/**
+ * Returns the scene that visitors see first. This depends on the first type, not on the one that is open in the
+ * builder.
+ */
 export function resolveVrProjectStartSceneId(project: unknown): string | null {
   const { types, scenes } = recordOf(project);
   const entries = getProjectSceneEntries(project);

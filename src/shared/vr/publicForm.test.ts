@@ -35,7 +35,7 @@ const imported = {
   downscaled: true,
 };
 
-it('holds nothing that is private, wherever it stands', () => {
+it('contains no private fields at any depth', () => {
   const tour = {
     id: 'vr_project_1',
     ...secrets,
@@ -70,7 +70,7 @@ it('holds nothing that is private, wherever it stands', () => {
   expect(normalizeVrProject(tour)).toMatchObject({ teamSource: tour.teamSource, personalSource: tour.personalSource });
 });
 
-it('stays the same when it is made again of itself, as a publication does that was interrupted', async () => {
+it('does not change when it is created again from its own result, as after an interrupted publication', async () => {
   await fc.assert(
     fc.property(storedTour, (tour) => {
       const config = JSON.stringify(createPublicVrProjectConfig(tour));
@@ -79,7 +79,7 @@ it('stays the same when it is made again of itself, as a publication does that w
   );
 });
 
-it('keeps the author’s name of a single picture, and has no empty pictures', () => {
+it('keeps the file name of a single image and omits empty images', () => {
   const image = { assetId: 'a', fileName: 'living room.jpg', ext: 'jpeg', extension: 'jpg' };
   expect(createPublicVrSceneImageRef(image)).toMatchObject({ fileName: image.fileName, ext: 'jpg', extension: 'jpg' });
   expect(createPublicVrSceneImageRef({ assetId: 'a', fileName: 'a', source: image })).toMatchObject({ fileName: null });

@@ -1,4 +1,4 @@
-/** The only form in which a tour leaves this computer for its visitors. */
+/** Creates the version of a tour that visitors receive. Tours must only be published in this form. */
 import { codedError } from '../errors/codedError.ts';
 import { normalizeVrSceneImageRef } from './assetRefs.ts';
 import type { VrImageLeafRef, VrPublicImageRef, VrPublicProjectConfig, VrPublicScene, VrScene } from './model.ts';
@@ -16,7 +16,7 @@ export function createPublicVrProjectConfig(project: unknown): VrPublicProjectCo
   };
 }
 
-/** Null when there is no picture. */
+/** Returns null if there is no image. */
 export function createPublicVrSceneImageRef(value: unknown): VrPublicImageRef | null {
   const image = normalizeVrSceneImageRef(value);
   const isImport = Boolean(image.source || image.variants);
@@ -38,7 +38,7 @@ function publicScene(scene: VrScene): VrPublicScene {
   };
 }
 
-/** The files made of an import bear the name of the author's own file, which is nobody else's business. */
+/** Imported images get a neutral name, because the original file name is private. */
 function publicLeaf(leaf: VrImageLeafRef, isImport: boolean): VrPublicImageRef | null {
   const { assetId, fileName, width, height, extension, mimeType } = leaf;
   if (assetId === null) return null;

@@ -15,14 +15,14 @@ import {
 const picture = (assetId: string) => ({ assetId });
 const normalized = (members: object) => normalizeVrProject({ id: 'p', ...members }) as VrProject;
 const scene = (stored: object, members: object = {}) => normalized({ ...members, scenes: { s: stored } }).scenes.s!;
-/** Which picture the scene shows for the set of each name. */
+/** Returns the image that the scene shows for each option set, by name. */
 function picturesByName(project: VrProject, sceneId = 's') {
   const { images } = project.scenes[sceneId]!;
   return project.globalOptionSets.map(({ id, name }) => [name, images[id]?.assetId]);
 }
 
-describe('versions of a whole tour', () => {
-  it('keeps as many sets of each role as the viewer can show, named by their stored place', () => {
+describe('global option sets', () => {
+  it('keeps as many sets of each role as the viewer supports, with names based on their position', () => {
     const roles = ['toggle', 'toggle', 'toggle', 'group', 'group', 'group'];
     const stored = { globalOptionSets: roles.map((role) => ({ role })) };
     const { globalOptionSets, droppedSets } = normalizeVrGlobalOptionSetsWithReport(stored);
@@ -39,24 +39,24 @@ describe('versions of a whole tour', () => {
     ]);
   });
 
-  it('shows the pictures of the sets that there are', () => {
+  it('keeps images only for existing sets', () => {
     const sets = { globalOptionSets: [{ id: 'a' }, { id: 'b' }, { id: 'b' }] };
     const stored = { image: picture('old'), images: { b: picture('2'), gone: picture('3'), a: {} } };
     expect(scene(stored, sets)).toMatchObject({ image: { assetId: null }, images: { b: { assetId: '2' } } });
     expect(Object.keys(scene(stored, sets).images)).toEqual(['b']);
   });
 
-  it('keeps the panorama of a new scene when the base set has another id than usual', () => {
+  it('keeps the panorama of a new scene if the base set has an unusual id', () => {
     const added = createVrScene({ name: ' ', image: picture('new') });
     const { image, images, name } = scene(added, { globalOptionSets: [{ id: 'mine' }] });
     expect([image.assetId, images.mine?.assetId, name]).toEqual(['new', 'new', 'Untitled Scene']);
   });
 });
 
-describe('versions of older tours', () => {
+describe('versions in older tours', () => {
   const variants = (...labels: string[]) => labels.map((label) => ({ label, image: picture(label) }));
 
-  it('become sets by name, then options of their scene', () => {
+  it('are converted to option sets by name, and the rest to options of their scene', () => {
     const tour = normalized({ scenes: { s: { options: variants('Base', 'X', 'Y', 'Z') } } });
     expect(picturesByName(tour)).toEqual([
       ['디스플레이', 'Base'],
@@ -67,7 +67,7 @@ describe('versions of older tours', () => {
     expect(tour.scenes.s).not.toHaveProperty('options');
   });
 
-  it('prefer the usual names, whichever scene has them', () => {
+  it('prefer the default names, whichever scene has them', () => {
     const scenes = {
       s: { options: variants('Base', 'X', 'Y') },
       t: { image: picture('own'), options: variants('B', '공실', '디스플레이') },
@@ -87,7 +87,7 @@ describe('versions of older tours', () => {
     expect(names).toEqual([['Y'], ['디스플레이']]);
   });
 
-  it('are numbered when they have no name, and need a picture', () => {
+  it('are numbered if they have no name, and need an image', () => {
     const options = [{ image: {} }, { image: picture('1') }, { image: picture('2') }, {}, { image: picture('4') }];
     const tour = normalized({ scenes: { s: { image: picture('own'), options } } });
     expect(picturesByName(tour)).toEqual([
@@ -112,7 +112,7 @@ it.each([
     { assetId: 'a', thumbnail: { assetId: 'b', fileName: null, width: null, height: null } },
   ],
   [{ fileName: 'a.jpg', thumbnail: picture('b') }, { assetId: null }],
-])('picture %j', (stored, image) => {
+])('normalizes the image %j', (stored, image) => {
   expect(normalizeVrSceneImageRef(stored)).toEqual({ fileName: null, width: null, height: null, ...image });
 });
 
@@ -126,11 +126,11 @@ it.each([
     { pitch: '1', fov: null },
     { pitch: 1, fov: 2 ** -52 },
   ],
-])('initial view %j', (stored, view) => {
+])('normalizes the initial view %j', (stored, view) => {
   expect(normalizeVrInitialView(stored)).toMatchObject(view);
 });
 
-it('places scenes on plans that the tour has', () => {
+it('keeps positions only on existing floor plans', () => {
   const plans = { floorplans: [{ id: 'f', assetId: 'x' }] };
   const marker = { floorplanId: ' f ', x: 0.1234567, y: 7 };
   expect(scene({ floorplanPos: marker }, plans).floorplanPos).toEqual({
@@ -153,18 +153,18 @@ describe('hotspots', () => {
     ['90', 90],
     [null, 0],
     [1e20, 270],
-  ])('rotation %s is %s', (stored, rotation) => {
+  ])('normalizes a rotation of %s to %s', (stored, rotation) => {
     expect(normalizeRotationDeg(stored)).toBe(rotation);
   });
 
-  it('lead to scenes of their type only, and stay when they lead nowhere', () => {
+  it('can only link to scenes of the same type, but are kept otherwise', () => {
     const links = ['t', 'u', 'gone', 'constructor', 's'].map((target) => ({ target }));
     const scenes = { s: { typeId: 'a', linkHotspots: links }, t: { typeId: 'a' }, u: { typeId: 'b' } };
     const { linkHotspots } = normalized({ types: [{ id: 'a' }, { id: 'b' }], scenes }).scenes.s!;
     expect(linkHotspots.map(({ target }) => target)).toEqual(['t', null, null, null, 's']);
   });
 
-  it('switch to options of their scene only', () => {
+  it('can only select options of their own scene', () => {
     const stored = {
       individualOptions: ['1', '2', '3', '4'].map((id) => ({ id })),
       individualHotspots: [{ optionId: '3' }, { individualOptionId: '4' }, 'broken'],
@@ -174,7 +174,7 @@ describe('hotspots', () => {
     expect(individualHotspots.map(({ individualOptionId }) => individualOptionId)).toEqual(['3', null, null]);
   });
 
-  it('read older names of icons, and media types to the letter', () => {
+  it('convert older icon names, and accept only exact media types', () => {
     const { linkHotspots, infoHotspots } = scene({
       linkHotspots: [
         { icon: 'floor', photoPreview: 0 },
@@ -203,7 +203,7 @@ describe('hotspots', () => {
     });
   });
 
-  it('are made with an id of their own and the design of their kind', () => {
+  it('are created with a new id and the default design', () => {
     const given = { yaw: 1, id: 'taken', iconColor: '#000000' };
     const made = [
       createVrLinkHotspot(given),

@@ -1,4 +1,4 @@
-/** The scenes of a tour: a panorama in its versions, where the view starts, and what stands on it. */
+/** Creates and normalizes the scenes of a tour: their panoramas, initial view and hotspots. */
 
 import { listOf } from '../records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../records/numbers.ts';
@@ -42,13 +42,13 @@ export const VR_DEFAULT_INITIAL_VIEW: Readonly<VrInitialView> = Object.freeze({
   fov: VR_DEFAULT_FOV,
 });
 
-/** What a scene is measured against: the normalized parts of its project. */
+/** The normalized parts of the tour that are needed to validate a scene. */
 export interface VrSceneContext {
   globalOptionSets: readonly VrGlobalOptionSet[];
   floorplans: readonly VrFloorplan[];
   validTypeIds: ReadonlySet<string>;
   fallbackTypeId: string;
-  /** The type that names the scene in an older tour. Counts when the scene names none itself. */
+  /** The type whose older list contains the scene. Used if the scene has no type of its own. */
   legacyTypeId?: string;
 }
 
@@ -78,7 +78,7 @@ interface NewScene {
   name?: unknown;
   typeId?: string | null;
   image?: unknown;
-  /** Of the project that gets the scene: its first set takes the picture. */
+  /** The option sets of the tour. The image is added to the first one. */
   globalOptionSets?: readonly VrGlobalOptionSet[];
 }
 
@@ -106,7 +106,7 @@ export function normalizeVrScene(scene: unknown, context: VrSceneContext): VrSce
   };
 }
 
-/** Links lead to scenes of their own type only; the others stay, and lead nowhere. */
+/** Links can only lead to scenes of the same type. Other links are kept without a target. */
 export function normalizeVrSceneLinkTargetsByType(scenes: Readonly<Record<string, VrScene>>): Record<string, VrScene> {
   return mapMembers(scenes, (scene) => ({
     ...scene,
@@ -126,7 +126,7 @@ export function normalizeVrInitialView(initialView?: unknown, yawLimits?: VrScen
   };
 }
 
-/** Null for a scene that stands on none of these plans. */
+/** Returns null if the scene isn't on any of these floor plans. */
 export function normalizeVrSceneFloorplanPos(
   floorplanPos: unknown,
   floorplans: readonly Pick<VrFloorplan, 'id'>[],

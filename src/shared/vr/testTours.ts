@@ -1,4 +1,4 @@
-/** Tours as a damaged file, an older release or somebody with bad intentions would hand them over. For tests only. */
+/** Generates damaged, outdated and malicious tours for tests. */
 import * as fc from 'fast-check';
 
 const ids = fc.constantFrom('a', 'b', 'c', ' a ', '__proto__', 'constructor', 'vr_global_set_base', '7', 7, '', null);
@@ -26,7 +26,7 @@ const numbers = fc.oneof(
 );
 const circle: Record<string, unknown> = { text: 'round' };
 circle.self = [circle];
-/** Deeper than JSON can be written. */
+/** Too deep for JSON.stringify. */
 const deep = JSON.parse(`${'['.repeat(20_000)}1${']'.repeat(20_000)}`) as unknown;
 export const hostile = fc.oneof(
   { weight: 4, arbitrary: texts },
@@ -38,7 +38,7 @@ export const hostile = fc.oneof(
   },
 );
 
-/** Every member may be missing, and may hold anything. */
+/** Generates records in which each field can be missing or have any value. */
 function loosely(members: Readonly<Record<string, fc.Arbitrary<unknown>>>): fc.Arbitrary<Record<string, unknown>> {
   const orAnything = Object.entries(members).map(
     ([name, arbitrary]) => [name, fc.oneof({ weight: 6, arbitrary }, { weight: 1, arbitrary: hostile })] as const,

@@ -1,4 +1,6 @@
-/** The types of a tour, such as the unit types of a building. Each has scenes of its own and starts with one of them. */
+/**
+ * Normalizes the types of a tour, such as the apartment types of a building. Each has its own scenes and a start scene.
+ */
 
 import { listOf } from '../records/looseValues.ts';
 import type { VrScene, VrType } from './model.ts';
@@ -40,7 +42,7 @@ export function normalizeVrTypeId<Fallback>(
   return id !== null && validTypeIds.has(id) ? id : fallbackTypeId;
 }
 
-/** Older tours had one start scene: it starts the type that it belongs to, unless that type has its own. */
+/** Older tours had a single start scene. It is used for the type to which it belongs, unless that has its own. */
 export function normalizeVrTypesStartSceneIds(
   types: readonly VrType[],
   scenes: Readonly<Record<string, VrScene>>,
@@ -55,7 +57,7 @@ export function normalizeVrTypesStartSceneIds(
   }));
 }
 
-/** The scenes by id, or as a list. */
+/** Accepts the scenes as a record or a list. */
 export function normalizeVrTypeStartSceneId(
   typeId: unknown,
   startSceneId: unknown,

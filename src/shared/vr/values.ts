@@ -1,15 +1,12 @@
-/**
- * How every rule of a tour reads what is stored: a value of the wrong kind becomes the default, and nothing fails,
- * whatever a file, a backup or a server holds.
- */
+/** Reads stored values of tours. Invalid values are replaced by defaults, and no function throws. */
 import type { LooseRecord } from '../records/looseValues.ts';
 import { cutText } from '../records/texts.ts';
 
-/** Far more than tours are nested. Deeper values could not be written again. */
+/** Far more than real tours need. Deeper values couldn't be serialized again. */
 const MAX_DEPTH = 100;
 const MAX_TEXT_DEPTH = 8;
 
-/** Lists count, too: their members are named by position, as some tools write a record with the keys 0, 1, 2. */
+/** Also returns true for arrays, because some tools store records with the keys 0, 1, 2 as arrays. */
 export function isRecord(value: unknown): value is LooseRecord {
   return typeof value === 'object' && value !== null;
 }
@@ -18,12 +15,12 @@ export function recordOf(value: unknown): LooseRecord {
   return isRecord(value) ? value : {};
 }
 
-/** For keys that a document chooses: "constructor" is no scene unless the document has one. */
+/** Checks own properties only, so that "constructor" isn't found in a record that doesn't contain it. */
 export function memberOf<Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined {
   return Object.hasOwn(record, key) ? record[key] : undefined;
 }
 
-/** What becomes null is left out. */
+/** Changes all values of a record. Null removes a value. */
 export function mapMembers<Value, Result>(
   record: Readonly<Record<string, Value>>,
   change: (value: Value, key: string) => Result | null,
@@ -42,7 +39,7 @@ export function recordByKeys<Key extends string, Value>(
   return Object.fromEntries(keys.map((key) => [key, read(key)])) as Record<Key, Value>;
 }
 
-/** Untrimmed. Null, false and 0 say nothing; a record gives one fixed text. */
+/** Converts the value to a string without trimming it. Null, false and 0 become an empty string. */
 export function textOf(value: unknown): string {
   return textOfLevels(value, MAX_TEXT_DEPTH);
 }
@@ -55,7 +52,7 @@ export function cleanNullableString(value: unknown): string | null {
   return cleanString(value, null);
 }
 
-/** What is short enough stays as it is; a cut leaves no half character, which the back end would refuse. */
+/** Shortens a text that is too long, without splitting a character, because the back end would reject that. */
 export function limitText(text: string, maxLength: number): string {
   return text.length > maxLength ? cutText(text, maxLength) : text;
 }
@@ -64,7 +61,7 @@ export function toSixDecimals(value: number): number {
   return Number(value.toFixed(6)) + 0;
 }
 
-/** Texts such as "true" are no flags. */
+/** Strings such as "true" aren't accepted. */
 export function normalizeStrictBoolean(value: unknown, fallback: boolean): boolean {
   return typeof value === 'boolean' ? value : fallback;
 }
@@ -74,12 +71,12 @@ export function nowIso(): string {
 }
 
 export function createId(prefix: string): string {
-  // A page of a server without encryption has no UUIDs.
+  // `randomUUID` isn't available on pages without HTTPS.
   if (typeof globalThis.crypto?.randomUUID === 'function') return `${prefix}_${crypto.randomUUID()}`;
   return `${prefix}_${Date.now()}_${Math.random().toString(36).slice(2)}`;
 }
 
-/** The stored id, or a new one when there is none or an earlier record has taken it. */
+/** Returns the stored id, or a new one if it is missing or already used. */
 export function claimId(stored: string | null, prefix: string, usedIds: Set<string>): string {
   let id = stored ?? createId(prefix);
   while (usedIds.has(id)) id = createId(prefix);
@@ -88,8 +85,7 @@ export function claimId(stored: string | null, prefix: string, usedIds: Set<stri
 }
 
 /**
- * What a file can hold of a value that nobody here interprets, so that a document can always be written again: no
- * reference to itself, no number without a value, nothing too deep.
+ * Returns a copy that can always be serialized as JSON, without circular references, NaN or extremely nested values.
  */
 export function storableCopy(value: unknown): unknown {
   return copyOf(value, []);

@@ -11,7 +11,7 @@ it.each([
   [{ mimeType: 'constructor', kind: 'nadir' }, 'png'],
   [{ kind: 'constructor' }, 'jpg'],
   [{}, 'mp3'],
-])('extension of %j is %s', (assetRef, extension) => {
+])('the extension of %j is %s', (assetRef, extension) => {
   expect(resolveVrAssetExtension(assetRef, 'audio')).toBe(extension);
 });
 
@@ -21,7 +21,7 @@ it.each([
   [{ assetId: 'a\ud83d' }, 'assets/a\ud83d.jpg', './assets/a%EF%BF%BD.jpg'],
   [{ assetId: ' ' }, undefined, undefined],
   [null, undefined, undefined],
-])('%j lies at %s', (assetRef, path, url) => {
+])('the path of %j is %s', (assetRef, path, url) => {
   expect(buildStaticVrAssetPath(assetRef)).toBe(path);
   expect(buildStaticVrAssetUrl(assetRef)).toBe(url);
 });

@@ -1,4 +1,4 @@
-/** Every asset of a tour becomes a file of its own in an export: its extension and where it lies. */
+/** Determines the file extension and path of a tour's assets in an export. */
 import { cleanString, memberOf, recordOf, textOf } from './values.ts';
 
 export const VR_STATIC_ASSET_DIR = 'assets';
@@ -46,7 +46,7 @@ export function buildStaticVrAssetPath(assetRef: unknown, fallbackKind?: string)
 }
 
 export function buildStaticVrAssetUrl(assetRef: unknown, fallbackKind?: string): string | undefined {
-  // Half a character cannot be encoded.
+  // Unpaired surrogates can't be encoded.
   const assetId = assetIdOf(assetRef)?.toWellFormed();
   return (
     assetId &&
@@ -54,7 +54,7 @@ export function buildStaticVrAssetUrl(assetRef: unknown, fallbackKind?: string):
   );
 }
 
-/** What the reference says itself, else its file name, its MIME type, its kind. */
+/** Uses the extension in the reference, or that of the file name, the MIME type or the kind of asset. */
 export function resolveVrAssetExtension(assetRef: unknown, fallbackKind: string = VR_ASSET_KIND_PANORAMA): string {
   const { ext, extension, fileName, name, mimeType, contentType, type, kind } = recordOf(assetRef);
   return (

@@ -1,4 +1,4 @@
-/** The points on a panorama: links to other scenes, information, and switches between the options of a scene. */
+/** Creates and normalizes hotspots: links to other scenes, information, and switches between the options of a scene. */
 import type { LooseRecord } from '../records/looseValues.ts';
 import { finiteNumber } from '../records/numbers.ts';
 import { normalizeMediaAssetRef } from './assetRefs.ts';
@@ -26,7 +26,7 @@ import {
 } from './values.ts';
 import { normalizeVrHotspotInstanceDesignFields, normalizeVrHotspotShowLabel } from './viewer/hotspotDesign.ts';
 
-/** What a new hotspot is given; everything but its place has a default. The design is left to the hotspot's kind. */
+/** The fields of a new hotspot. All except the position have defaults. The design is that of its kind. */
 type NewHotspot<Hotspot> = Partial<Omit<Hotspot, 'id' | 'kind' | keyof VrHotspotDesignOverrides>>;
 
 export function createVrLinkHotspot(options: NewHotspot<VrLinkHotspot> = {}): VrLinkHotspot {
@@ -73,7 +73,7 @@ export function normalizeVrInfoHotspot(hotspot: unknown): VrInfoHotspot {
   };
 }
 
-/** With the scene's options given, a hotspot whose option is gone stays, but switches to nothing. */
+/** If the scene's options are given and the selected one no longer exists, the hotspot is kept without an option. */
 export function normalizeVrIndividualHotspot(
   hotspot: unknown,
   individualOptions?: readonly VrIndividualOption[],
@@ -92,9 +92,9 @@ export function normalizeVrIndividualHotspot(
   };
 }
 
-/** The nearest step within [0, 360). */
+/** Returns the nearest step from 0 to less than 360. */
 export function normalizeRotationDeg(value: unknown): number {
-  // Whole turns go first: a huge number times the step is no multiple of it any more.
+  // Remove full rotations first, because huge numbers can't be rounded to exact multiples of the step.
   const steps = Math.round((finiteNumber(value, 0) % 360) / constants.VR_ROTATION_STEP_DEG);
   return (steps * constants.VR_ROTATION_STEP_DEG + 360) % 360;
 }
@@ -137,13 +137,13 @@ function placeOf({ id, yaw, pitch, rotationDeg }: LooseRecord, idPrefix: string)
   };
 }
 
-/** Older hotspots name their option `optionId`. */
+/** Older hotspots store the option in `optionId`. */
 function normalizeIndividualOptionId(stored: LooseRecord, options?: readonly VrIndividualOption[]): string | null {
   const optionId = cleanNullableString(stored.individualOptionId) ?? cleanNullableString(stored.optionId);
   return !options || options.some(({ id }) => id === optionId) ? optionId : null;
 }
 
-/** The current name of an icon that was renamed. */
+/** Returns the current name of a renamed icon. */
 function normalizeLegacyKey(value: unknown, aliases: Readonly<Record<string, string>>): string {
   const name = textOf(value);
   return memberOf(aliases, name) ?? name;

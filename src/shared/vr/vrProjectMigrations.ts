@@ -1,6 +1,7 @@
 /**
- * Tours of earlier releases. They kept the versions of a scene as a list on the scene, and the scenes of a type as a list
- * on the type. Each step acts where the current form is missing, so the first save ends it.
+ * Converts tours of earlier versions. They stored the versions of a scene as a list in the scene, and the scenes of a
+ * type as a list in the type. Each step runs only if the current fields are missing, so it isn't needed again after the
+ * tour has been saved.
  */
 import { type LooseRecord, listOf } from '../records/looseValues.ts';
 import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
@@ -20,13 +21,13 @@ import {
 } from './options.ts';
 import { cleanNullableString, cleanString, isRecord, memberOf, recordOf, textOf } from './values.ts';
 
-/** One version of a scene. The first of a scene is the scene itself, the others are its variants. */
+/** One version of a scene. The first one is the scene itself, the others are its variants. */
 interface LegacySceneOption {
   label: string;
   image: VrImageRef;
 }
 
-/** The scenes with their ids: first in the author's order, then those that it lacks. */
+/** Returns the scenes with their ids, first in the author's order, then the remaining ones. */
 export function getProjectSceneEntries(project: Pick<VrProject, 'scenes' | 'sceneOrder'>): [string, VrScene][];
 export function getProjectSceneEntries(project: unknown): [string, LooseRecord][];
 export function getProjectSceneEntries(project: unknown): [string, unknown][] {
@@ -41,7 +42,7 @@ export function getProjectSceneEntries(project: unknown): [string, unknown][] {
   });
 }
 
-/** Scene id to type id, from the older lists. The first type that names a scene has it. */
+/** Maps scene ids to type ids, based on the older lists. If several types list a scene, the first one is used. */
 export function buildLegacySceneTypeMap(project: unknown, validTypeIds: ReadonlySet<string>): Map<string, string> {
   const typeOfScene = new Map<string, string>();
   for (const type of listOf(recordOf(project).types)) {
@@ -55,7 +56,7 @@ export function buildLegacySceneTypeMap(project: unknown, validTypeIds: Readonly
   return typeOfScene;
 }
 
-/** What a tour without option sets gets: the base set, and sets named like the variants of its scenes. */
+/** Creates the option sets of an older tour: the base set, and one set for each name of its scenes' variants. */
 export function createMigratedGlobalOptionSets(project: unknown): VrGlobalOptionSet[] {
   const base = createBaseGlobalOptionSet();
   const variants = getProjectSceneEntries(project).flatMap(([, scene]) => getLegacySceneOptions(scene).slice(1));
@@ -64,7 +65,7 @@ export function createMigratedGlobalOptionSets(project: unknown): VrGlobalOption
   return [base, ...[...names].slice(0, VR_MAX_GLOBAL_GROUP_SETS - 1).map((name) => createVrGlobalOptionSet({ name }))];
 }
 
-/** The scene itself is the picture of the base set, a variant that of the set with its name. */
+/** The scene's own image belongs to the base set. The image of a variant belongs to the set with the same name. */
 export function migrateLegacySceneImages(
   scene: unknown,
   globalOptionSets: readonly VrGlobalOptionSet[],
@@ -79,7 +80,7 @@ export function migrateLegacySceneImages(
   return Object.fromEntries(base ? [[getBaseGlobalSetId(globalOptionSets), base] as const, ...entries] : entries);
 }
 
-/** The variants that found no set. */
+/** Returns the variants for which there is no set. */
 export function migrateLegacyIndividualOptions(
   scene: unknown,
   globalOptionSets: readonly VrGlobalOptionSet[],
@@ -108,7 +109,7 @@ function defaultLabel(index: number): string {
   return index === 0 ? label : `${label} ${index + 1}`;
 }
 
-/** Set ids by name, without the base set: that one belongs to the scene itself. */
+/** Returns the set ids by name, without the base set, which belongs to the scene itself. */
 function variantSets(globalOptionSets: readonly VrGlobalOptionSet[]): Map<string, string> {
   const baseId = getBaseGlobalSetId(globalOptionSets);
   return new Map([...buildGlobalSetNameMap(globalOptionSets)].filter(([, id]) => id !== baseId));

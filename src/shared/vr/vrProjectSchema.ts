@@ -1,4 +1,4 @@
-/** Everything that the program needs to know of a tour: the store, the builder, exports and publishing start here. */
+/** Exports everything that is needed to work with tours. */
 export * from './constants/vrFloorplanConstants.ts';
 export * from './constants/vrHotspotConstants.ts';
 export * from './constants/vrOptionConstants.ts';

@@ -21,11 +21,11 @@ it.each([
   [-1e-7, 0],
   [7, 7 - TWO_PI],
   ['left', 0],
-])('yaw %s is %s', (value, yaw) => {
+])('normalizes the yaw %s to %s', (value, yaw) => {
   expect(normalizeYawRadians(value)).toBeCloseTo(yaw, 12);
 });
 
-it('leaves a yaw of the first turn as it is, to the last digit', () => {
+it('does not change the digits of a yaw that is already in range', () => {
   for (const yaw of [0.1, 0.3, -2.7, 3.1]) {
     expect(normalizeYawRadians(yaw)).toBe(yaw);
     expect(clampYawToLimits(yaw, { enabled: true, leftYaw: 0.05, rightYaw: 0 })).toBe(yaw);
@@ -38,7 +38,7 @@ it.each([
   ['one side', { leftYaw: 1 }],
   ['an empty side', { leftYaw: 1, rightYaw: null }],
   ['a flag that is none', { ...front, enabled: 1 }],
-])('limits nothing with %s', (_, sides) => {
+])('has no effect with %s', (_, sides) => {
   const limits = normalizeSceneYawLimits({ enabled: true, ...sides });
   expect(limits.enabled).toBe(false);
   expect(limits.leftYaw).toBe(sides.leftYaw);
@@ -46,7 +46,7 @@ it.each([
   expect([clampYawToLimits(4, limits), clampYawToUnwrappedLimits(4, limits)]).toEqual([4 - TWO_PI, 4]);
 });
 
-describe('inside of limits', () => {
+describe('limits', () => {
   it.each([
     [front, Math.PI, half],
     [front, -2, -half],
@@ -57,16 +57,16 @@ describe('inside of limits', () => {
     [back, -0.5, -1],
     [back, 2, 2],
     [back, 3.5, 3.5 - TWO_PI],
-  ])('%j: %s is %s', (limits, value, yaw) => {
+  ])('with the limits %j, the yaw %s becomes %s', (limits, value, yaw) => {
     expect(clampYawToLimits(value, limits)).toBeCloseTo(yaw, 12);
   });
 
-  it('a running turn stops at the side that it comes from', () => {
+  it('a rotation stops at the limit from which it comes', () => {
     expect(clampYawToUnwrappedLimits(2, front, 10)).toBe(half);
     expect(clampYawToUnwrappedLimits(2, front, -10)).toBe(-half);
   });
 
-  it('tells how far the limits are', () => {
+  it('returns the distance to the limits', () => {
     expect(yawLimitPosition(0, front)).toMatchObject({
       distanceFromLeft: half,
       distanceFromRight: half,

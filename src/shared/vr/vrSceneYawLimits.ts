@@ -1,7 +1,7 @@
 /**
- * How far the view of a scene turns to either side. Yaws are radians; the allowed arc runs from `leftYaw` in the
- * direction of growing yaw to `rightYaw`. A yaw that needs no change comes back bit for bit: turning it once around
- * would move its last digits, and a tour that nobody touched would look edited.
+ * Limits how far visitors can rotate the view of a scene. Yaw values are in radians, and the allowed range goes from
+ * `leftYaw` in the direction of increasing yaw to `rightYaw`. A yaw that is already in range is returned exactly as it
+ * is. Adding and subtracting a full rotation would change its last digits, and an unchanged tour would look edited.
  */
 
 import { clampNumber, finiteNumber } from '../records/numbers.ts';
@@ -9,10 +9,10 @@ import type { VrSceneYawLimits } from './model.ts';
 import { recordOf } from './values.ts';
 
 export const TWO_PI = 2 * Math.PI;
-/** A yaw nearer to zero, to a limit or to a full turn than this is taken for it. */
+/** Differences to zero, to a limit or to a full rotation that are smaller than this are ignored. */
 export const YAW_LIMIT_EPSILON = 1e-6;
 
-/** Does not jump at half a turn: `end` may lie above π. */
+/** A range without a jump at half a rotation: `end` can be larger than π. */
 export interface VrYawLimitInterval {
   start: number;
   end: number;
@@ -37,7 +37,7 @@ export function normalizeSceneYawLimits(value?: unknown): VrSceneYawLimits {
   return { enabled: enabled === true && isArc, leftYaw: left, rightYaw: right };
 }
 
-/** Within [−π, π). */
+/** Returns a value from -π to less than π. */
 export function normalizeYawRadians(value: unknown): number {
   const yaw = finiteNumber(value, 0);
   const wrapped = yaw >= -Math.PI && yaw < Math.PI ? yaw : remainderOfTurn(yaw + Math.PI) - Math.PI;
@@ -55,13 +55,16 @@ export function yawLimitInterval(value: unknown): VrYawLimitInterval | undefined
   return { start: leftYaw, end, center: leftYaw + (end - leftYaw) / 2 };
 }
 
-/** The same direction, given by the turn that lies nearest to the reference. */
+/** Returns the same direction as a value that is as close as possible to the reference. */
 export function unwrapYawNear(value: unknown, reference: unknown): number {
   const yaw = normalizeYawRadians(value);
   return yaw + TWO_PI * Math.round((finiteNumber(reference, yaw) - yaw) / TWO_PI);
 }
 
-/** For a running turn: the reference decides at which limit a yaw outside of them stops. */
+/**
+ * Limits the yaw of a running rotation. If it is outside of the range, the reference determines at which limit it
+ * stops.
+ */
 export function clampYawToUnwrappedLimits(value: unknown, limitsValue: unknown, reference?: unknown): number {
   const interval = yawLimitInterval(limitsValue);
   if (!interval) return finiteNumber(value, 0);

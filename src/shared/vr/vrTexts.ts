@@ -1,4 +1,4 @@
-/** The words for everything that can be chosen in a tour: for the builder's panels and for the visitor's page. */
+/** The texts for the options of a tour, used in the builder and on the visitor's page. */
 import type { VR_GLOBAL_OPTION_PRESET_NAMES } from './constants/vrOptionConstants.ts';
 import { VR_PROJECT_DEFAULT_FORM_CONFIG as FORM } from './constants/vrProjectConstants.ts';
 import type {
@@ -17,7 +17,10 @@ import type {
 } from './model.ts';
 
 export interface VrTexts {
-  /** What a new lead form says. A tour stores its texts, so they are chosen when the form is first switched on. */
+  /**
+   * The texts of a new lead form. They are stored in the tour, so their language is chosen when the form is first
+   * turned on.
+   */
   leadForm: { title: string; submitLabel: string; consentPurpose: string; consentLabel: string };
   formFields: Record<VrFormFieldKey, string>;
   optionSetNames: Record<(typeof VR_GLOBAL_OPTION_PRESET_NAMES)[number], string>;

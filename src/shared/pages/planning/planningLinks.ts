@@ -51,7 +51,7 @@ function leadsTo(tasks: TaskList, links: readonly PlanningLink[], from: string, 
     for (const task of subtreeOf(tasks, id)) reached.add(task.id);
     for (const link of links) if (link.source === id) reached.add(link.target);
     for (let parent = parents.get(id); parent && parents.has(parent) && !reached.has(parent); ) {
-      // Only what follows the group itself; its other members are not moved by this one.
+      // Only successors of the group itself are affected, not its other tasks.
       for (const link of links) if (link.source === parent) reached.add(link.target);
       parent = parents.get(parent);
     }

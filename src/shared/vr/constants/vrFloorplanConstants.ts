@@ -1,7 +1,10 @@
-/** Plans of a tour and the scenes' markers on them. A marker stands at shares of the plan's width and height. */
+/**
+ * Constants for floor plans and the markers of scenes. Positions of markers are fractions of the plan's width and
+ * height.
+ */
 
 export const VR_FLOORPLAN_MEDIA_KIND = 'floorplan';
-/** Longer sides are scaled down at the import. */
+/** Larger plans are scaled down when they are imported. */
 export const VR_FLOORPLAN_MAX_EDGE = 1500;
 
 export const VR_FLOORPLAN_COORDINATE_MIN = 0;

@@ -1,4 +1,4 @@
-/** Icons and media of the points on a panorama. */
+/** The icons and media types of hotspots. */
 import { deepFreeze } from '../../records/exactRecord.ts';
 
 export const VR_ROTATION_STEP_DEG = 45;
@@ -13,7 +13,7 @@ export const VR_LINK_HOTSPOT_ICONS = deepFreeze([
   VR_LINK_HOTSPOT_ICON_DOOR,
   VR_LINK_HOTSPOT_ICON_FLOOR_ARROW,
 ] as const);
-/** It lies flat on the floor, where a picture above it would stand in the air. */
+/** These icons lie flat on the floor, so a thumbnail above them would seem to float. */
 export const VR_LINK_HOTSPOT_THUMBNAIL_DISABLED_ICONS = deepFreeze([VR_LINK_HOTSPOT_ICON_FLOOR_ARROW] as const);
 export const VR_LINK_HOTSPOT_DEFAULT_PHOTO_PREVIEW = true;
 
@@ -43,7 +43,7 @@ export const VR_INDIVIDUAL_HOTSPOT_ICON_STYLES = deepFreeze([
   VR_INDIVIDUAL_HOTSPOT_ICON_STAR,
 ] as const);
 
-// Names of icons in older tours
+// Icon names in older tours.
 export const VR_LINK_HOTSPOT_LEGACY_ICON_ALIASES = deepFreeze({
   chevron: VR_LINK_HOTSPOT_ICON_ARROW,
   circle: VR_LINK_HOTSPOT_ICON_RING,

@@ -1,4 +1,4 @@
-/** The versions in which a tour shows its rooms: sets for the whole tour, options of single scenes. */
+/** Constants for alternative versions of rooms: option sets for the whole tour and options of single scenes. */
 import { deepFreeze } from '../../records/exactRecord.ts';
 import { VR_VIEWER_CONTROL_POSITION_BOTTOM_CENTER } from './vrViewerConstants.ts';
 
@@ -26,11 +26,11 @@ export const VR_GLOBAL_OPTION_PRESET_NAMES = deepFreeze([
 export const VR_GLOBAL_OPTION_BUTTONS_DEFAULT_POSITION = VR_VIEWER_CONTROL_POSITION_BOTTOM_CENTER;
 export const VR_OPTION_SWAP_TRANSITION_MS = 450;
 
-/** The option's number follows directly. */
+/** Followed by the number of the option. */
 export const VR_INDIVIDUAL_OPTION_DEFAULT_NAME_PREFIX = '옵션 ';
 export const VR_INDIVIDUAL_HOTSPOT_KIND = 'individual';
 
-// Older tours kept all versions on the scene.
+// Older tours stored all versions in the scene.
 export const VR_LEGACY_SCENE_OPTION_PRESET_LABEL_DEFAULT = '옵션';
 export const VR_LEGACY_SCENE_OPTION_PRESET_LABELS = deepFreeze([
   VR_LEGACY_SCENE_OPTION_PRESET_LABEL_DEFAULT,

@@ -1,7 +1,7 @@
-/** What a new tour starts with besides its viewer: menu, notice and lead form, and the limits of the form. */
+/** The defaults of a new tour for its menu, notice and lead form, and the limits of the form. */
 import { deepFreeze } from '../../records/exactRecord.ts';
 
-/** The widest panorama that is shown. */
+/** The maximum width of a panorama. */
 export const VR_MAX_EQUIRECT_WIDTH = 8192;
 export const VR_SCENE_THUMBNAIL_WIDTH = 320;
 export const VR_SCENE_THUMBNAIL_HEIGHT = 240;
@@ -33,6 +33,6 @@ export const VR_PROJECT_DEFAULT_FORM_CONFIG = deepFreeze({
     message: { enabled: true, required: false },
   },
   reservation: { enabled: false, dateEnabled: true, timeEnabled: true },
-  // Whoever collects the data has to say what for, so no purpose is put into their mouth.
+  // The author of the tour must state why the data is collected, so there is no default.
   consent: { purposeText: '', label: '개인정보 수집 및 이용에 동의합니다.', retentionDays: 365 },
 });

@@ -1,4 +1,4 @@
-/** What the viewer of a tour can be set to: choices, ranges and what a new tour starts with. */
+/** The options, ranges and defaults of the viewer settings. */
 import { deepFreeze } from '../../records/exactRecord.ts';
 
 // Switches
@@ -15,7 +15,7 @@ export const VR_VIEWER_MOUSE_MODE_DRAG = 'drag';
 export const VR_VIEWER_MOUSE_MODES = deepFreeze([VR_VIEWER_MOUSE_MODE_DRAG] as const);
 export const VR_VIEWER_DEFAULT_MOUSE_VIEW_MODE = VR_VIEWER_MOUSE_MODE_DRAG;
 
-// Motion. The speed is in radians a second: at the default a whole turn takes two minutes.
+// Motion. The speed is in radians per second; with the default, a full rotation takes two minutes.
 export const VR_VIEWER_DEFAULT_AUTOROTATE_SPEED = 0.05;
 export const VR_VIEWER_AUTOROTATE_SPEED_MIN = 0.01;
 export const VR_VIEWER_AUTOROTATE_SPEED_MAX = 0.3;
@@ -27,9 +27,9 @@ export const VR_VIEWER_SCENE_TRANSITION_FADE_MS = 400;
 export const VR_VIEWER_SCENE_TRANSITION_ZOOM_FACTOR = 0.75;
 export const VR_VIEWER_SCENE_TRANSITION_ZOOM_OUT_MS = 320;
 export const VR_VIEWER_SCENE_TRANSITION_SETTLE_MS = 240;
-export const VR_VIEWER_MAX_FOV_RADIANS = 1.919862; // 110 degrees; wider views bend straight walls.
+export const VR_VIEWER_MAX_FOV_RADIANS = 1.919862; // 110 degrees. With a wider field of view, straight walls look bent.
 
-// Places of the overlays, as shares of the view's width and height
+// Positions of overlays, as fractions of the view's width and height.
 export const VR_VIEWER_CONTROL_POSITION_TOP_LEFT = 'top-left';
 export const VR_VIEWER_CONTROL_POSITION_TOP_RIGHT = 'top-right';
 export const VR_VIEWER_CONTROL_POSITION_BOTTOM_LEFT = 'bottom-left';
@@ -55,7 +55,7 @@ export const VR_VIEWER_OVERLAY_PRESET_POSITION_MAP = deepFreeze({
   [VR_VIEWER_CONTROL_POSITION_BOTTOM_CENTER]: { x: 0.5, y: 0.97 },
 });
 
-/** Older tours kept one position for all option buttons. */
+/** Older tours stored one position for all option buttons. */
 export const VR_VIEWER_OVERLAY_KEY_GLOBAL_BUTTONS = 'globalButtons';
 export const VR_VIEWER_OVERLAY_KEY_GLOBAL_GROUP_BUTTONS = 'globalGroupButtons';
 export const VR_VIEWER_OVERLAY_KEY_GLOBAL_TOGGLE_BUTTONS = 'globalToggleButtons';
@@ -83,7 +83,7 @@ export const VR_VIEWER_DEFAULT_OVERLAY_POSITIONS = deepFreeze({
   [VR_VIEWER_OVERLAY_KEY_LEAD_FAB]: { x: 0.98, y: 0.97 },
 });
 
-// Type
+// Fonts
 export const VR_VIEWER_FONT_FAMILY_PRETENDARD = 'pretendard';
 export const VR_VIEWER_FONT_FAMILY_SYSTEM = 'system';
 export const VR_VIEWER_FONT_FAMILY_SERIF = 'serif';
@@ -92,7 +92,7 @@ export const VR_VIEWER_FONT_FAMILY_NANUM_GOTHIC = 'nanum-gothic';
 export const VR_VIEWER_FONT_FAMILY_NANUM_MYEONGJO = 'nanum-myeongjo';
 export const VR_VIEWER_FONT_FAMILY_GOWUN_DODUM = 'gowun-dodum';
 export const VR_VIEWER_FONT_FAMILY_IBM_PLEX_SANS_KR = 'ibm-plex-sans-kr';
-/** `stack` is the CSS font list: a visitor without the font sees the next one. */
+/** `stack` is the list of CSS fonts. If the visitor doesn't have a font, the next one is used. */
 export const VR_VIEWER_FONT_FAMILY_PRESETS = deepFreeze([
   { key: VR_VIEWER_FONT_FAMILY_PRETENDARD, stack: '"Pretendard Variable", Pretendard, system-ui, sans-serif' },
   { key: VR_VIEWER_FONT_FAMILY_SYSTEM, stack: 'system-ui, sans-serif' },
@@ -141,7 +141,7 @@ export const VR_VIEWER_MENU_ITEM_HOVER_DARKEN_RATIO = 0.06;
 export const VR_VIEWER_MENU_TITLE_SCALE_MULTIPLIER = 1.15;
 export const VR_VIEWER_MENU_HOVER_CLOSE_DELAY_MS = 240;
 
-// Scales: multiples of the size that the viewer was drawn for. Older tours name some of them by size.
+// Scales, relative to the default size. Older tours use names for some of them.
 export const VR_VIEWER_BUTTON_SCALE_SM = 'sm';
 export const VR_VIEWER_BUTTON_SCALE_MD = 'md';
 export const VR_VIEWER_BUTTON_SCALE_LG = 'lg';
@@ -218,7 +218,7 @@ export const VR_HOTSPOT_LABEL_TEXT_SCALE_MIN = 0.6;
 export const VR_HOTSPOT_LABEL_TEXT_SCALE_MAX = 2;
 export const VR_HOTSPOT_LABEL_TEXT_SCALE_STEP = 0.05;
 
-// Colors, in capitals: that is how they are stored, and a default in another spelling would look like an edit.
+// Colors are in upper case because they are stored that way. A default in lower case would look like a change.
 export const VR_VIEWER_DEFAULT_COLOR = '#3A64CC';
 export const VR_VIEWER_DEFAULT_CONTROLS_ICON_COLOR = '#FFFFFF';
 export const VR_VIEWER_DEFAULT_MINIMAP_BG_COLOR = '#FFFFFF';
@@ -257,7 +257,7 @@ export const VR_VIEWER_NOTICE_BG_ALPHA = 0.88;
 export const VR_VIEWER_MENU_BAR_BG_ALPHA = 0.92;
 export const VR_HOTSPOT_ICON_BG_ALPHA = 0.88;
 
-// Design of the hotspots
+// The design of hotspots.
 export const VR_HOTSPOT_DESIGN_KIND_LINK = 'link';
 export const VR_HOTSPOT_DESIGN_KIND_INFO = 'info';
 export const VR_HOTSPOT_DESIGN_KIND_INDIVIDUAL = 'individual';
@@ -267,7 +267,7 @@ export const VR_HOTSPOT_DESIGN_KINDS = deepFreeze([
   VR_HOTSPOT_DESIGN_KIND_INDIVIDUAL,
 ] as const);
 export const VR_HOTSPOT_DEFAULT_ICON_BG_ENABLED = true;
-/** What one hotspot may set for itself. */
+/** The fields that a single hotspot can override. */
 export const VR_HOTSPOT_INSTANCE_DESIGN_FIELDS = deepFreeze([
   'iconColor',
   'iconScale',

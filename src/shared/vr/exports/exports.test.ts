@@ -9,7 +9,7 @@ import {
   rewriteViewerIndexHtml,
 } from './vrExportZipPlanner.ts';
 
-it('lists every file once, with all its uses in the order of the tour', () => {
+it('lists each file once, with all its uses in the order of the tour', () => {
   const { assets } = buildVrExportManifest({
     sceneOrder: ['gone', 'b'],
     scenes: {
@@ -49,7 +49,7 @@ it('lists every file once, with all its uses in the order of the tour', () => {
   expect(buildVrExportManifest({ scenes: 7, floorplans: {} })).toEqual({ schemaVersion: 1, assets: [] });
 });
 
-it('keeps the viewer apart from the files of the tour', () => {
+it('keeps the files of the viewer separate from those of the tour', () => {
   const viewerEntries = ['index.html', 'assets\\viewer.js', 'assets/sample_a.jpg', 'config.json', 'fonts/a.woff', ''];
   expect(buildVrExportZipEntryList({ viewerEntries, manifestAssets: ['assets/a b.jpg', 'assets/a b.png'] })).toEqual([
     'index.html',
@@ -61,7 +61,7 @@ it('keeps the viewer apart from the files of the tour', () => {
   expect(() => mapManifestAssetArchivePath('assets/.jpg')).toThrow('vr_export_asset_id_missing');
 });
 
-it('lets no name lead out of an archive', () => {
+it('rejects paths that lead out of the archive', () => {
   expect([' /a/./b//c ', '', '/', 'a\0'].map(normalizeArchivePath)).toEqual(['a/./b//c', null, null, null]);
   for (const [name, shown] of [
     ['C:\\a', 'C:/a'],
@@ -75,7 +75,7 @@ const PAGE = `<html><head>
     <script type="module" crossorigin src="./assets/viewer.js"></script>
     <link rel="stylesheet" crossorigin href="/assets/viewer.css"></head><body></body></html>`;
 
-it('makes the page work from a disk, with a hostile title as text', () => {
+it('creates a page that works offline, and escapes a malicious title', () => {
   const title = "Loft $$ $' $& </script><script>alert(1)</script> \u2028 './assets/'";
   const html = rewriteViewerIndexHtml(PAGE, { config: { title } });
   expect(html).toContain('<script defer src="./viewer-assets/viewer.js"></script>');
@@ -94,17 +94,17 @@ it.each([
     '<body>\n  </body>',
     '<body>\n      <script id="sorn-vr-inline-config">window.__VR_CONFIG__ = {};</script>\n  </body>',
   ],
-])('puts the tour into a page without scripts: %j', (page, expected) => {
+])('inserts the tour into a page without scripts: %j', (page, expected) => {
   expect(rewriteViewerIndexHtml(page, { config: {}, assetMode: null })).toBe(expected);
 });
 
-it('defers each script once', () => {
+it('adds "defer" to each script only once', () => {
   expect(rewriteViewerIndexHtml("<SCRIPT SRC = a.js></SCRIPT><script defer src='b.js'>")).toBe(
     "<SCRIPT defer src=a.js></SCRIPT><script defer src='b.js'>",
   );
 });
 
-it('writes an asset as a script that fills the page with its data', () => {
+it('creates a script that contains the data of an asset', () => {
   const script = buildVrAssetDataScript({ assetId: ' a"b ', dataUri: ' data:image/png;base64,AAA= ' });
   expect(script).toBe(
     'window.__VR_ASSETS=window.__VR_ASSETS||{};window.__VR_ASSETS["a\\"b"]="data:image/png;base64,AAA=";',

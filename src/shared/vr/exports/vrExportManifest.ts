@@ -1,4 +1,4 @@
-/** Which files a tour shows to its visitors. Exports and published pages take exactly these along. */
+/** Lists the files that visitors of a tour need. Exports and published pages contain exactly these. */
 import { type LooseRecord, listOf, recordOf } from '../../records/looseValues.ts';
 import { textOf } from '../values.ts';
 import {
@@ -27,13 +27,13 @@ export interface VrExportManifestAsset {
   readonly mimeType: string | null;
   /** "assets/<asset id>.<ext>" */
   readonly path: string;
-  /** Where the tour shows it; an asset may be used several times. */
+  /** Where the tour uses the file. There can be several places. */
   readonly refs: readonly VrExportAssetUse[];
 }
 
 export interface VrExportAssetUse {
   readonly role: VrExportAssetRole;
-  /** From the tour down, such as "scenes.<scene id>.image". */
+  /** The path from the tour object, such as "scenes.<scene id>.image". */
   readonly path: string;
 }
 
@@ -47,7 +47,7 @@ export const VR_EXPORT_ASSET_ROLE_AUDIO = 'audio';
 export const VR_EXPORT_ASSET_ROLE_FLOORPLAN = 'floorplan';
 export const VR_EXPORT_ASSET_ROLE_THUMBNAIL = 'thumbnail';
 
-/** By role: what a file is taken for when its reference doesn't say. */
+/** The kind of file for each role, used if the reference doesn't contain it. */
 const FALLBACK_KINDS = {
   [VR_EXPORT_ASSET_ROLE_SCENE_BASE]: VR_ASSET_KIND_PANORAMA,
   [VR_EXPORT_ASSET_ROLE_SCENE_GLOBAL]: VR_ASSET_KIND_PANORAMA,
@@ -64,7 +64,10 @@ export type VrExportAssetRole = keyof typeof FALLBACK_KINDS;
 
 type Use = VrExportAssetUse & { readonly ref: LooseRecord };
 
-/** Lists each asset once, in the order in which the tour names them. Expects a normalized tour, but never fails. */
+/**
+ * Lists each asset once, in the order in which the tour refers to them. The tour should be normalized, but the function
+ * never throws.
+ */
 export function buildVrExportManifest(project: unknown): VrExportManifest {
   const assets = new Map<string, VrExportManifestAsset>();
   const uses = [
@@ -121,7 +124,9 @@ function mediaUse(role: VrExportAssetRole, path: string, ref: unknown): Use {
   return { role, path, ref: recordOf(ref) };
 }
 
-/** The items of a list with their paths. Those that are no records keep their position and are empty. */
+/**
+ * Returns the items of a list with their paths. Invalid items become empty records, so that the indexes stay correct.
+ */
 function membersOf(list: unknown, path: string): [string, LooseRecord][] {
   return listOf(list).map((item, index) => [`${path}.${index}`, recordOf(item)]);
 }

@@ -1,18 +1,18 @@
 /**
- * The files of an offline tour, and how they work without a server. A page that is opened from a disk may load scripts
- * but no other files, so every asset is in a script of its own, and the tour itself is in the page.
+ * Plans the files of an offline tour. A page that is opened from disk can load scripts but no other files. Therefore
+ * each asset is stored in a script, and the tour itself in the page.
  */
 import { isRecord } from '../../records/looseValues.ts';
 import { normalizeVrAssetId } from '../vrAssetReferenceModel.ts';
 import type { VrExportManifestAsset } from './vrExportManifest.ts';
 
 export const VIEWER_ASSET_SOURCE_PREFIX = 'assets/';
-/** The viewer's own files make room for those of the tour. */
+/** The viewer's own files are moved to this folder, so that they don't conflict with the files of the tour. */
 export const VIEWER_ASSET_ARCHIVE_PREFIX = 'viewer-assets/';
 export const VIEWER_INDEX_ENTRY = 'index.html';
 export const EXPORT_CONFIG_ENTRY = 'config.json';
 export const VR_CONFIG_GLOBAL_NAME = '__VR_CONFIG__';
-/** Asset id to data URI, filled by the asset scripts. */
+/** Maps asset ids to data URIs. The asset scripts add their data to it. */
 export const VR_ASSETS_GLOBAL_NAME = '__VR_ASSETS';
 export const VR_ASSET_MODE_GLOBAL_NAME = '__VR_ASSET_MODE__';
 export const VR_ASSET_MODE_JS_DATA = 'js-data';
@@ -21,7 +21,7 @@ export const VR_CONFIG_INLINE_SCRIPT_ID = 'sorn-vr-inline-config';
 const SAMPLE_PREFIX = `${VIEWER_ASSET_SOURCE_PREFIX}sample_`;
 const CONFIG_SCRIPT_MARK = `id="${VR_CONFIG_INLINE_SCRIPT_ID}"`;
 
-/** Null for a name that names nothing. Throws for one that leads out of the archive. */
+/** Returns null if the name is empty. Throws if it leads out of the archive. */
 export function normalizeArchivePath(value: unknown): string | null {
   const path = String(value ?? '')
     .replaceAll('\\', '/')
@@ -32,7 +32,7 @@ export function normalizeArchivePath(value: unknown): string | null {
   return path;
 }
 
-/** Null for a file of the viewer that stays out of the export. */
+/** Returns null for files of the viewer that aren't exported. */
 export function mapViewerArchivePath(relativePath: unknown): string | null {
   const path = normalizeArchivePath(relativePath);
   if (path === null || path === EXPORT_CONFIG_ENTRY || path.startsWith(SAMPLE_PREFIX)) return null;
@@ -41,7 +41,7 @@ export function mapViewerArchivePath(relativePath: unknown): string | null {
 }
 
 export function buildVrAssetDataEntryPath(assetId: unknown): string {
-  // Half a character cannot be encoded.
+  // Unpaired surrogates can't be encoded.
   const name = encodeURIComponent(requireAssetId(assetId).toWellFormed());
   return normalizeArchivePath(`${VIEWER_ASSET_SOURCE_PREFIX}${name}.js`) ?? '';
 }
@@ -53,7 +53,7 @@ export function mapManifestAssetArchivePath(asset: VrExportManifestAsset | strin
   return buildVrAssetDataEntryPath(fileName.replace(/\.[^.]*$/, ''));
 }
 
-/** The text around the data URI, for writers that don't hold a whole video in memory: Base64 needs no escaping. */
+/** Returns the text before and after the data URI, so that a large video can be streamed. Base64 needs no escaping. */
 export function vrAssetDataScriptAround(assetId: unknown): { before: string; after: string } {
   const assets = `window.${VR_ASSETS_GLOBAL_NAME}`;
   return { before: `${assets}=${assets}||{};${assets}[${inlineJson(requireAssetId(assetId))}]="`, after: '";' };
@@ -72,14 +72,14 @@ export function buildInlineVrConfigScript(config: unknown, { assetMode }: { asse
   return `<script ${CONFIG_SCRIPT_MARK}>window.${VR_CONFIG_GLOBAL_NAME} = ${inlineJson(config)};${mode}</script>`;
 }
 
-/** Browsers refuse module scripts and cross-origin requests of a page that is opened from a disk. */
+/** Browsers block module scripts and cross-origin requests of pages that are opened from disk. */
 export function stripFileProtocolUnsafeAttributes(html: string): string {
   return html
     .replace(/\s+type\s*=\s*(?:"module"|'module')/gi, '')
     .replace(/\s+crossorigin(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+))?(?=[\s/>])/gi, '');
 }
 
-/** The tour must be in the page before the viewer starts. */
+/** Adds "defer" to the scripts, because the tour must be loaded before the viewer starts. */
 export function ensureExternalScriptsDefer(html: string): string {
   return html.replace(/<script\b[^>]*>/gi, (tag) => {
     const source = /\s+src\s*=\s*(?=["'][^"']*["']|[^\s"'>])/i;
@@ -101,7 +101,7 @@ export function rewriteViewerIndexHtml(
   return script ? insertScript(page, script) : page;
 }
 
-/** By position and not by `replace`: the title of a tour may contain "$'", which `replace` would expand. */
+/** Doesn't use `replace`, because the title of a tour could contain "$'", which has a special meaning there. */
 function insertScript(page: string, script: string): string {
   const firstScript = page.search(/<script/i);
   if (firstScript >= 0) return `${page.slice(0, firstScript)}${script}\n    ${page.slice(firstScript)}`;
@@ -110,7 +110,7 @@ function insertScript(page: string, script: string): string {
   return `${page.slice(0, bodyEnd)}    ${script}\n  ${page.slice(bodyEnd)}`;
 }
 
-/** Every file of an offline tour, each once. */
+/** Returns all files of an offline tour without duplicates. */
 export function buildVrExportZipEntryList({
   viewerEntries,
   manifestAssets,
@@ -140,7 +140,7 @@ const ESCAPES: Readonly<Record<string, string>> = {
   '\u2029': '\\u2029',
 };
 
-/** JSON that can't end the script element around it. */
+/** Escapes the JSON so that it can't close the script element. */
 function inlineJson(value: unknown): string {
   return JSON.stringify(value).replace(/[<>&\u2028\u2029]/g, (character) => ESCAPES[character] ?? character);
 }

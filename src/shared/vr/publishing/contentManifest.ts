@@ -1,6 +1,6 @@
 /**
- * What a published tour consists of, object by object. The manifest names content by its digest, so that the server knows
- * which files it has from an earlier publication.
+ * The list of all files of a published tour. Files are identified by the hash of their content, so that the server can
+ * reuse files from earlier publications.
  */
 import { z } from 'zod';
 import { codedError } from '../../errors/codedError.ts';
@@ -9,7 +9,7 @@ import { sha256Hex, wholeNumber } from '../../records/shapes.ts';
 import { CONFIG_MIME, CONFIG_PATH, viewerVersion } from './publishShapes.ts';
 
 export const CONTENT_MANIFEST_VERSION = 2;
-/** Panoramas are stored in several sizes. The source and the "standard" size never leave the computer. */
+/** Panoramas are stored in several sizes. The source and the "standard" size are never uploaded. */
 export const PUBLIC_VARIANT_ROLES: readonly string[] = Object.freeze(['original', 'high', 'thumbnail']);
 
 const MIME = /^[a-z0-9!#$&^_.+-]+\/[a-z0-9!#$&^_.+-]+(?:;\s*charset=utf-8)?$/;
@@ -45,7 +45,7 @@ export type VrPublishContentManifest = Readonly<
   Omit<z.output<typeof contentManifest>, 'objects'> & { objects: readonly VrPublishContentObject[] }
 >;
 
-/** A checked copy. Written as JSON, it gives the same text as the manifest that was given. */
+/** Returns a validated copy, which results in the same JSON text as the original. */
 export function normalizeContentManifest(value: unknown): VrPublishContentManifest {
   const invalid = () => codedError('vr_publish_content_diff_manifest_invalid');
   const { objects: given, ...manifest } = readExact(contentManifest, value, invalid);
@@ -54,7 +54,7 @@ export function normalizeContentManifest(value: unknown): VrPublishContentManife
   );
   const paths = objects.map(({ logicalPath }) => logicalPath);
   const isSound =
-    // Paths are ASCII, so the order of their characters is that of their bytes.
+    // Paths are ASCII, so comparing strings gives the same order as comparing bytes.
     paths.every((path, index) => index === 0 || String(paths[index - 1]) < path) &&
     new Set(objects.map(({ assetId }) => assetId)).size === objects.length &&
     objects.filter(({ variantRole }) => variantRole === 'config').length === 1 &&
@@ -68,7 +68,7 @@ export function isMime(value: unknown): value is string {
   return typeof value === 'string' && MIME.test(value);
 }
 
-/** Undefined for a path that is not one of an asset. */
+/** Returns undefined if the path doesn't belong to an asset. */
 export function assetIdOfPath(path: string): string | undefined {
   return ASSET_PATH.exec(path)?.[1];
 }

@@ -1,6 +1,6 @@
 /**
- * The list of files of a published tour, as the first protocol sends it. Its fingerprint is taken over the exact JSON
- * text, so the order of the members here is part of the format.
+ * The list of files of a published tour for the first protocol. Its hash is calculated from the exact JSON text, so the
+ * order of fields must not change.
  */
 import { z } from 'zod';
 import { sha256Hex, wholeNumber } from '../../records/shapes.ts';

@@ -1,4 +1,4 @@
-/** Value shapes that the program and the publishing server share. */
+/** Schemas that the program and the publishing server share. */
 import { z } from 'zod';
 import { wholeNumber } from '../../records/shapes.ts';
 
@@ -11,14 +11,14 @@ export const CONFIG_MIME = 'application/json; charset=utf-8';
 
 export const publishProjectId = z.string().regex(/^vr_project_[A-Za-z0-9_-]{1,109}$/);
 export const publishMonths = wholeNumber(1, 120);
-/** 3 to 40 characters, as the pages' addresses have it. */
+/** 3 to 40 characters, as used in the addresses of pages. */
 export const pageSlug = z.string().regex(/^(?!.*--)[a-z0-9][a-z0-9-]{1,38}[a-z0-9]$/);
-/** The incremental protocol also knows slugs of one and two characters. */
+/** The incremental protocol also accepts slugs with one or two characters. */
 export const incrementalSlug = z.string().regex(/^(?!.*--)[a-z0-9](?:[a-z0-9-]{0,38}[a-z0-9])?$/);
 export const organizationId = z.string().regex(/^org_[A-Za-z0-9_-]{1,120}$/);
 export const viewerVersion = z.enum(SUPPORTED_VIEWER_VERSIONS);
 
-/** The team project that a publication is made from. */
+/** The team project that was published. */
 export const vrTeamSource = z.strictObject({
   organizationId,
   projectId: publishProjectId,

@@ -1,7 +1,7 @@
-/** Where the files of published tours are in the object store. */
+/** The keys of published tours in the object store. */
 import { memberOf } from '../values.ts';
 
-/** Shared files are named by their content, so their type follows from the name. */
+/** Shared files are named after their content, so the extension must always be the same for a MIME type. */
 export const CANONICAL_EXTENSION_BY_MIME: Readonly<Record<string, string>> = Object.freeze({
   'image/avif': 'avif',
   'image/gif': 'gif',
@@ -27,7 +27,7 @@ export function generationKey(slug: string, generationId: string, file: 'config.
   return `vr/${slug}/${generationId}/${file}`;
 }
 
-/** Undefined for a type of file that pages can't show. */
+/** Returns undefined for file types that pages can't show. */
 export function sharedAssetKey(
   ownerScope: string,
   { sha256, variantRole, mime }: { sha256: string; variantRole: string; mime: string },

@@ -1,4 +1,4 @@
-/** The only form of signed upload that the program accepts for a published tour. Any other address gets no byte. */
+/** Validates signed upload URLs for published tours. The program never uploads to any other URL. */
 import { z } from 'zod';
 import { codedError } from '../../errors/codedError.ts';
 import { readExact } from '../../records/exactRecord.ts';
@@ -48,7 +48,7 @@ const authority = z.strictObject({
 export type VrPublishIncrementalPutAuthority = Readonly<z.output<typeof authority>>;
 export type NormalizedPutAuthority = VrPublishIncrementalPutAuthority & { readonly expiresAtMs: number };
 
-/** `storeDomain` is the domain that every address of the object store ends with. */
+/** `storeDomain` is the domain to which all URLs of the object store must belong. */
 export function normalizeVrPublishIncrementalPutAuthority(value: unknown, storeDomain: string): NormalizedPutAuthority {
   const invalid = () => codedError('vr_incremental_put_authority_invalid');
   const put = readExact(authority, value, invalid);
@@ -97,7 +97,7 @@ function isSignedAddress({ url, key, signingDate }: VrPublishIncrementalPutAutho
   return (
     host?.[1] === storeDomain &&
     address.pathname === `/${key}` &&
-    // Eight parameters, none of them twice.
+    // There must be exactly eight parameters without duplicates.
     [...address.searchParams].length === 8 &&
     query.size === 8 &&
     query.get('X-Amz-Algorithm') === 'AWS4-HMAC-SHA256' &&

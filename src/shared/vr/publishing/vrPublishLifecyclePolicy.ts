@@ -1,4 +1,4 @@
-/** How long a tour stays published, and whether the slug that it wants is free, its own or blocked. */
+/** Rules for how long a tour stays published and whether a slug can be used. */
 
 import { codedError } from '../../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord } from '../../records/looseValues.ts';
@@ -40,14 +40,14 @@ export function calculatePublishExpiresAt(publishedAt: Date | string | number, m
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** The shortest period that does not take days away from a page that is online until `expiresAt`. */
+/** Returns the shortest period that doesn't shorten the time for which the page is already online. */
 export function monthsToKeepPage(expiresAt: string, now = Date.now()): VrPublishMonths {
-  // The clocks of the server and of this computer may differ a little.
+  // Allow a day of difference, because the clocks of the server and this computer may differ.
   const needed = Date.parse(expiresAt) - DAY_MS;
   return VR_PUBLISH_ALLOWED_MONTHS.find((months) => addMonthsUtc(now, months).getTime() >= needed) ?? 3;
 }
 
-/** The same day and time of a later month, or that month's last day. */
+/** Returns the same day and time in a later month, or the last day of that month. */
 export function addMonthsUtc(time: Date | string | number, months: unknown): Date {
   const count = normalizePublishMonths(months);
   const later = new Date(time);
@@ -61,18 +61,18 @@ export function addMonthsUtc(time: Date | string | number, months: unknown): Dat
   return later;
 }
 
-/** The server has removed the page's content. */
+/** Returns whether the server has deleted the page's content. */
 export function isGcDeletedPublishRow(row: unknown): boolean {
   return fieldOf(row, 'gc_at', 'gcAt').trim() !== '';
 }
 
 export function isActivePublishRow(row: unknown, now = Date.now()): boolean {
   const isActive = !isGcDeletedPublishRow(row) && fieldOf(row, 'status') === VR_PUBLISH_STATUS_ACTIVE;
-  // Without a readable expiry the comparison is false.
+  // If the expiry time is invalid, the comparison returns false.
   return isActive && Date.parse(fieldOf(row, 'expires_at', 'expiresAt')) > now;
 }
 
-/** What publishing under the slug of this row would be. */
+/** Returns whether the slug of this row is free, already used by the same tour, or blocked. */
 export function classifyPublishRow(
   row: unknown,
   { userId, projectId, now = Date.now() }: { userId: unknown; projectId: unknown; now?: number },
@@ -90,7 +90,7 @@ function blockOf(row: unknown, userId: string, projectId: string, now: number): 
   return isActivePublishRow(row, now) ? null : VR_PUBLISH_BLOCKED_EXPIRED;
 }
 
-/** The server's rows come in its own spelling and in that of its clients; the first that holds something counts. */
+/** Fields can be in snake_case or camelCase. Returns the first one that has a value. */
 function fieldOf(row: unknown, ...names: readonly string[]): string {
   const record: LooseRecord = isRecord(row) ? row : {};
   return names.map((name) => textOrNumber(record[name])).find(Boolean) ?? '';

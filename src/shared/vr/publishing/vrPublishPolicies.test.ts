@@ -23,7 +23,7 @@ test.each([
   ['거실', ''],
   ['x'.repeat(100), 'x'.repeat(100)],
   [null, ''],
-])('%j becomes the slug "%s"', (title, slug) => {
+])('converts %j to the slug "%s"', (title, slug) => {
   expect(normalizeSlug(title)).toBe(slug);
 });
 
@@ -37,11 +37,11 @@ test.each([
   ['-ab', 'slug_invalid_hyphen_position'],
   ['a--b', 'slug_consecutive_hyphen'],
   [' a-b ', null],
-])('slug "%s": %s', (slug, code) => {
+])('validates the slug "%s": %s', (slug, code) => {
   expect(validateSlug(slug)).toEqual({ ok: code === null, slug: slug.trim(), code });
 });
 
-test('addresses are made of valid slugs only', () => {
+test('creates addresses for valid slugs only', () => {
   expect(buildPublishUrl('my-tour')).toBe(`${VR_PUBLISH_PUBLIC_ORIGIN}/my-tour/`);
   expect(buildReportUrl(' my-tour ')).toBe(`${VR_PUBLISH_PUBLIC_ORIGIN}/report/my-tour`);
   for (const slug of RESERVED_SLUGS) expect(() => buildPublishUrl(slug)).toThrow('slug_reserved');
@@ -52,7 +52,7 @@ test.each([
   ['2026-01-31T10:20:30.400Z', 1, '2026-02-28T10:20:30.400Z'],
   ['2023-11-30T00:00:00.000Z', 3, '2024-02-29T00:00:00.000Z'],
   ['2025-12-15T00:00:00.000Z', '1', '2026-01-15T00:00:00.000Z'],
-])('%s and %s months is %s', (time, months, expiry) => {
+])('%s plus %s months is %s', (time, months, expiry) => {
   expect(calculatePublishExpiresAt(time, months)).toBe(expiry);
 });
 
@@ -61,11 +61,11 @@ test.each([
   ['2026-02-15T00:01:00.000Z', 1],
   ['2026-02-17T00:00:00.000Z', 2],
   ['2026-04-15T00:01:00.000Z', 3],
-])('an update keeps a page that is online until %s for %s months', (expiresAt, months) => {
+])('to update a page that is online until %s, %s months are needed', (expiresAt, months) => {
   expect(monthsToKeepPage(expiresAt, Date.parse('2026-01-15T00:00:00.000Z'))).toBe(months);
 });
 
-test('periods and times that do not exist are refused', () => {
+test('rejects invalid periods and times', () => {
   for (const months of [0, 4, 1.5, null]) expect(() => addMonthsUtc(0, months)).toThrow('vr_publish_months_invalid');
   expect(() => addMonthsUtc('soon', 1)).toThrow('vr_publish_date_invalid');
 });
@@ -90,7 +90,7 @@ test.each<[object | null, string]>([
   [{ ...row, expires_at: '2026-03-01T00:00:00.000Z' }, 'publish_expired'],
   [{ ...row, expires_at: '' }, 'publish_expired'],
   [row, 'republish'],
-])('publication %j: %s', (held, mode) => {
+])('classifies the publication %j as %s', (held, mode) => {
   const code = mode === 'new' || mode === 'republish' ? null : mode;
   expect(classifyPublishRow(held, { userId: 'u', projectId: 'p', now })).toEqual({ mode, code });
   expect(isActivePublishRow(row, now + 1)).toBe(false);

@@ -1,4 +1,4 @@
-/** The slug under which a tour is published, and the public addresses that are made from it. */
+/** Validates the slug of a published tour and creates its public addresses. */
 import { codedError } from '../../errors/codedError.ts';
 import { textOrNumber } from '../../records/texts.ts';
 
@@ -14,7 +14,7 @@ export type SlugFailure =
 
 export type SlugCheck = { ok: true; slug: string; code: null } | { ok: false; slug: string; code: SlugFailure };
 
-/** Belongs to the deployment: the server publishes pages under the same one. */
+/** Depends on the deployment and must be the same on the server. */
 export const VR_PUBLISH_PUBLIC_ORIGIN = 'https://vr.tarvexbrd.example';
 export const VR_PUBLISH_SLUG_MIN_LENGTH = 3;
 export const VR_PUBLISH_SLUG_MAX_LENGTH = 40;
@@ -39,7 +39,7 @@ export const RESERVED_SLUGS: readonly string[] = Object.freeze([
 
 const VR_PUBLISH_SLUG_PATTERN = /^[a-z0-9](?:[a-z0-9-]{1,38}[a-z0-9])$/;
 
-/** The first that applies is told. */
+/** The first matching code is returned. */
 const FAILURES: readonly (readonly [SlugFailure, (slug: string) => boolean])[] = [
   ['slug_required', (slug) => slug === ''],
   ['slug_lowercase_required', (slug) => slug !== slug.toLowerCase()],
@@ -51,7 +51,7 @@ const FAILURES: readonly (readonly [SlugFailure, (slug: string) => boolean])[] =
   ['slug_consecutive_hyphen', (slug) => slug.includes('--')],
 ];
 
-/** Turns a title or what somebody types into the form of a slug; it may still be too short, too long or reserved. */
+/** Converts a title or typed text to the format of a slug. The result may still be too short, too long or reserved. */
 export function normalizeSlug(value: unknown): string {
   return textOrNumber(value)
     .trim()

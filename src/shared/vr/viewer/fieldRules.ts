@@ -1,20 +1,20 @@
-/** The rules that the fields of the viewer follow: numbers on a step, choices and colors. */
+/** Rules for the fields of the viewer settings: numbers with steps, options and colors. */
 
 import { clampNumber, finiteNumber, numberOf } from '../../records/numbers.ts';
 import * as viewerConstants from '../constants/vrViewerConstants.ts';
 import { isRecord, memberOf, textOf, toSixDecimals } from '../values.ts';
 
-/** A record, so that ranges can be read by the name of their scale. */
+/** A plain object, so that constants can be looked up by name. */
 const constants = { ...viewerConstants };
 
-/** What a stored value stands for; one that cannot be read gives the field's default. */
+/** Normalizes a stored value. Invalid values are replaced by the default. */
 export type FieldRule<Value> = (value?: unknown) => Value;
 
 export interface Scale {
   min: number;
   max: number;
   step: number;
-  /** Older tours name some scales by size. */
+  /** The values of named sizes in older tours. */
   sizes?: Readonly<Record<string, number>>;
 }
 
@@ -22,7 +22,7 @@ type ScaleName = keyof {
   [Key in keyof typeof constants as Key extends `${infer Name}_STEP` ? Name : never]: true;
 };
 
-/** Range and step as the constants give them under the scale's name. */
+/** Returns the range and the step from the constants with this name. */
 export function scaleOf(name: ScaleName, sizes?: Scale['sizes']): Scale {
   return {
     min: constants[`${name}_MIN` as const],
@@ -48,27 +48,29 @@ export function choiceRule<Choice, Fallback extends Choice>(
   return (value) => choices.find((choice) => choice === value) ?? fallback;
 }
 
-/** Within the range, on the step or at an end of the range. */
+/** Rounds to the nearest step and limits the value to the range. */
 export function normalizeSteppedNumber(value: unknown, fallback: number, { min, max, step }: Scale): number {
   const number = clampNumber(finiteNumber(value, fallback), min, max);
-  // The ends need not lie on the step.
+  // The ends of the range may not be multiples of the step.
   return toSixDecimals(clampNumber(Math.round(number / step) * step, min, max));
 }
 
-/** For a hotspot's own scale: what says nothing leaves the design of its kind in force. */
+/**
+ * For scales that a single hotspot overrides. Returns undefined for invalid values, so that the general design is used.
+ */
 export function normalizeOptionalScaleMultiplier(value: unknown, scale: Scale): number | undefined {
   const isNumeric = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
   const number = namedSize(value, scale) ?? (isNumeric ? numberOf(value) : Number.NaN);
   return Number.isFinite(number) ? normalizeSteppedNumber(number, number, scale) : undefined;
 }
 
-/** Six digits after the sign, stored in capitals; no other way to write a color is taken. */
+/** Accepts only six digits after the "#", and returns them in upper case. */
 export function normalizeViewerHexColor<Fallback = undefined>(value: unknown, fallback?: Fallback) {
   const color = typeof value === 'string' ? value.trim().toUpperCase() : '';
   return /^#[0-9A-F]{6}$/.test(color) ? color : (fallback as Fallback);
 }
 
-/** For what lies under the pointer. */
+/** Returns the color for elements under the pointer. */
 export function darkenColor(hexColor: unknown, ratio: unknown = constants.VR_VIEWER_MENU_HOVER_DARKEN_RATIO): string {
   const share = clampNumber(finiteNumber(ratio, constants.VR_VIEWER_MENU_HOVER_DARKEN_RATIO), 0, 1);
   const channels = channelsOf(normalizeViewerHexColor(hexColor, constants.VR_VIEWER_DEFAULT_MENU_PANEL_COLOR));
@@ -80,7 +82,7 @@ export function darkenColor(hexColor: unknown, ratio: unknown = constants.VR_VIE
   return `#${digits.join('').toUpperCase()}`;
 }
 
-/** The text color with the greater contrast, measured as the accessibility guidelines for the web do. */
+/** Returns the text color with the higher contrast, calculated according to WCAG. */
 export function getVrPointContrastTextColor(hexColor: unknown): string {
   const [red = 0, green = 0, blue = 0] = channelsOf(
     normalizeViewerHexColor(hexColor, constants.VR_VIEWER_DEFAULT_COLOR),

@@ -1,4 +1,4 @@
-/** How hotspots look: a design for each kind, and the fields that single hotspots set for themselves. */
+/** The design of hotspots: a default for each kind, and fields that single hotspots override. */
 import * as constants from '../constants/vrViewerConstants.ts';
 import type { VrHotspotDesign, VrHotspotDesignField, VrHotspotDesignKind, VrHotspotDesignOverrides } from '../model.ts';
 import { isRecord, memberOf, normalizeStrictBoolean, recordByKeys, recordOf } from '../values.ts';
@@ -69,7 +69,7 @@ export function normalizeVrHotspotDesignSettings(
   };
 }
 
-/** What the hotspot is drawn with. */
+/** Returns the complete design of a hotspot. */
 export function resolveVrHotspotDesignSettings(
   design: unknown,
   hotspot: unknown,
@@ -86,7 +86,7 @@ export function normalizeVrHotspotInstanceDesignFields(hotspot: unknown): VrHots
   return Object.fromEntries(overrides.filter(([, value]) => value !== undefined));
 }
 
-/** Undefined when the hotspot leaves the field to the design of its kind. */
+/** Returns undefined if the hotspot doesn't override the field. */
 export function normalizeVrHotspotInstanceDesignField(field: VrHotspotDesignField, value: unknown) {
   return memberOf(OVERRIDE_RULES, field)?.(value);
 }

@@ -26,11 +26,11 @@ it.each([
   [null, 0.5],
   ['', 0.5],
   [0.1 + 0.2 + 0.4, 0.7],
-])('stepped number %j is %s', (stored, value) => {
+])('rounds %j to the step %s', (stored, value) => {
   expect(normalizeSteppedNumber(stored, 1, scale)).toBe(value);
 });
 
-it('reaches an end of the range that lies off the step', () => {
+it('reaches the end of the range even if it is not a multiple of the step', () => {
   expect(normalizeSteppedNumber(2, 1, { ...scale, max: 1.98 })).toBe(1.98);
   expect(normalizeSteppedNumber(-0.025, 1, { ...scale, min: -1 })).toBe(0);
 });
@@ -43,7 +43,7 @@ it.each([
   [0, 0.5],
   ['1.25', 1.25],
   [' lg ', 1.2],
-])('a scale of a single hotspot: %j is %s', (stored, value) => {
+])('normalizes the scale of a single hotspot from %j to %s', (stored, value) => {
   expect(normalizeOptionalScaleMultiplier(stored, scale)).toBe(value);
 });
 
@@ -58,14 +58,14 @@ it.each([
   expect(darkenColor(color, ratio)).toBe(darker);
 });
 
-it('writes on colours in the text colour that can be read', () => {
+it('chooses a readable text color for each background', () => {
   const { VR_VIEWER_CONTRAST_TEXT_DARK: dark, VR_VIEWER_CONTRAST_TEXT_LIGHT: light } = constants;
   const colors = ['#FFFFFF', '#FF0000', '#00FF00', '#767676', '#000000', '#0000FF', '#757575'];
   expect(colors.map(getVrPointContrastTextColor)).toEqual([dark, dark, dark, dark, light, light, light]);
 });
 
 describe('viewer settings', () => {
-  it('start from defaults that need no change: no default looks like an edit', () => {
+  it('have default values that do not change when they are normalized', () => {
     const settings = normalizeVrViewerSettings();
     expect(normalizeVrViewerSettings(settings)).toEqual(settings);
     expect(settings.design.hotspots.link).toMatchObject({ iconBgColor: constants.VR_HOTSPOT_DEFAULT_ICON_BG_COLOR });
@@ -91,7 +91,7 @@ describe('viewer settings', () => {
   });
 });
 
-describe('places of overlays', () => {
+describe('positions of overlays', () => {
   const { 'top-left': topLeft, 'bottom-center': bottomCenter } = constants.VR_VIEWER_OVERLAY_PRESET_POSITION_MAP;
   const own = { x: 0.2, y: 0.3 };
 
@@ -115,14 +115,14 @@ describe('places of overlays', () => {
     expect(normalizeViewerOverlayPositions(stored)).toMatchObject({ globalGroupButtons, globalToggleButtons });
   });
 
-  it('minimap and view controls, too', () => {
+  it('also converts the positions of the minimap and view controls', () => {
     const positions = normalizeViewerOverlayPositions({ minimapPosition: 'top-left', viewControlsPosition: '' });
     expect(positions.minimap).toEqual(topLeft);
     expect(positions.viewControls).toEqual(constants.VR_VIEWER_DEFAULT_OVERLAY_POSITIONS.viewControls);
   });
 });
 
-it('reads the design of older tours, but never in place of a value that is wrong', () => {
+it('reads the design of older tours, but not as a replacement for invalid values', () => {
   const older = { controlsIconScale: 1.5, controlsIconColor: '#111111', buttonScale: 'lg', pointColor: '#222222' };
   const stored = {
     ...older,
@@ -140,13 +140,13 @@ it('reads the design of older tours, but never in place of a value that is wrong
   });
 });
 
-describe('design of hotspots', () => {
-  it('has the background of the icon for links only', () => {
+describe('hotspot design', () => {
+  it('has an icon background for links only', () => {
     const { link, info, ...others } = normalizeVrHotspotsDesignSettings({ other: {} });
     expect([Object.keys(link).length, Object.keys(info).length, Object.keys(others)]).toEqual([9, 7, ['individual']]);
   });
 
-  it('is overridden field by field, by what says something', () => {
+  it('can be overridden field by field with valid values', () => {
     const hotspot = {
       iconBgEnabled: false,
       iconScale: 0,

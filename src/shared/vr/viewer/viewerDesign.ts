@@ -1,6 +1,7 @@
 /**
- * How the viewer of a tour looks, part by part. Where a part reads `own.a ?? older.b`, older tours kept the value under
- * the second name; a value that is there but wrong gives the default and not the older one.
+ * Normalizes the design of each part of the viewer. In expressions such as `own.a ?? older.b`, the second one is the
+ * name of the field in older tours. If the current field is set but invalid, the default is used and not the older
+ * field.
  */
 import * as constants from '../constants/vrViewerConstants.ts';
 import type {
@@ -46,7 +47,7 @@ export const normalizeViewerMinimapTitleScale = scaleRule(
   'VR_VIEWER_MINIMAP_TITLE_SCALE',
   constants.VR_VIEWER_DEFAULT_MINIMAP_TITLE_SCALE,
 );
-/** The title's scale under its older name. */
+/** The former name of the title's scale. */
 export const normalizeViewerMinimapContentScale = normalizeViewerMinimapTitleScale;
 export const normalizeViewerMinimapMapScale = scaleRule(
   'VR_VIEWER_MINIMAP_MAP_SCALE',

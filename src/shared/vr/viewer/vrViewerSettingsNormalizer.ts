@@ -1,4 +1,4 @@
-/** What the viewer of a tour shows and does, and where its overlays stand. */
+/** Normalizes the viewer settings of a tour and the positions of its overlays. */
 import { VR_GLOBAL_OPTION_BUTTONS_DEFAULT_POSITION } from '../constants/vrOptionConstants.ts';
 import * as constants from '../constants/vrViewerConstants.ts';
 import type { VrControlPosition, VrOverlayKey, VrOverlayPosition, VrViewerSettings } from '../model.ts';
@@ -35,7 +35,7 @@ export function normalizeVrViewerSettings(viewerSettings?: unknown): VrViewerSet
   };
 }
 
-/** There is one mode; tours of a time with several come back to it. */
+/** Always returns the default, because the other modes no longer exist. */
 export function normalizeViewerMouseViewMode(_mouseViewMode?: unknown): VrViewerSettings['mouseViewMode'] {
   return constants.VR_VIEWER_DEFAULT_MOUSE_VIEW_MODE;
 }
@@ -47,7 +47,7 @@ export function normalizeViewerControlPosition<Fallback>(
   return constants.VR_VIEWER_CONTROL_POSITIONS.find((preset) => preset === position) ?? fallback;
 }
 
-/** Older tours name a corner instead of a position, and keep one position for all option buttons. */
+/** Older tours have a corner instead of a position, and one position for all option buttons. */
 export function normalizeViewerOverlayPositions(viewerSettings?: unknown): Record<VrOverlayKey, VrOverlayPosition> {
   const viewer = recordOf(viewerSettings);
   const stored = recordOf(viewer.overlayPositions);
@@ -92,7 +92,7 @@ function presetPosition(name: unknown, fallback: VrControlPosition): VrOverlayPo
     : undefined;
 }
 
-/** One line, not trimmed while somebody types. */
+/** Removes line breaks but doesn't trim the text, because the user may still be typing. */
 function titleOf(value: unknown): string {
   const line = typeof value === 'string' ? value.replace(/[\u0000-\u001f\u007f]/g, ' ') : '';
   return limitText(line, constants.VR_VIEWER_TITLE_MAX_LENGTH);
