@@ -71,7 +71,7 @@ function openPage(reply: unknown) {
   const page: Record<string, unknown> = {};
   const { prePageScript } = rendererWindowWebPreferences('main');
   new Function('transport', 'globalThis', prePageScript ?? '')(transport, page);
-  // biome-ignore lint/suspicious/noExplicitAny: the page's own types stand in its layer.
+  // biome-ignore lint/suspicious/noExplicitAny: the page's types belong to another layer.
   return { page, transport, listeners, bridge: page.tarvexbrdBridge as any };
 }
 

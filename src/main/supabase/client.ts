@@ -26,7 +26,7 @@ const meteredFetch = createInstrumentedFetch((input, init) => httpFetch(input, {
  * Called with the access token when the tables reject it, which can happen before it expires. The session code then
  * refreshes it.
  */
-let tellRefusedToken = (_token: string): void => {};
+let reportRejectedToken = (_token: string): void => {};
 /** The window shows the account's data until the server has responded to the sign-out. */
 const SIGN_OUT_LIMIT_MS = 5_000;
 const backEndFetch: typeof fetch = async (input, init) => {
@@ -34,7 +34,7 @@ const backEndFetch: typeof fetch = async (input, init) => {
   const limit = pathname === '/auth/v1/logout' && { signal: AbortSignal.timeout(SIGN_OUT_LIMIT_MS) };
   const answer = await meteredFetch(input, { ...init, ...limit });
   if (answer.status === 401 && pathname.startsWith('/rest/')) {
-    tellRefusedToken(new Headers(init?.headers).get('authorization')?.replace(/^Bearer /i, '') ?? '');
+    reportRejectedToken(new Headers(init?.headers).get('authorization')?.replace(/^Bearer /i, '') ?? '');
   }
   return answer;
 };
@@ -48,8 +48,8 @@ let client: SupabaseClient | null = null;
 /** Always null, because the program has no administrator key. */
 export const supabaseAdmin = null;
 
-export function onRefusedToken(listener: typeof tellRefusedToken): void {
-  tellRefusedToken = listener;
+export function onRefusedToken(listener: typeof reportRejectedToken): void {
+  reportRejectedToken = listener;
 }
 
 /** Creates the client at first use, because the configuration is loaded after this module. */

@@ -28,7 +28,7 @@ export async function getUserScopedDataContext(): Promise<UserScopedDataContext>
   return { client: accountClient(scope), userId: scope.userId, expectedAccountScope: scope };
 }
 
-let held: { scope: AccountScope; patient: SupabaseClient; prompt: SupabaseClient } | null = null;
+let current: { scope: AccountScope; retryingClient: SupabaseClient; plainClient: SupabaseClient } | null = null;
 
 /**
  * Returns the data client for this account. A request that is delayed or retried during an account change fails instead
@@ -36,12 +36,15 @@ let held: { scope: AccountScope; patient: SupabaseClient; prompt: SupabaseClient
  * aren't repeated.
  */
 export function accountClient(scope: AccountScope, { retry = true } = {}): SupabaseClient {
-  if (!held || held.scope.userId !== scope.userId || held.scope.generation !== scope.generation) {
+  if (!current || current.scope.userId !== scope.userId || current.scope.generation !== scope.generation) {
     const accessToken = () => accessTokenOf(scope);
-    const [patient, prompt] = [createAccountClient(accessToken), createAccountClient(accessToken, { retry: false })];
-    held = { scope, patient, prompt };
+    const [retryingClient, plainClient] = [
+      createAccountClient(accessToken),
+      createAccountClient(accessToken, { retry: false }),
+    ];
+    current = { scope, retryingClient, plainClient };
   }
-  return retry ? held.patient : held.prompt;
+  return retry ? current.retryingClient : current.plainClient;
 }
 
 /**

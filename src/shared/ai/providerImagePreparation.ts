@@ -126,13 +126,13 @@ async function fitSource<Data>(
   if (target.mode === 'provider-input-passthrough') return { ...unchanged, skipReason: target.mode };
   if (target.mode === 'transparent-64-multiple-padding') {
     const padded = await engine.applySafePadding(picture, target);
-    return frameOf(padded, 'padding') ?? keep(unchanged, padded, isRequired && 'padding');
+    return frameOf(padded, 'padding') ?? unchangedOrThrow(unchanged, padded, isRequired && 'padding');
   }
   const cut = await engine.applyStandardAspectCropResize(picture, target);
   const frame = frameOf(cut, 'transform');
   if (frame) return frame;
   if (cut.skippedReason !== STANDARD_ASPECT_CROP_RESIZE_SOFT_SKIP) {
-    return keep(unchanged, cut, isRequired && 'crop-resize');
+    return unchangedOrThrow(unchanged, cut, isRequired && 'crop-resize');
   }
   // Cropping would remove too much of the image. Add a narrow border instead, or leave it unchanged.
   const padded = await engine.applyStandardAspectPadResize(picture, target);
@@ -151,16 +151,16 @@ async function fitGuide<Data>(
   const { transform, padding } = source;
   if (transform) {
     const cut = await engine.applyStandardAspectCropResizeTransform(guide, transform);
-    return frameOf(cut, 'transform') ?? keep(unchanged, cut, isRequired && 'crop-resize transform');
+    return frameOf(cut, 'transform') ?? unchangedOrThrow(unchanged, cut, isRequired && 'crop-resize transform');
   }
   if (!padding) return fitSource(guide, target, engine, isRequired);
   if (padding.kind !== STANDARD_ASPECT_EDGE_PAD_RESIZE_KIND) {
     const padded = await engine.applySafePaddingTransform(guide, padding);
-    return frameOf(padded, 'padding') ?? keep(unchanged, padded, isRequired && 'padding');
+    return frameOf(padded, 'padding') ?? unchangedOrThrow(unchanged, padded, isRequired && 'padding');
   }
   const padMode = isHardEdgeEditMaskRole(role) ? 'transparent' : 'edge-repeat';
   const padded = await engine.applyStandardAspectPadResizeTransform(guide, padding, padMode);
-  return frameOf(padded, 'padding') ?? keep(unchanged, padded, isRequired && 'edge padding transform');
+  return frameOf(padded, 'padding') ?? unchangedOrThrow(unchanged, padded, isRequired && 'edge padding transform');
 }
 
 function frameOf<Data>(result: TransformResult<Data>, step: 'padding' | 'transform'): Frame<Data> | null {
@@ -173,7 +173,7 @@ function frameOf<Data>(result: TransformResult<Data>, step: 'padding' | 'transfo
  * Returns the unchanged image, or throws if `requiredStep` is set, because the request can't continue without that
  * step.
  */
-function keep<Data>(
+function unchangedOrThrow<Data>(
   unchanged: Frame<Data>,
   { skippedReason }: TransformResult<Data>,
   requiredStep: string | false,

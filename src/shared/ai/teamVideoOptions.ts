@@ -28,15 +28,15 @@ export function normalizeTeamVideoOptions(modelId: unknown, options: unknown): T
   const { input, googleConfig } = buildVideoRequest(modelId, options, 'team-video-input');
   const hasSound = ALWAYS_AUDIO_VIDEO_MODELS.includes(modelId);
   if (!hasSound && options.generate_audio) throw codedError('team_video_audio_invalid');
-  const asked = googleConfig ?? { resolution: input.resolution, aspectRatio: input.aspect_ratio };
+  const requested = googleConfig ?? { resolution: input.resolution, aspectRatio: input.aspect_ratio };
   return {
     prompt: textOf(options.prompt),
     duration: String(googleConfig?.durationSeconds ?? input.duration),
     ...(!hasSound && { generate_audio: false }),
     ...filledTextsOf(
       {
-        resolution: asked.resolution,
-        aspect_ratio: asked.aspectRatio,
+        resolution: requested.resolution,
+        aspect_ratio: requested.aspectRatio,
         negative_prompt: options.negative_prompt,
       },
       'resolution',

@@ -55,8 +55,8 @@ export function teamVideoModelLabel(modelId: unknown): string {
 /** Builds the recipe. Throws unless the receipt belongs to the job and all its fields match the request. */
 export function buildTeamVideoRecipe(context: TeamVideoContext, status: LooseRecord): TeamVideoRecipe {
   const { video, sourceAssetId, endAssetId, sourceNodeId } = context;
-  const asked = recordOf(video);
-  const options = normalizeTeamVideoOptions(asked.modelId, asked.options);
+  const requested = recordOf(video);
+  const options = normalizeTeamVideoOptions(requested.modelId, requested.options);
   const receipt = receiptShape.safeParse(video).data;
   if (!receipt || !isOfItsOptions(receipt, options, endAssetId)) throw codedError('team_video_receipt_invalid');
   const { modelId, resultLabel, promptSummary, directorBoard: board } = receipt;

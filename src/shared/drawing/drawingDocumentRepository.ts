@@ -134,7 +134,7 @@ function* overlayChecks(overlay: LooseRecord): Generator<void> {
   }
   if (hasPixelShape(overlay)) throw codedError('drawing_document_overlay_image_unsafe');
   for (const part of partsOf(overlay)) {
-    if (holdsPixels(part)) throw codedError('drawing_document_overlay_image_unsafe');
+    if (containsPixels(part)) throw codedError('drawing_document_overlay_image_unsafe');
     yield;
   }
   if (bytes > MAX_OVERLAY_JSON_BYTES) throw codedError('drawing_document_overlay_too_large');
@@ -166,7 +166,7 @@ function partsOf(overlay: LooseRecord): unknown[] {
   return Object.values(overlay).flatMap((value) => (Array.isArray(value) ? value : [value]));
 }
 
-function holdsPixels(part: unknown): boolean {
+function containsPixels(part: unknown): boolean {
   const values = [part];
   // The list grows during the loop. Recursion would exceed the call stack for deeply nested values.
   for (const value of values) {

@@ -244,7 +244,7 @@ export const normalizeItem = (value: unknown): TeamHistoryItem => read(itemShape
 export function normalizeDetailItem(value: unknown): TeamHistoryDetailItem {
   const detail = read(detailShape, value);
   const recipe = normalizeRecipe(detail.recipe);
-  if (!isWhole({ ...detail, recipe })) throw receiptInvalid();
+  if (!isConsistent({ ...detail, recipe })) throw receiptInvalid();
   return Object.freeze({ ...detail, recipe });
 }
 
@@ -262,7 +262,7 @@ function shapeOf(feature: unknown, model: unknown): z.ZodType {
 }
 
 /** Checks that the recipe, the result and the other fields of an entry match. */
-function isWhole({ recipe, result: made, ...entry }: TeamHistoryDetailItem): boolean {
+function isConsistent({ recipe, result: made, ...entry }: TeamHistoryDetailItem): boolean {
   if (!recipe || !made) return !recipe && !made;
   const { historyFeature, historySurface, type, status } = entry;
   const { fileExt, mimeType, sizeBytes } = made;

@@ -10,7 +10,7 @@ const SMALL = { 'a.xml': new TextEncoder().encode('<a/>'), 'folder/': new Uint8A
 const DIRECTORY = 0x02014b50;
 const END = 0x06054b50;
 
-/** Changes the archive at a place that counts from the first record of the kind. */
+/** Overwrites a value in the first record with this signature. */
 function patched(bytes: Uint8Array, signature: number, offset: number, value: number, size: 2 | 4 = 2): Uint8Array {
   const copy = bytes.slice();
   const view = new DataView(copy.buffer);

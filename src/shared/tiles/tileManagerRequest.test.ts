@@ -57,7 +57,7 @@ describe('result image', () => {
   });
 });
 
-it('tells the windows where the result belongs', () => {
+it('creates an event that contains the place of the result', () => {
   const request = normalizeTileManagerRequest({ boardId: 'b', sourceAssetId: 's', sourceNodeId: 'n', resultDataUrl });
   const event = buildTileManagerCompletedEvent({
     request,

@@ -33,19 +33,19 @@ export function authPlatform(): AuthPlatform {
 }
 
 export function tellEveryWindow<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
-  tell(platform.windows.all(), channel, payload);
+  sendTo(platform.windows.all(), channel, payload);
 }
 
 /** Sends an event to the main window only, because users sign in there. */
 export function tellMainWindow<Name extends keyof Events>(channel: Name, payload: Events[Name]): void {
-  tell(
+  sendTo(
     platform.windows.all().filter((window) => !isAuxiliaryWindow(window)),
     channel,
     payload,
   );
 }
 
-function tell<Name extends keyof Events>(windows: AppWindow[], channel: Name, payload: Events[Name]): void {
+function sendTo<Name extends keyof Events>(windows: AppWindow[], channel: Name, payload: Events[Name]): void {
   for (const window of windows) {
     if (!window.destroyed) sendEvent<Name>(window.page, channel, payload as never);
   }

@@ -130,11 +130,11 @@ function assertMetadata(metadata: Y.Map<unknown>, { boardId, expectedDocumentId 
   if (metadata.get('boardSnapshotSchemaVersion') !== BOARD_COLLABORATION_SNAPSHOT_SCHEMA_VERSION) {
     throw contractError('board_collaboration_snapshot_schema_invalid');
   }
-  const isSound =
+  const isValid =
     isPlainRecord(metadata.get('drawStrokesMap')) &&
     Array.isArray(metadata.get('globalReferences')) &&
     isPlainRecord(metadata.get('objectAnalysis'));
-  if (!isSound) throw contractError('board_collaboration_static_metadata_invalid');
+  if (!isValid) throw contractError('board_collaboration_static_metadata_invalid');
   return documentId;
 }
 

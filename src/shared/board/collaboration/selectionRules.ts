@@ -31,13 +31,13 @@ export type SelectedRecords = Record<(typeof GUARDED_MAPS)[number], ReadonlySet<
 export function trackSelectedRecords(document: Y.Doc): SelectedRecords {
   const track = (mapName: string): Set<string> => {
     const records = document.getMap(mapName);
-    const selected = new Set([...records.keys()].filter((id) => holdsSelection(records.get(id))));
+    const selected = new Set([...records.keys()].filter((id) => containsSelection(records.get(id))));
     records.observeDeep((changes) => {
       for (const event of changes) {
         const [id] = event.path;
         const ids = id === undefined && event instanceof Y.YMapEvent ? event.keysChanged : [id];
         for (const changed of [...ids].map(String)) {
-          if (holdsSelection(records.get(changed))) selected.add(changed);
+          if (containsSelection(records.get(changed))) selected.add(changed);
           else selected.delete(changed);
         }
       }
@@ -52,7 +52,7 @@ export function watchSelection(document: Y.Doc, selected = trackSelectedRecords(
   const events: ChangeEvent[] = [];
   const watched = GUARDED_MAPS.map((mapName) => {
     const records = document.getMap(mapName);
-    const heldBefore = new Set(selected[mapName]);
+    const selectedBefore = new Set(selected[mapName]);
     const record = (changes: Y.YEvent<Y.AbstractType<unknown>>[]) => {
       for (const event of changes) {
         const keys = event instanceof Y.YMapEvent ? event.keysChanged : new Set();
@@ -60,13 +60,13 @@ export function watchSelection(document: Y.Doc, selected = trackSelectedRecords(
       }
     };
     records.observeDeep(record);
-    return { mapName, records, heldBefore, stop: () => records.unobserveDeep(record) };
+    return { mapName, records, selectedBefore, stop: () => records.unobserveDeep(record) };
   });
 
   function isCleanup({ mapName, path: [id, ...deeper], keys }: ChangeEvent): boolean {
     const map = watched.find((candidate) => candidate.mapName === mapName);
     if (!map || id === undefined || deeper.length || !keys.has('selected')) return false;
-    return map.heldBefore.has(String(id)) && !holdsSelection(map.records.get(String(id)));
+    return map.selectedBefore.has(String(id)) && !containsSelection(map.records.get(String(id)));
   }
 
   function isForbidden(event: ChangeEvent): boolean {
@@ -76,7 +76,7 @@ export function watchSelection(document: Y.Doc, selected = trackSelectedRecords(
       // Records were added, replaced or removed. Removing a record also removes its selection.
       return [...keys].map(String).some((id) => {
         const record = map?.records.get(id);
-        return record !== undefined && (holdsSelection(record) || map?.heldBefore.has(id) === true);
+        return record !== undefined && (containsSelection(record) || map?.selectedBefore.has(id) === true);
       });
     }
     return path[1] === 'selected' || (path.length === 1 && keys.has('selected') && !isCleanup(event));
@@ -191,7 +191,7 @@ function keyed(path: ItemPath, key: string | null): ItemPath {
   return key === null ? path : [...path, key];
 }
 
-function holdsSelection(record: unknown): boolean {
+function containsSelection(record: unknown): boolean {
   return record instanceof Y.Map && record.has('selected');
 }
 

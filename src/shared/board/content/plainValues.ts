@@ -3,7 +3,7 @@ import { cleanText } from '../../records/cleanText.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 
 /** Copies created here. They are frozen, so they never have to be copied or checked again. */
-const settled = new WeakSet<object>();
+const frozenCopies = new WeakSet<object>();
 
 /**
  * Returns a frozen copy. Values that can't be stored, such as functions, class instances and NaN, are omitted from
@@ -23,7 +23,7 @@ export function cloneBoardList(value: unknown): PlainValue[] {
 
 /** Returns whether the value was created by `cloneBoardValue`. */
 export function isSettled(value: unknown): boolean {
-  return typeof value === 'object' && value !== null && settled.has(value);
+  return typeof value === 'object' && value !== null && frozenCopies.has(value);
 }
 
 /** Compares plain data. The order of keys is ignored. A missing key isn't equal to one that is undefined. */
@@ -73,7 +73,7 @@ export function isFrozenExactRecord(value: unknown, keys: readonly string[]): bo
 
 const EMPTY_RECORD: PlainRecord = Object.freeze({});
 const EMPTY_LIST = Object.freeze([]) as unknown as PlainValue[];
-settled.add(EMPTY_RECORD).add(EMPTY_LIST);
+frozenCopies.add(EMPTY_RECORD).add(EMPTY_LIST);
 
 function copyOf(value: unknown, path: Set<object>): PlainValue | undefined {
   if (value === null || typeof value === 'boolean') return value;
@@ -82,12 +82,12 @@ function copyOf(value: unknown, path: Set<object>): PlainValue | undefined {
   // Convert -0 to 0, because it is saved as 0 and would otherwise differ after loading.
   if (typeof value === 'number') return Number.isFinite(value) ? value + 0 : undefined;
   if (typeof value !== 'object') return undefined;
-  if (settled.has(value)) return value as PlainValue;
+  if (frozenCopies.has(value)) return value as PlainValue;
   if (path.has(value)) return undefined;
   path.add(value);
   const copy = Array.isArray(value) ? value.map((item) => copyOf(item, path) ?? null) : copyOfRecord(value, path);
   path.delete(value);
-  if (copy) settled.add(Object.freeze(copy));
+  if (copy) frozenCopies.add(Object.freeze(copy));
   return copy;
 }
 

@@ -112,10 +112,10 @@ export function carryNodeSelection<Node extends Pick<BoardNode, 'id'> & { select
   previousNodes: readonly Node[],
 ): readonly Node[] {
   const selected = new Set(previousNodes.filter((node) => node.selected).map(({ id }) => id));
-  const concerned = (node: Node) => 'selected' in node || selected.has(node.id);
-  if (!nodes.some(concerned)) return nodes;
+  const needsChange = (node: Node) => 'selected' in node || selected.has(node.id);
+  if (!nodes.some(needsChange)) return nodes;
   return nodes.map((node) => {
-    if (!concerned(node)) return node;
+    if (!needsChange(node)) return node;
     const { selected: _, ...fields } = node;
     return (selected.has(node.id) ? { ...fields, selected: true } : fields) as Node;
   });

@@ -123,10 +123,10 @@ function applyBoardCommand(content: BoardContent, command: BoardCommand, boardId
 }
 
 function addNodes(nodes: readonly BoardNode[], added: readonly BoardNode[], boardId: string): readonly BoardNode[] {
-  const areSound = added.every(
+  const areValid = added.every(
     (node) => node.type && hasPlace(node.position) && isBoundToBoard(node, boardId) && isOwnDocument(node),
   );
-  refuseUnless(areSound);
+  refuseUnless(areValid);
   return addRecords(nodes, added.map(normalizeBoardNode));
 }
 

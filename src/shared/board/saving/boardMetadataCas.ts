@@ -104,15 +104,15 @@ export async function moveBoardWithCas(
 
 /** Keeps only metadata fields. Null values are kept, because a null thumbnail removes it. */
 export function buildBoardMetadataCasPatch(input: LooseRecord): BoardMetadataPatch {
-  const holds = (...keys: string[]) => keys.some((key) => Object.hasOwn(input, key));
+  const hasField = (...keys: string[]) => keys.some((key) => Object.hasOwn(input, key));
   const patch: BoardMetadataPatch = {
-    ...(holds('name') && { name: String(input.name || 'Untitled') }),
-    ...(holds('starred') && { starred: Boolean(input.starred) }),
-    ...(holds('unsaved') && { unsaved: Boolean(input.unsaved) }),
-    ...(holds('thumbnailAssetId', 'thumbnail_asset_id', 'thumbnail') && {
+    ...(hasField('name') && { name: String(input.name || 'Untitled') }),
+    ...(hasField('starred') && { starred: Boolean(input.starred) }),
+    ...(hasField('unsaved') && { unsaved: Boolean(input.unsaved) }),
+    ...(hasField('thumbnailAssetId', 'thumbnail_asset_id', 'thumbnail') && {
       thumbnail_asset_id: idOrNull(input.thumbnailAssetId ?? input.thumbnail_asset_id ?? input.thumbnail),
     }),
-    ...(holds('lastOpenedAt', 'last_opened_at') && {
+    ...(hasField('lastOpenedAt', 'last_opened_at') && {
       last_opened_at: metadataTime(input.lastOpenedAt ?? input.last_opened_at),
     }),
   };

@@ -245,8 +245,8 @@ function validMerges(value: unknown, { rows, columns }: Pick<TableModel, 'rows' 
 
 function readMerge({ row, column, rowSpan, columnSpan }: LooseRecord): TableMerge | null {
   const values = [row, column, rowSpan, columnSpan];
-  const isSound = values.every(Number.isInteger) && Number(rowSpan) > 0 && Number(columnSpan) > 0;
-  return isSound ? ({ row, column, rowSpan, columnSpan } as TableMerge) : null;
+  const isValid = values.every(Number.isInteger) && Number(rowSpan) > 0 && Number(columnSpan) > 0;
+  return isValid ? ({ row, column, rowSpan, columnSpan } as TableMerge) : null;
 }
 
 function within(value: unknown, low: number, high: number): number {

@@ -33,13 +33,13 @@ export function parseSlideDraftText(text: string | null | undefined, options?: S
     input = JSON.parse(text ?? '');
   } catch (error) {
     const reason = (error instanceof Error && error.message) || '읽을 수 없습니다';
-    return refusedWhole(`JSON 문법 오류 — ${reason}`);
+    return rejectedDraft(`JSON 문법 오류 — ${reason}`);
   }
   return validateSlideDraft(input, options);
 }
 
 export function validateSlideDraft(input: unknown, { knownAssetIds }: SlideDraftOptions = {}): SlideDraftResult {
-  if (!isRecord(input)) return refusedWhole('초안은 JSON 객체여야 합니다');
+  if (!isRecord(input)) return rejectedDraft('초안은 JSON 객체여야 합니다');
   const report: DraftReport = { problems: [], truncated: false };
   const draft = readDraft(createDraftFields(input, report), assetIdSet(knownAssetIds));
   const { problems: errors, truncated } = report;
@@ -59,7 +59,7 @@ export function slideDraftFontFamily(name: string): string {
     : SLIDE_DRAFT_FONTS.Pretendard;
 }
 
-function refusedWhole(text: string): SlideDraftResult {
+function rejectedDraft(text: string): SlideDraftResult {
   return { ok: false, errors: [{ ...DOCUMENT_PLACE, message: `문서: ${text}` }], truncated: false };
 }
 

@@ -14,7 +14,7 @@ export interface TaskEdit extends PlanningTaskForm {
 }
 
 export function addTask(task: PlanningTask, parentId: string | 0 = 0): PlanningUpdate {
-  return settled(insertPlanningTask(task, parentId), task.id);
+  return withUpdatedSchedule(insertPlanningTask(task, parentId), task.id);
 }
 
 export function moveTask(taskId: string, wanted: { start?: string; days?: number }): PlanningUpdate {
@@ -27,9 +27,11 @@ export function moveTask(taskId: string, wanted: { start?: string; days?: number
 /** Also removes all tasks below it. */
 export function deleteTask(taskId: string): PlanningUpdate {
   return (planning) => {
-    const gone = new Set(subtreeOf(planning.ganttTasks, taskId).map(({ id }) => id));
-    const ganttTasks = planning.ganttTasks.filter(({ id }) => !gone.has(id));
-    const ganttLinks = planning.ganttLinks.filter(({ source, target }) => !gone.has(source) && !gone.has(target));
+    const deletedIds = new Set(subtreeOf(planning.ganttTasks, taskId).map(({ id }) => id));
+    const ganttTasks = planning.ganttTasks.filter(({ id }) => !deletedIds.has(id));
+    const ganttLinks = planning.ganttLinks.filter(
+      ({ source, target }) => !deletedIds.has(source) && !deletedIds.has(target),
+    );
     const isLinkGone = ganttLinks.length < planning.ganttLinks.length;
     return {
       ...planning,
@@ -44,7 +46,7 @@ export function indentTask(taskId: string): PlanningUpdate {
   return (planning) => {
     const [previous] = neighborsOf(planning.ganttTasks, taskId);
     if (!previous || previous.type === 'milestone') return planning;
-    return settled(applyTaskEdit(taskId, {}, previous.id), taskId)(planning);
+    return withUpdatedSchedule(applyTaskEdit(taskId, {}, previous.id), taskId)(planning);
   };
 }
 
@@ -122,7 +124,7 @@ export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
       ...next,
       ...(kept.length < next.ganttLinks.length && { ganttLinks: kept }),
     });
-    return settled((plan) => plan, before.id)(linked);
+    return withUpdatedSchedule((plan) => plan, before.id)(linked);
   };
 }
 
@@ -130,7 +132,7 @@ function parentOf(tasks: readonly PlanningTask[], { id, parent }: PlanningTask):
   return tasks.find((task) => task.id === id)?.parent ?? parent;
 }
 
-function settled(update: PlanningUpdate, taskId: string): PlanningUpdate {
+function withUpdatedSchedule(update: PlanningUpdate, taskId: string): PlanningUpdate {
   return (planning) => {
     const next = update(planning);
     return { ...next, ganttTasks: settleSchedule(next.ganttTasks, next.ganttLinks, [taskId]) };

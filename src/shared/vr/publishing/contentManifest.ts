@@ -53,14 +53,14 @@ export function normalizeContentManifest(value: unknown): VrPublishContentManife
     readExact(contentObject, object, () => codedError('vr_publish_content_diff_object_invalid')),
   );
   const paths = objects.map(({ logicalPath }) => logicalPath);
-  const isSound =
+  const isValid =
     // Paths are ASCII, so comparing strings gives the same order as comparing bytes.
     paths.every((path, index) => index === 0 || String(paths[index - 1]) < path) &&
     new Set(objects.map(({ assetId }) => assetId)).size === objects.length &&
     objects.filter(({ variantRole }) => variantRole === 'config').length === 1 &&
     manifest.objectCount === objects.length &&
     manifest.totalBytes === objects.reduce((sum, { size }) => sum + size, 0);
-  if (!isSound) throw invalid();
+  if (!isValid) throw invalid();
   return Object.freeze({ ...manifest, objects: Object.freeze(objects) });
 }
 

@@ -53,13 +53,13 @@ export function normalizeVrPublishIncrementalPutAuthority(value: unknown, storeD
   const invalid = () => codedError('vr_incremental_put_authority_invalid');
   const put = readExact(authority, value, invalid);
   const { headers, contentLength, contentType, checksumSha256, signingDate } = put;
-  const isSound =
+  const isValid =
     isObject(put) &&
     headers['content-length'] === String(contentLength) &&
     headers['content-type'] === contentType &&
     headers['x-amz-checksum-sha256'] === base64OfHex(checksumSha256) &&
     isSignedAddress(put, storeDomain);
-  if (!isSound) throw invalid();
+  if (!isValid) throw invalid();
   return Object.freeze({ ...put, expiresAtMs: Date.parse(signingDate) + PRESIGN_TTL_SECONDS * 1000 });
 }
 
