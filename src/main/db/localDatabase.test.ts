@@ -201,7 +201,7 @@ describe('saves', () => {
   it.each([
     ['a new database', async () => connect(file)],
     [
-      'one that was loaded in the background',
+      'a database loaded in the background',
       async () => {
         writeLarge();
         return openDatabase(file);

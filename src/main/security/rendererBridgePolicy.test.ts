@@ -38,7 +38,7 @@ describe('init reply', () => {
     ['an inner frame', frame(PAGE, {}), 'renderer_bridge_frame_rejected'],
     ['no frame', { senderFrame: null }, 'renderer_bridge_frame_rejected'],
     ['a foreign page', frame('https://example.com/'), 'renderer_bridge_origin_rejected'],
-    ['a frame that is gone', { senderFrame: {} }, 'renderer_bridge_init_failed'],
+    ['a closed frame', { senderFrame: {} }, 'renderer_bridge_init_failed'],
   ])('rejects %s', (_case, event, error) => {
     expect(answer(event as ChannelEvent)).toEqual({ ok: false, error });
   });

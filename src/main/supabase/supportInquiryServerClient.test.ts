@@ -27,7 +27,7 @@ beforeEach(() => {
 it.each([
   ['an inquiry without a version', { success: true, inquiries: [inquiry] }, null],
   ['21 inquiries', { success: true, inquiries: Array(21).fill(inquiry) }, 'support_inquiry_response_invalid'],
-  ['a key too many', { success: true, inquiries: [], more: 1 }, 'support_inquiry_response_invalid'],
+  ['an unknown key', { success: true, inquiries: [], more: 1 }, 'support_inquiry_response_invalid'],
   ['version 0', { success: true, inquiries: [{ ...inquiry, version: 0 }] }, 'support_inquiry_response_invalid'],
 ])('reads a list with %s', async (_case, answer, refusal) => {
   requestJson.mockResolvedValue(answer);

@@ -59,11 +59,11 @@ it('evicts the least recently used entries when the cache is full', async () => 
 });
 
 it.each([
-  ['a byte too many', (bytes: Buffer) => Buffer.concat([bytes, Buffer.from('.')])],
-  ['a byte too few', (bytes: Buffer) => bytes.subarray(0, -1)],
-  ['another magic', (bytes: Buffer) => Buffer.concat([Buffer.from('X'), bytes.subarray(1)])],
-  ['a header of another length', (bytes: Buffer) => Buffer.from(bytes).fill(1, 11, 12)],
-  ['a header with a key more', () => Buffer.from('TESTFILE\0\0\0\x15{"sizeBytes":2,"x":1}ab')],
+  ['one byte too many', (bytes: Buffer) => Buffer.concat([bytes, Buffer.from('.')])],
+  ['one byte too few', (bytes: Buffer) => bytes.subarray(0, -1)],
+  ['a different magic number', (bytes: Buffer) => Buffer.concat([Buffer.from('X'), bytes.subarray(1)])],
+  ['a wrong header length', (bytes: Buffer) => Buffer.from(bytes).fill(1, 11, 12)],
+  ['an additional header field', () => Buffer.from('TESTFILE\0\0\0\x15{"sizeBytes":2,"x":1}ab')],
   ['a header that is too long', () => Buffer.from(`TESTFILE\0\0\0\x41{"sizeBytes":2${' '.repeat(50)}}ab`)],
 ])('drops an entry whose file has %s', async (_case, damage) => {
   await open().write(key('a'), entry());

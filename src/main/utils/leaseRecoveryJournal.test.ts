@@ -94,12 +94,12 @@ describe('a folder that another program changed', () => {
     ['a foreign file', 'entry_unsafe', () => fs.writeFileSync(userFile('notes.txt'), '')],
     ['broken JSON', 'corrupt', () => fs.writeFileSync(userFile(`${WRITE}.acquired.json`), '{')],
     [
-      'a key too many',
+      'an unknown key',
       'invalid',
       () => fs.writeFileSync(userFile(`${WRITE}.acquired.json`), JSON.stringify({ ...acquired, more: 1 })),
     ],
     [
-      'another history',
+      'a contradictory history',
       'conflict',
       () =>
         fs.writeFileSync(
@@ -107,9 +107,13 @@ describe('a folder that another program changed', () => {
           JSON.stringify({ ...acquired, createdAt: '2026-01-02T03:04:05.679Z' }),
         ),
     ],
-    ['a linked file', 'file_unsafe', () => fs.symlinkSync('/etc/passwd', userFile(`${WRITE}.acquired.json`))],
     [
-      'a linked folder',
+      'a symbolic link to a file',
+      'file_unsafe',
+      () => fs.symlinkSync('/etc/passwd', userFile(`${WRITE}.acquired.json`)),
+    ],
+    [
+      'a symbolic link to a folder',
       'directory_unsafe',
       () => {
         fs.renameSync(userFile(''), `${userDataDir}/elsewhere`);

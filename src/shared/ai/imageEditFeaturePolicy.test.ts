@@ -45,7 +45,7 @@ describe('public label', () => {
       'Image Stylizer (NanoBanana2 2K)',
     ],
     [
-      'a saved label of the retired tier',
+      'a saved label of the former tier',
       { requestPolicy: { publicLabel: 'DetailEdit cheap 2K' } },
       'Detail Editor NanoBanana2 2K',
     ],
@@ -64,8 +64,12 @@ describe('public label', () => {
       { feature: 'imgEdit', requestPolicy: { requestedProvider: 'fal', requestedTier: 'gpt-image-2.5-flare' } },
       'Rez Urur (GPT Image 2.5 Flare 1K)',
     ],
-    ['a name alone', { feature: 'material-visualizer', fallbackName: 'Material Change' }, 'Vozizora Vavedevodi'],
-    ['a name that tells its options', { fallbackName: 'Nano Banana Pro 4K' }, 'Detail Editor (NanoBanana Pro 4K)'],
+    [
+      'a name without options',
+      { feature: 'material-visualizer', fallbackName: 'Material Change' },
+      'Vozizora Vavedevodi',
+    ],
+    ['a name that contains its options', { fallbackName: 'Nano Banana Pro 4K' }, 'Detail Editor (NanoBanana Pro 4K)'],
   ])('for %s', (_, parts, label) => {
     expect(formatImageEditPublicLabel(parts)).toBe(label);
   });

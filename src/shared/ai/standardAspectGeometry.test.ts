@@ -10,13 +10,13 @@ const whole = { preserveSourceResolution: true };
 
 describe('cropping to the nearest ratio', () => {
   it.each([
-    ['a picture at the ratio', 1920, 1080, whole, [0, 0, 1920, 1080], [1920, 1080], 0],
+    ['an image with a standard ratio', 1920, 1080, whole, [0, 0, 1920, 1080], [1920, 1080], 0],
     ['bucket sizing', 1920, 1080, {}, [0, 0, 1920, 1080], [1024, 576], 0],
     ['a square', 1000, 1000, {}, [0, 0, 1000, 1000], [960, 960], 0],
-    ['a wanted long edge', 4032, 3024, { ...whole, targetLongEdge: 2048 }, [0, 0, 4032, 3024], [2048, 1536], 0],
+    ['a requested long edge', 4032, 3024, { ...whole, targetLongEdge: 2048 }, [0, 0, 4032, 3024], [2048, 1536], 0],
     ['a thin strip', 1366, 768, whole, [3, 1, 1360, 765], [1360, 765], 0.008281],
     ['a single pixel', 1, 1, {}, [0, 0, 1, 1], [64, 64], 0],
-    ['less than one unit', 5, 2, whole, [0, 0, 21, 9], [21, 9], 0],
+    ['an image smaller than one unit', 5, 2, whole, [0, 0, 21, 9], [21, 9], 0],
   ])('%s', (_, width, height, options, [x, y, cropWidth, cropHeight], [providerWidth, providerHeight], loss) => {
     expect(buildStandardAspectCropResizePlan({ width, height }, options)).toMatchObject({
       sourceCropRect: { x, y, width: cropWidth, height: cropHeight },

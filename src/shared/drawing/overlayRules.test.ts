@@ -29,13 +29,13 @@ circular.self = circular;
 const deep = '['.repeat(200_000) + ']'.repeat(200_000);
 
 test.each([
-  ['no JSON', '', 'drawing_document_overlay_invalid'],
-  ['an embedded picture', { text: 'data:image/png;base64,AA' }, 'drawing_document_overlay_unsafe'],
-  ['one in quotes', { text: 'see "BLOB:x"' }, 'drawing_document_overlay_unsafe'],
-  ['a record that holds itself', circular, 'drawing_document_overlay_unsafe'],
-  ['a bottomless one', `{"objects":${deep}}`, 'drawing_document_overlay_unsafe'],
-  ['a source', { objects: [{ objects: [{ src: null }] }] }, 'drawing_document_overlay_image_unsafe'],
-  ['a picture of its own', { a: [{ b: { type: 'image' } }] }, 'drawing_document_overlay_image_unsafe'],
+  ['invalid JSON', '', 'drawing_document_overlay_invalid'],
+  ['an embedded image', { text: 'data:image/png;base64,AA' }, 'drawing_document_overlay_unsafe'],
+  ['an embedded image in a quoted string', { text: 'see "BLOB:x"' }, 'drawing_document_overlay_unsafe'],
+  ['a circular reference', circular, 'drawing_document_overlay_unsafe'],
+  ['extremely deep nesting', `{"objects":${deep}}`, 'drawing_document_overlay_unsafe'],
+  ['an image source', { objects: [{ objects: [{ src: null }] }] }, 'drawing_document_overlay_image_unsafe'],
+  ['an image with its own pixels', { a: [{ b: { type: 'image' } }] }, 'drawing_document_overlay_image_unsafe'],
 ])('an overlay with %s is rejected', (_case, overlay, code) => {
   expect(() => normalizeOverlayJson(overlay)).toThrow(code);
 });

@@ -9,9 +9,9 @@ test.each([
   ['an empty text', ' \n', 'fallback'],
   ['null', null, 'fallback'],
   ['a number', 12.5, '12.5'],
-  ['a cut that leaves a blank', 'abcdefghi jk', 'abcdefghi'],
-  ['a cut through an emoji', 'abcdefghi🙂', 'abcdefghi'],
-  ['a record that cannot become a text', { toString: 1 }, 'fallback'],
+  ['a space at the end after shortening', 'abcdefghi jk', 'abcdefghi'],
+  ['an emoji at the maximum length', 'abcdefghi🙂', 'abcdefghi'],
+  ['an object that cannot be converted to a string', { toString: 1 }, 'fallback'],
 ])('text: %s', (_case, value, text) => {
   expect(cleanText(value, 'fallback', 10)).toBe(text);
 });

@@ -69,7 +69,7 @@ test.each([
   ['control characters', [0, 0, 1, 1, 'a\0\tb'], 'a\tb'],
   ['a sentence about data: and more', [0, 0, 1, 1, 'about data: here'], 'about data: here'],
   ['an embedded file', [0, 0, 1, 1, 'x data:image/png;base64'], null],
-  ['a blob address', [0, 0, 1, 1, 'x BLOB:y'], null],
+  ['a blob URL', [0, 0, 1, 1, 'x BLOB:y'], null],
 ])('text run: %s', (_case, run, text) => {
   expect(layerOf(run)?.runs[0]?.[4] ?? null).toBe(text);
 });

@@ -10,12 +10,12 @@ it.each<[string, object, object]>([
     { historyFeature: 'img2style', historySurface: 'image-edit', resultMime: 'image/png', resultKind: 'image' },
   ],
   [
-    'a label over what the options name',
+    'a label that differs from the options',
     { type: 'IMG2IMG', displayLabel: 'Vozizora Vavedevodi (Balanced 2K)', options: { feature: 'imgEdit' } },
     { historyFeature: 'material-visualizer', historySurface: 'image-edit' },
   ],
   [
-    'its own feature over a label',
+    'a stored feature that differs from the label',
     { type: 'IMG2IMG', displayLabel: 'Vozizora Vavedevodi', historyFeature: 'imgEdit' },
     { historyFeature: 'imgEdit' },
   ],
@@ -25,22 +25,22 @@ it.each<[string, object, object]>([
     { historyFeature: 'upscaler', historySurface: 'upscaler' },
   ],
   [
-    'values that were derived before',
+    'values that were already derived',
     { type: 'IMG2IMG', historyFeature: 'imgEdit', historySurface: 'image-edit' },
     { historyFeature: 'imgEdit', historySurface: 'image-edit' },
   ],
   [
-    'a video of the longer type name',
+    'a video with the longer type name',
     { type: 'VIDEO_GENERATION' },
     { historyFeature: 'video', historySurface: 'video', resultMime: 'video/mp4', resultKind: 'video' },
   ],
   [
-    'a model, whose file is no picture',
+    'a model, whose file is not an image',
     { type: 'THREED', resultAssetId: asset('a') },
     { previewAssetId: null, resultKind: 'model', resultMime: 'model/gltf-binary' },
   ],
   [
-    'the domain of a detail edit, from the first place that says anything',
+    'the domain of a detail edit in the first field that has one',
     { type: 'IMG2IMG', options: { img2imgEdit: { sceneType: 'Bathroom' }, providerOutput: { domain: 'facade' } } },
     { historyFeature: 'detail-edit', imageEditDomain: 'interior', detailEditVariant: 'interior' },
   ],

@@ -42,15 +42,15 @@ it('finds the end frame and model of older entries in their connected nodes', ()
 });
 
 it.each<[string, object, string | undefined]>([
-  ['typed for a video', { type: 'VIDEO', options: { userPrompt: 'slow pan' } }, 'slow pan'],
-  ['summed up for a video', { type: 'VIDEO', video_prompt_summary: 'pan' }, 'pan'],
+  ['that was typed for a video', { type: 'VIDEO', options: { userPrompt: 'slow pan' } }, 'slow pan'],
+  ['that was summarized for a video', { type: 'VIDEO', video_prompt_summary: 'pan' }, 'pan'],
   [
     'of an image edit',
     { type: 'IMG2IMG', historyFeature: 'imgEdit', options: { img2imgEdit: { basePrompt: 'oak' } } },
     'oak',
   ],
-  ['of a picture made from words', { type: 'CREATION', userPrompt: ' ', options: { prompt: 'loft' } }, 'loft'],
-  ['of a detail edit, which went to the engine only', { type: 'IMG2IMG', prompt: 'secret' }, undefined],
+  ['of a text-to-image result', { type: 'CREATION', userPrompt: ' ', options: { prompt: 'loft' } }, 'loft'],
+  ['of a detail edit only if the user typed it', { type: 'IMG2IMG', prompt: 'secret' }, undefined],
 ])('uses the prompt %s', (_case, entry, prompt) => {
   expect(buildHistoryDisplayEntry(entry).userPrompt).toBe(prompt);
 });

@@ -15,7 +15,7 @@ it.each<[string, AdjustmentKind, object, boolean]>([
   ['an unknown parameter', 'levels', { ...levels, more: 1 }, false],
   ['a missing parameter', 'brightnessContrast', { brightness: 1 }, false],
   ['a fraction', 'hueSaturation', { hue: 1.5, saturation: 0, lightness: 0 }, false],
-  ['no number', 'hueSaturation', { hue: Number.NaN, saturation: 0, lightness: 0 }, false],
+  ['a value that is not a number', 'hueSaturation', { hue: Number.NaN, saturation: 0, lightness: 0 }, false],
 ])('checks parameters with %s', (_case, kind, params, isValid) => {
   expect(isValidAdjustmentParams(kind, params)).toBe(isValid);
 });
@@ -27,7 +27,7 @@ it('keeps the black level below the white level while a slider moves', () => {
 
 it.each<[string, AdjustmentKind, object, number[]]>([
   ['turns red to green', 'hueSaturation', { hue: 120, saturation: 0, lightness: 0 }, [0, 255, 0, 128]],
-  ['makes only lighter', 'hueSaturation', { hue: 0, saturation: 0, lightness: 50 }, [255, 128, 128, 128]],
+  ['only makes colors lighter', 'hueSaturation', { hue: 0, saturation: 0, lightness: 50 }, [255, 128, 128, 128]],
   ['inverts', 'levels', { ...defaultAdjustmentParams('levels'), outBlack: 255, outWhite: 0 }, [0, 255, 255, 128]],
   ['changes nothing', 'brightnessContrast', { brightness: 0, contrast: 0 }, [255, 0, 0, 128]],
 ])('%s and keeps the transparency', (_case, kind, params, expected) => {

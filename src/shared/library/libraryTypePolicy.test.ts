@@ -2,17 +2,17 @@ import { expect, test } from 'vitest';
 import { getLibraryAssetType, isSupportedLibraryItem, normalizeLibraryItemForSave } from './libraryTypePolicy.ts';
 
 test.each([
-  ['a picture by its type', { assetType: 'image' }, 'image', true],
+  ['an image, by its type', { assetType: 'image' }, 'image', true],
   ['a stored row', { asset_type: 'other', mime_type: 'Model/gltf-binary' }, 'model_3d', true],
-  ['a film that calls itself a picture', { assetType: 'image', fileExt: '.mp4' }, 'video', true],
-  ['any model', { assetType: 'furniture-model' }, 'model_3d', true],
-  ['an address with a query', { path: 'https://x.test/a/chair.GLB?v=2#top' }, 'model_3d', true],
-  ['a drawing on the board by its node', { nodeType: 'documentFileNode' }, 'document', true],
-  ['a picture in the old form', { type: 'image', name: 'sofa' }, 'image', true],
-  ['a note with a picture', { nodeType: 'stickerNode', fileExt: '.png' }, 'image', false],
+  ['a video with the type of an image', { assetType: 'image', fileExt: '.mp4' }, 'video', true],
+  ['any 3D model', { assetType: 'furniture-model' }, 'model_3d', true],
+  ['a URL with a query', { path: 'https://x.test/a/chair.GLB?v=2#top' }, 'model_3d', true],
+  ['a drawing, by its board node', { nodeType: 'documentFileNode' }, 'document', true],
+  ['an image in the old format', { type: 'image', name: 'sofa' }, 'image', true],
+  ['a note with an image', { nodeType: 'stickerNode', fileExt: '.png' }, 'image', false],
   ['sound', { assetType: 'Audio', fileName: 'a.mp3' }, 'audio', false],
   ['nothing', {}, '', false],
-  ['a file name that stands before a picture’s path', { fileName: 'plan', path: 'plan.png' }, '', false],
+  ['a file name that comes before the path of an image', { fileName: 'plan', path: 'plan.png' }, '', false],
 ])('%s', (_case, item, kind, isKept) => {
   expect(getLibraryAssetType(item)).toBe(kind);
   expect(isSupportedLibraryItem(item)).toBe(isKept);

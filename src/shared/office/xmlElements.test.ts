@@ -13,11 +13,11 @@ test('returns elements, attributes, texts and the original XML', () => {
 });
 
 test.each([
-  ['an entity that grows', '<!DOCTYPE a [<!ENTITY b "bbbb">]><a>&b;</a>', /document types are not allowed/],
-  ['a tag that is not closed', '<a><b></a>', /unexpected closing tag/],
-  ['a missing end', '<a><b>', /has no end/],
-  ['an open comment', '<a><!-- </a>', /has no end/],
-  ['no element', ' ', /there is no element/],
+  ['an entity expansion', '<!DOCTYPE a [<!ENTITY b "bbbb">]><a>&b;</a>', /document types are not allowed/],
+  ['a tag without ">"', '<a><b></a>', /unexpected closing tag/],
+  ['a missing end tag', '<a><b>', /has no end/],
+  ['a comment that is not closed', '<a><!-- </a>', /has no end/],
+  ['text without elements', ' ', /there is no element/],
 ])('refuses %s', (_name, source, message) => {
   expect(() => parseXml(source)).toThrow(message);
 });

@@ -85,7 +85,7 @@ describe('refuses ZIP bombs:', () => {
     ['one large file', bomb, { ...LIMITS, maxPartBytes: 1_000_000 }, /part bomb.xml declares 9000000/],
     ['all files together', two, LIMITS, /total uncompressed size 18000000/],
     [
-      'a file that lies about its size',
+      'a file with a wrong size in its header',
       patched(bomb, DIRECTORY, 24, 100, 4),
       LIMITS,
       /more than its declared 100 bytes/,

@@ -24,18 +24,18 @@ test('parses asset URLs', () => {
 
 test.each<[string, object, object | null, number]>([
   [
-    'a picture',
+    'an image',
     { type: 'image', props: { url: ` ${URL} `, src: 'x', href: 'y', caption: 'c' } },
     { type: 'image', props: { url: URL, caption: 'c' }, children: [] },
     0,
   ],
   [
-    'a picture from outside',
+    'an external image',
     { type: 'image', props: { url: 'https://a.example/b.png' }, children: [{ type: 'video' }] },
     null,
     1,
   ],
-  ['a picture without an address', { type: 'image', props: { url: '' } }, null, 1],
+  ['an image without a URL', { type: 'image', props: { url: '' } }, null, 1],
   ['a link', { type: 'paragraph', props: { href: 'x' } }, null, 1],
   [
     'an empty link',
@@ -43,7 +43,7 @@ test.each<[string, object, object | null, number]>([
     { type: 'paragraph', props: { href: ' ' }, children: [] },
     0,
   ],
-  ['a film', { type: 'video' }, null, 1],
+  ['a video', { type: 'video' }, null, 1],
   [
     'a callout',
     { type: 'callout', props: { tone: 'danger', src: 'x' } },
@@ -67,7 +67,12 @@ test.each<[string, object, object | null, number]>([
     { type: 'officeFileLink', props: { fileId: `office_${'a'.repeat(24)}`, name: 'n', kind: 'hwpx' }, children: [] },
     0,
   ],
-  ['a link to no document', { type: 'officeFileLink', props: { fileId: `office_${'a'.repeat(23)}` } }, null, 1],
+  [
+    'a document link without a document',
+    { type: 'officeFileLink', props: { fileId: `office_${'a'.repeat(23)}` } },
+    null,
+    1,
+  ],
   [
     'spacing',
     { type: 'heading', props: { spacing: 'l1.5 a6' } },
@@ -87,13 +92,13 @@ test.each<[string, object, object | null, number]>([
     0,
   ],
   [
-    'pictures in a line',
+    'inline images',
     { type: 'paragraph', content: [text, picture(''), picture('https://a.example'), picture(`${URL} `), null] },
     { type: 'paragraph', content: [text, picture(URL), null], children: [] },
     1,
   ],
   [
-    'pictures in both forms of cells',
+    'inline images in both forms of table cells',
     {
       type: 'table',
       content: {

@@ -16,13 +16,13 @@ it('accepts a response with the exact structure and freezes it', () => {
 });
 
 it.each([
-  ['a key too many', { ...good, more: 1 }],
-  ['a key too few', { requestId: ID, replayed: false }],
-  ['a text for a boolean', { ...good, replayed: 'false' }],
+  ['an unknown key', { ...good, more: 1 }],
+  ['a missing key', { requestId: ID, replayed: false }],
+  ['a string instead of a boolean', { ...good, replayed: 'false' }],
   ['a time without milliseconds', { ...good, at: '2026-02-03T04:05:06Z' }],
   ['a time that does not exist', { ...good, at: '2026-02-30T04:05:06.789Z' }],
-  ['an id in capitals', { ...good, requestId: ID.toUpperCase() }],
-  ['the answer to another request', { ...good, requestId: `${ID.slice(0, -1)}c` }],
+  ['an id in upper case', { ...good, requestId: ID.toUpperCase() }],
+  ['the response to another request', { ...good, requestId: `${ID.slice(0, -1)}c` }],
   ['a list', [good]],
   ['nothing', null],
 ])('rejects %s', (_case, answer) => {

@@ -54,9 +54,9 @@ const beginWith = (request: object, answer: unknown) => () =>
 describe('requests and responses of the server', () => {
   it.each([
     ['a prepared upload', {}, prepared],
-    ['a verified one', {}, verified],
-    ['a finalized one', {}, ended(finalized)],
-    ['an abandoned one of another authority', { expectedAuthorityKind: 'external_editor' }, ended(abandoned)],
+    ['a verified upload', {}, verified],
+    ['a finalized upload', {}, ended(finalized)],
+    ['an abandoned upload with another authority', { expectedAuthorityKind: 'external_editor' }, ended(abandoned)],
     ['an error', {}, { success: false, protocolVersion: 2, error: { code: 'x', requestId: 'y', stage: 'auth' } }],
   ])('accepts %s and returns the response unchanged', (_case, request, answer) => {
     expect(beginWith(request, answer)()).toBe(answer);
@@ -64,20 +64,20 @@ describe('requests and responses of the server', () => {
 
   const pageImage = { refType: 'page_image', refId: `page:p:image:${ASSET}`, pageId: 'p' };
   it.each([
-    ['http_request_invalid', 'one key too many', { extra: 1 }, prepared],
+    ['http_request_invalid', 'an unknown key', { extra: 1 }, prepared],
     ['http_request_invalid', 'a board id with a tab', { boardId: 'a\tb' }, prepared],
-    ['http_request_invalid', 'a UUID in capitals', { operationId: ID.toUpperCase() }, prepared],
+    ['http_request_invalid', 'a UUID in upper case', { operationId: ID.toUpperCase() }, prepared],
     [
       'http_request_invalid',
-      'a page image of an editor from outside',
+      'a page image of an external editor',
       { reference: pageImage, expectedAuthorityKind: 'external_editor' },
       prepared,
     ],
     ['size_invalid', 'an image over 20 MiB', { sizeBytes: 20_971_521 }, prepared],
-    ['size_invalid', 'a size as text', { sizeBytes: '10' }, prepared],
-    ['media_invalid', 'an extension of another type', { fileExt: 'jpg' }, prepared],
+    ['size_invalid', 'a size as a string', { sizeBytes: '10' }, prepared],
+    ['media_invalid', 'an extension that does not match the type', { fileExt: 'jpg' }, prepared],
     ['reference_invalid', 'a reference to another board', { boardId: 'other' }, prepared],
-    ['http_success_invalid', 'an answer with a key too many', {}, { ...prepared, extra: 1 }],
+    ['http_success_invalid', 'a response with an unknown key', {}, { ...prepared, extra: 1 }],
     ['exchange_drift', 'another operation', {}, { ...prepared, operationId: OTHER_ID }],
     ['exchange_drift', 'another authority', {}, { ...verified, authorityKind: 'external_editor' }],
     [
@@ -86,10 +86,10 @@ describe('requests and responses of the server', () => {
       {},
       ended({ ...finalized, reasonCode: 'expired' } as never),
     ],
-    ['terminal_invalid', 'an abandoned one with a store', {}, ended({ ...abandoned, storeId: ID } as never)],
+    ['terminal_invalid', 'an abandoned upload with a store', {}, ended({ ...abandoned, storeId: ID } as never)],
     [
       'terminal_invalid',
-      'the outcome of another node',
+      'the result of another node',
       { reference: { ...begin.reference, nodeId: 'b', refId: 'board:board:node:b' } },
       ended(finalized),
     ],

@@ -24,17 +24,17 @@ it('returns a frozen copy of a normalized recipe', () => {
 });
 
 it.each([
-  ['settings that are not in normal form', { settings: { ...settings, textureScale: 20 } }],
-  ['a setting too many', { settings: { ...settings, more: 1 } }],
+  ['settings that are not normalized', { settings: { ...settings, textureScale: 20 } }],
+  ['an unknown setting', { settings: { ...settings, more: 1 } }],
   ['no settings', { settings: null }],
   ['an output of another size', { output: { ...recipe.output, height: 2048 } }],
-  ['an output with more to it', { output: { ...recipe.output, dpi: 72 } }],
+  ['an unknown output field', { output: { ...recipe.output, dpi: 72 } }],
   ['a provenance without a history entry', { sourceProvenance: 'tile_manager' }],
   ['a history id that is too long', { sourceHistoryId: 'h'.repeat(161) }],
-  ['a blank in an id', { sourceNodeId: 'node-1 ' }],
+  ['a space in an id', { sourceNodeId: 'node-1 ' }],
   ['a control character in an id', { sourceNodeId: 'node\u007f1' }],
-  ['an asset id in capitals', { sourceAssetId: 'A'.repeat(64) }],
-  ['a key of its own', { note: '' }],
+  ['an asset id in upper case', { sourceAssetId: 'A'.repeat(64) }],
+  ['an unknown key', { note: '' }],
 ])('rejects a recipe with %s', (_, change) => {
   expect(() => normalizeTeamTileRecipe({ ...recipe, ...change })).toThrow('team_tile_recipe_invalid');
 });

@@ -12,34 +12,34 @@ it('returns complete default settings', () => {
 describe('settings that depend on others', () => {
   it.each([
     [
-      'a pattern made of whole tiles',
+      'a pattern that needs whole tiles',
       { groutPattern: 'chevron', mappingMode: 'general' },
       { mappingMode: 'fit-each-tile' },
     ],
-    ['the flag of older settings', { groutPerTile: 1, mappingMode: 'x' }, { mappingMode: 'fit-each-tile' }],
+    ['the flag in older settings', { groutPerTile: 1, mappingMode: 'x' }, { mappingMode: 'fit-each-tile' }],
     [
-      'no tiles to vary',
+      'no separate tiles that could vary',
       { mappingMode: 'general', textureRotationMode: 'random-90', brightnessVariation: 0.3 },
       { groutRandomOffset: false, textureRotationMode: 'none', brightnessVariation: 0 },
     ],
     [
-      'tiles to vary',
+      'separate tiles that can vary',
       { mappingMode: 'fit-each-tile', textureRotationMode: 'follow-pattern', brightnessVariation: 3 },
       { groutRandomOffset: true, groutPerTile: true, textureRotationMode: 'none', brightnessVariation: 0.4 },
     ],
     [
-      'an orientation that the pattern imposes',
+      'an orientation that the pattern requires',
       { groutPattern: 'half-running-vertical', runningOrientation: 'horizontal', groutCols: 3, groutRows: 3 },
       { runningOrientation: 'vertical', groutCols: 4, groutRows: 3 },
     ],
     [
-      'an orientation that decides which count repeats',
+      'an orientation that determines which count has to be a multiple',
       { groutPattern: 'one-third-offset', runningOrientation: 'vertical', groutCols: 3, groutRows: 3 },
       { groutCols: 4, groutRows: 3 },
     ],
-    ['a count in threes', { groutPattern: 'wood-flooring', groutCols: 'x' }, { groutCols: 6 }],
-    ['rows that follow the columns', { groutPattern: 'hexagonal', groutCols: 6, groutRows: 1 }, { groutRows: 10 }],
-    ['a tile count in the old place', { groutCols: 7.5 }, { herringboneTileCount: 8 }],
+    ['a count that must be a multiple of three', { groutPattern: 'wood-flooring', groutCols: 'x' }, { groutCols: 6 }],
+    ['rows that depend on the columns', { groutPattern: 'hexagonal', groutCols: 6, groutRows: 1 }, { groutRows: 10 }],
+    ['a tile count in the former field', { groutCols: 7.5 }, { herringboneTileCount: 8 }],
   ])('%s', (_, input, settings) => {
     expect(normalizeTileManagerSettings(input)).toMatchObject(settings);
   });

@@ -7,7 +7,7 @@ const rug = (pin_position: object | null, ...box_2d: Box) => ({ surface: 'rug', 
 
 test.each<[string, object[], (Box | null)[]]>([
   [
-    'a wall loses what smaller walls at its ends cover',
+    'removes the parts of a wall that smaller walls at its ends cover',
     [wall(0, 0, 600, 1000), wall(0, 0, 500, 200), wall(50, 700, 600, 1000)],
     [
       [0, 200, 600, 700],
@@ -16,7 +16,7 @@ test.each<[string, object[], (Box | null)[]]>([
     ],
   ],
   [
-    'the left side stays if both are as wide',
+    'keeps the left side if both walls have the same width',
     [wall(0, 0, 600, 1000), wall(0, 400, 600, 600)],
     [
       [0, 0, 600, 400],
@@ -24,7 +24,7 @@ test.each<[string, object[], (Box | null)[]]>([
     ],
   ],
   [
-    'low walls cut nothing',
+    'ignores low walls',
     [wall(0, 0, 600, 1000), wall(0, 0, 200, 200)],
     [
       [0, 0, 600, 1000],
@@ -32,7 +32,7 @@ test.each<[string, object[], (Box | null)[]]>([
     ],
   ],
   [
-    'a rug over the whole floor shrinks around its pin',
+    'shrinks a rug that covers the whole floor around its pin',
     [floor(600, 0, 1000, 1000), rug({ x: 100, y: 800 }, 610, 20, 990, 980)],
     [
       [600, 0, 1000, 1000],
@@ -40,14 +40,14 @@ test.each<[string, object[], (Box | null)[]]>([
     ],
   ],
   [
-    'a rug without a pin stays',
+    'keeps a rug without a pin',
     [floor(600, 0, 1000, 1000), rug(null, 610, 20, 990, 980)],
     [
       [600, 0, 1000, 1000],
       [610, 20, 990, 980],
     ],
   ],
-  ['no box', [{ surface: 'wall', box_2d: [5, 5, 5, 9] }], [null]],
+  ['ignores invalid boxes', [{ surface: 'wall', box_2d: [5, 5, 5, 9] }], [null]],
 ])('%s', (_, elements, boxes) => {
   expect(applyBoxCorrections(elements).map(({ samBox_2d }) => samBox_2d)).toEqual(boxes);
 });

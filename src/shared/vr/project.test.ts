@@ -42,7 +42,7 @@ describe('a normalized tour', () => {
     ['viewer settings', storedViewer, normalizeVrViewerSettings],
     ['pictures', storedPicture, normalizeVrSceneImageRef],
     ['media', storedPicture, normalizeMediaAssetRef],
-    ['pictures of plans', storedPicture, normalizeFloorplanImageRef],
+    ['floor plan images', storedPicture, normalizeFloorplanImageRef],
     ['link hotspots', storedHotspot, normalizeVrLinkHotspot],
     ['info hotspots', storedHotspot, normalizeVrInfoHotspot],
     ['individual hotspots', storedHotspot, (value) => normalizeVrIndividualHotspot(value)],
@@ -128,7 +128,7 @@ describe('normalizeVrProject', () => {
     ['nothing', { title: ' Loft ' }, ['Loft']],
     ['a blank title', { title: ' ', types: [] }, ['기본']],
     [
-      'broken types',
+      'invalid types',
       { title: 'Loft', types: [null, { id: 'b' }, { label: ' C ' }, { name: ' ', label: 'D' }] },
       ['Loft', '기본 2', 'C', '기본 4'],
     ],

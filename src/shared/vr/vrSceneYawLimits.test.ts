@@ -33,11 +33,11 @@ it('does not change the digits of a yaw that is already in range', () => {
 });
 
 it.each([
-  ['equal sides', { leftYaw: 1, rightYaw: 1 }],
-  ['a full turn', { leftYaw: 0, rightYaw: TWO_PI }],
-  ['one side', { leftYaw: 1 }],
-  ['an empty side', { leftYaw: 1, rightYaw: null }],
-  ['a flag that is none', { ...front, enabled: 1 }],
+  ['equal limits', { leftYaw: 1, rightYaw: 1 }],
+  ['a full rotation', { leftYaw: 0, rightYaw: TWO_PI }],
+  ['only one limit', { leftYaw: 1 }],
+  ['an empty limit', { leftYaw: 1, rightYaw: null }],
+  ['an invalid flag', { ...front, enabled: 1 }],
 ])('has no effect with %s', (_, sides) => {
   const limits = normalizeSceneYawLimits({ enabled: true, ...sides });
   expect(limits.enabled).toBe(false);

@@ -103,7 +103,7 @@ test.each<
     { generation: 1, incarnation: 0, notice: 'reauth_required', usable: false },
   ],
   [
-    'an ended session, told twice',
+    'an ended session that is reported twice',
     reauth,
     () => provider.markReauthRequired(session(U), 'again'),
     { generation: 0, incarnation: 0, notice: 'reauth_required', usable: false },
@@ -115,7 +115,7 @@ test.each<
     { generation: 1, incarnation: 1, notice: 'session_assigned', usable: true },
   ],
   [
-    'giving up after an ended session',
+    'signing out after an ended session',
     reauth,
     () => provider.clearCurrentSession(),
     { generation: 0, incarnation: 0, notice: 'session_cleared', usable: false },

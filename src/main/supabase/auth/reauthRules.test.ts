@@ -11,7 +11,7 @@ it.each([
   ['241 seconds ago', [signedIn('password', 241)], false],
   ['30 seconds ahead of this clock', [signedIn('OAuth', -30)], true],
   ['31 seconds ahead', [signedIn('oauth', -31)], false],
-  ['once long ago and once now', [signedIn('password', 9_000), signedIn('totp', 1)], true],
+  ['long ago and again just now', [signedIn('password', 9_000), signedIn('totp', 1)], true],
   ['with a code from an e-mail only', [signedIn('otp', 1)], false],
   ['at an unreadable time', [{ method: 'password', timestamp: 'soon' }, null], false],
   ['with an unknown method', undefined, false],

@@ -83,7 +83,7 @@ describe('a session that is about to expire', () => {
 
 describe('a session that cannot be refreshed', () => {
   it.each([
-    ['its tokens are used up', -10, 'token', { error_code: 'refresh_token_already_used', msg: 'used' }],
+    ['its tokens have already been used', -10, 'token', { error_code: 'refresh_token_already_used', msg: 'used' }],
     ['it was ended elsewhere', 30, 'token', { error_code: 'session_not_found', msg: 'gone' }],
   ])('requires a new sign-in when %s', async (_case, expiresIn, refused, body) => {
     signIn(U, { expiresIn });
@@ -192,8 +192,8 @@ describe('an account change during a refresh', () => {
 });
 
 it.each([
-  ['asks its user to sign in again when it has ended', 400, 'refresh_token_not_found', [null, 1]],
-  ['goes on when it only had to be renewed', 200, '', ['renewed', 0]],
+  ['requires a new sign-in if it has ended', 400, 'refresh_token_not_found', [null, 1]],
+  ['continues if only its token had to be refreshed', 200, '', ['renewed', 0]],
 ])('when the tables reject the access token, the session %s', async (_case, status, code, outcome) => {
   signIn(U, { name: `refused ${status}` });
   backEnd.handle = (_request, response) => void response.writeHead(401).end('{}');

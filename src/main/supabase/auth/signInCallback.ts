@@ -48,7 +48,7 @@ export type CallbackAnswer = RecoveryOpened | (SigninAnswer & { reauth: boolean 
 
 /** The types of links in e-mails. Links from a social sign-in have no type. */
 const MAILED_LINK_TYPES: readonly (string | null)[] = ['signup', 'magiclink', 'invite'];
-/** The user signed in by another way while the link was being opened. No error is shown for this. */
+/** The account was signed in automatically while the link was being opened. No error is shown for this. */
 const ALREADY_SIGNED_IN = 'already_signed_in';
 const NO_SESSION = 'Failed to restore session from OAuth tokens';
 

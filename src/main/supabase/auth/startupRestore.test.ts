@@ -63,7 +63,7 @@ interface Outcome {
 it.each<[string, Start, Outcome]>([
   ['nothing', {}, { uiState: 'login', accountUserId: null, files: [] }],
   [
-    'a good session',
+    'a valid session',
     { session: testSession(U) },
     { uiState: 'authenticated', accountUserId: U, files: ['session.enc'] },
   ],
@@ -101,7 +101,7 @@ it.each<[string, Start, Outcome]>([
     { uiState: 'login', accountUserId: null, files: [] },
   ],
   [
-    'the mark of an ended session',
+    'a stored reauth state',
     { session: testSession(U), reauth: { userId: U, reason: 'session_expired' } },
     { uiState: 'login', accountUserId: U, files: ['reauth-state.enc'], reason: 'session_expired' },
   ],

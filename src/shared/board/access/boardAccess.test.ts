@@ -18,7 +18,7 @@ const live = { boardId: 'b1', active: true, scope: 'read-write', status: 'saved'
 
 it.each<[string, Input, Partial<ReturnType<typeof resolveBoardAuthority>>]>([
   [
-    'an own board',
+    "the user's own board",
     { board: own },
     { ownership: 'owned', bodyAuthority: 'snapshot', canEdit: true, canUseLegacySave: true, canClose: true },
   ],
@@ -28,12 +28,12 @@ it.each<[string, Input, Partial<ReturnType<typeof resolveBoardAuthority>>]>([
     { bodyAuthority: 'collaboration', canEdit: false, canUseLegacySave: false, canClose: false },
   ],
   [
-    'a document with edits on their way',
+    'a document with unsent edits',
     { board: own, collaborationController: controller },
     { canEdit: true, canClose: false },
   ],
   [
-    'scopes that disagree',
+    'contradictory scopes',
     { board: own, collaborationController: controller, collaborationState: { ...live, scope: 'readonly' } },
     { canEdit: false, canClose: false },
   ],
@@ -45,18 +45,18 @@ it.each<[string, Input, Partial<ReturnType<typeof resolveBoardAuthority>>]>([
   ['a membership of version 0', { board: { id: 'b1', membershipStateVersion: 0 } }, { role: 'viewer', canEdit: false }],
   ['a reviewer', { board: { id: 'b1', shareRole: 'reviewer' } }, { role: 'editor', ownership: 'shared' }],
   [
-    'a reviewer in a folder for viewers',
+    'a reviewer in a folder with view access',
     { board: { id: 'b1', shareRole: 'reviewer' }, project: { shareRole: 'viewer' } },
     { role: 'viewer' },
   ],
   ['a board in the shared folder', { board: { id: 'b1', boardFolderId: '__shared_with_me__' } }, { role: 'viewer' }],
-  ['a team board before its document', { board: team }, { role: 'editor', canEdit: false, canManageMembers: false }],
+  ['a team board without a document yet', { board: team }, { role: 'editor', canEdit: false, canManageMembers: false }],
   [
     'a team board with its document',
     { board: team, collaborationController: { ...controller, synced: true }, collaborationState: live },
     { canEdit: true, canClose: true, canUseLegacySave: false },
   ],
-  ['team roles that disagree', { board: team, project: { accessRole: 'admin' } }, { role: null, canEdit: false }],
+  ['contradictory team roles', { board: team, project: { accessRole: 'admin' } }, { role: null, canEdit: false }],
   [
     'an external editor',
     { board: { id: 'b1', accessMode: 'team-external-collaboration', accessRole: 'external_editor' } },
@@ -116,15 +116,15 @@ const reasons = (rows: unknown) =>
 
 it.each([
   ['rows out of order', [ready('b'), ready('a')], ['receipt-invalid', 'receipt-invalid']],
-  ['a row left out', [ready('b')], ['missing-receipt', 'confirmed']],
-  ['a row of nobody', [ready('c')], ['receipt-invalid', 'receipt-invalid']],
+  ['a missing row', [ready('b')], ['missing-receipt', 'confirmed']],
+  ['a row without a board', [ready('c')], ['receipt-invalid', 'receipt-invalid']],
   [
-    'a mode of a newer release',
+    'a mode of a newer version',
     [ready('a', { sharing_mode: 'public' })],
     ['sharing-mode-unsupported', 'missing-receipt'],
   ],
   ['a blank mode', [ready('a', { sharing_mode: ' ' })], ['receipt-invalid', 'missing-receipt']],
-  ['a version as text', [ready('a', { sharing_state_version: '3' })], ['receipt-invalid', 'missing-receipt']],
+  ['a version as a string', [ready('a', { sharing_state_version: '3' })], ['receipt-invalid', 'missing-receipt']],
   ['a missing board with a mode', [ready('a', { status: 'not_found' })], ['receipt-invalid', 'missing-receipt']],
 ])('rejects share states with %s', (_case, rows, expected) => {
   expect(reasons(rows)).toEqual(expected);

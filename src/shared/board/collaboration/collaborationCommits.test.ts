@@ -8,11 +8,11 @@ const boardOf = (data: Side) => board({ nodes: data ? [node('note', { data })] :
 
 it.each<[string, base: Side, mine: Side, theirs: Side, met: Side]>([
   ['half of a word has arrived', { text: 'w' }, { text: 'wall' }, { text: 'wa' }, { text: 'wall' }],
-  ['a new note has arrived, but not its words', null, { text: 'wall' }, { text: '' }, { text: 'wall' }],
-  ['an edit has arrived, but not the removal', { text: 'w' }, null, { text: 'wa' }, null],
-  ['another field was changed there', { text: 'w' }, { text: 'wall' }, { text: 'wa', a: 1 }, { text: 'wall', a: 1 }],
-  ['the note was changed only there', { text: 'w' }, { text: 'w' }, { text: 'wa' }, { text: 'wa' }],
-  ['the note was removed there', { text: 'w' }, { text: 'wall' }, null, null],
+  ['a new note has arrived without its text', null, { text: 'wall' }, { text: '' }, { text: 'wall' }],
+  ['an edit has arrived, but not a deletion', { text: 'w' }, null, { text: 'wa' }, null],
+  ['another field has changed there', { text: 'w' }, { text: 'wall' }, { text: 'wa', a: 1 }, { text: 'wall', a: 1 }],
+  ['only the other side has changed the note', { text: 'w' }, { text: 'w' }, { text: 'wa' }, { text: 'wa' }],
+  ['the note was deleted there', { text: 'w' }, { text: 'wall' }, null, null],
 ])('applies unsaved edits to newer content when %s', (_name, base, mine, theirs, met) => {
   expect(withRowEdits(boardOf(theirs), { base: boardOf(base), mine: boardOf(mine) })).toEqual(boardOf(met));
 });

@@ -42,27 +42,39 @@ const setOn =
     void collections.nodes.records.get(id)?.set(field, value);
 
 it.each<[string, Edit, string | null]>([
-  ['a sound document', () => {}, null],
+  ['a valid document', () => {}, null],
   ['a foreign top-level type', (_, document) => void document.getMap('more').set('a', 1), 'top_level_types_invalid'],
-  ['an activity', ({ collections }) => void collections.edges.activity.set('a', 1), 'edge_activity_forbidden'],
-  ['a node listed twice', ({ collections }) => collections.nodes.order.push(['a']), 'duplicate_node_order_id'],
-  ['a place without node', ({ collections }) => collections.nodes.order.push(['x']), 'missing_node_order_record'],
-  ['a node without place', ({ collections }) => collections.nodes.order.delete(0), 'incomplete_node_order'],
   [
-    'an edge into the void',
+    'an entry in the activity list',
+    ({ collections }) => void collections.edges.activity.set('a', 1),
+    'edge_activity_forbidden',
+  ],
+  ['a node listed twice', ({ collections }) => collections.nodes.order.push(['a']), 'duplicate_node_order_id'],
+  ['a listed id without a node', ({ collections }) => collections.nodes.order.push(['x']), 'missing_node_order_record'],
+  ['a node that is not listed', ({ collections }) => collections.nodes.order.delete(0), 'incomplete_node_order'],
+  [
+    'an edge without a target',
     ({ collections }) => void collections.edges.records.get('ab')?.set('target', 'x'),
     'orphan_edge',
   ],
   ['a node of another board', setOn('a', 'data', { sourceBoardId: 'other' }), 'node_board_mismatch'],
-  ['a node that names no board', setOn('a', 'boardId', null), null],
+  ['a node without a board id', setOn('a', 'boardId', null), null],
   ['a document uploaded for another node', setOn('a', 'type', 'documentFileNode'), 'invalid_node_record'],
-  ['a node under another id', setOn('a', 'id', 'b'), 'invalid_node_record'],
-  ['99 lists in a field of a node', setOn('a', 'more', nested(99)), null],
-  ['one list more', setOn('a', 'more', nested(100)), 'node_record_too_deep'],
+  ['a node stored under another id', setOn('a', 'id', 'b'), 'invalid_node_record'],
+  ['a field with 99 nested lists', setOn('a', 'more', nested(99)), null],
+  ['a field with 100 nested lists', setOn('a', 'more', nested(100)), 'node_record_too_deep'],
   ['planning without number', ({ planning }) => void planning.set('at', Number.NaN), 'planning_at_invalid'],
-  ['a text for a list', ({ metadata }) => void metadata.set('globalReferences', 'x'), 'static_metadata_invalid'],
-  ['another format', ({ metadata }) => void metadata.set('documentSchemaVersion', 2), 'document_schema_invalid'],
-  ['a field too many', ({ metadata }) => void metadata.set('more', 1), 'metadata_fields_invalid'],
+  [
+    'a string instead of a list',
+    ({ metadata }) => void metadata.set('globalReferences', 'x'),
+    'static_metadata_invalid',
+  ],
+  [
+    'another schema version',
+    ({ metadata }) => void metadata.set('documentSchemaVersion', 2),
+    'document_schema_invalid',
+  ],
+  ['an additional field', ({ metadata }) => void metadata.set('more', 1), 'metadata_fields_invalid'],
   [
     'a stroke of another board',
     ({ collections: { flowStrokes } }) => {
@@ -132,7 +144,7 @@ describe('updates', () => {
     ['a new selection', create(), setOn('a', 'selected', true), selection],
     ['the same selection written again', withOldSelection(), setOn('a', 'selected', true), selection],
     [
-      'an old selection taken away',
+      'an old selection that is removed',
       withOldSelection(),
       ({ collections }) => collections.nodes.records.get('a')?.delete('selected'),
       null,
@@ -140,7 +152,7 @@ describe('updates', () => {
     ['a selected record replaced', withOldSelection(), replaceRecord, selection],
     ['a selected record removed', withOldSelection(), remove, null],
     [
-      'a selection that comes and goes',
+      'a selection that is written and removed again',
       create(),
       ({ collections }, document) => {
         document.gc = false;
@@ -149,7 +161,7 @@ describe('updates', () => {
       },
       selection,
     ],
-    ['two nodes in another order', create(), move, 'order_mismatch'],
+    ['two nodes in a different order', create(), move, 'order_mismatch'],
     [
       'another document id',
       create(),

@@ -27,16 +27,16 @@ test.each([
     [item('a', { text: 'theirs' })],
     [item('a', { text: 'theirs' })],
   ],
-  ['new tasks of both, in their places', [a, b], [a, c, b], [a, b, d], [a, c, b, d]],
+  ['new tasks of both people', [a, b], [a, c, b], [a, b, d], [a, c, b, d]],
   ['a deleted task', [a, b], [a], [item('a', { text: 'theirs' }), b], [item('a', { text: 'theirs' })]],
   [
-    'a task that was deleted here and changed there',
+    'a task that one person deleted and the other changed',
     [a, b],
     [a],
     [a, item('b', { text: 'theirs' })],
     [a, item('b', { text: 'theirs' })],
   ],
-  ['a new order here and a new task there', [a, b, c], [c, a, b], [a, b, d, c], [c, a, b, d]],
+  ['a changed order and a new task', [a, b, c], [c, a, b], [a, b, d, c], [c, a, b, d]],
   ['a first list', [], [a], [b], [a, b]],
 ])('merges %s', (_case, base, mine, theirs, expected) => {
   const merged = mergePlanningLists(base, mine, theirs);

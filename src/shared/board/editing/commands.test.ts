@@ -21,11 +21,11 @@ const inner = node('inner', { parentId: 'frame', position: { x: 5, y: 5 } });
 const start = board({ nodes: [frame, inner, node('a'), node('b')], edges: [edge('ab', 'a', 'b')] });
 
 it.each<[string, BoardCommand, string]>([
-  ['a second node of one id', { commandId: 'c', type: 'nodes.add', nodes: [node('a')] }, 'record-exists'],
-  ['a patch of nothing', { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'x' }] }, 'record-missing'],
-  ['an edge into the void', { commandId: 'c', type: 'edges.add', edges: [edge('e', 'a', 'x')] }, 'edge-orphan'],
+  ['a second node with the same id', { commandId: 'c', type: 'nodes.add', nodes: [node('a')] }, 'record-exists'],
+  ['a patch for a missing node', { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'x' }] }, 'record-missing'],
+  ['an edge without a target', { commandId: 'c', type: 'edges.add', edges: [edge('e', 'a', 'x')] }, 'edge-orphan'],
   [
-    'a place that is no number',
+    'an invalid position',
     { commandId: 'c', type: 'nodes.patch', patches: [{ id: 'a', set: { position: { x: Number.NaN } } }] },
     'board-mutation-invalid',
   ],

@@ -2,7 +2,7 @@ import type { Size } from '../model.ts';
 
 export interface ResizeItem {
   bounds: Size;
-  /** In board coordinates. */
+  /** In board units, which are pixels at a zoom of 100 %. */
   resizeLimits?: { minWidth?: number; minHeight?: number; maxWidth?: number; maxHeight?: number };
 }
 

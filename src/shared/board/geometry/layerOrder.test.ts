@@ -26,7 +26,7 @@ it.each<[string, readonly string[], LayerMove, string]>([
   ['one step up', ['a'], 'forward', 'bacd'],
   ['one step down', ['d'], 'backward', 'abdc'],
   ['two neighbours one step up', ['a', 'b'], 'forward', 'cabd'],
-  ['the topmost further up', ['d'], 'forward', 'abcd'],
+  ['the topmost node further up', ['d'], 'forward', 'abcd'],
 ])('moves %s', (_case, moved, move, order) => {
   expect(orderAfter(pile, moved, move)).toBe(order);
 });

@@ -2,7 +2,7 @@
 import type { Size } from '../model.ts';
 
 export interface BoardNodeKind {
-  /** The default size of a new node, in board coordinates. */
+  /** The default size of a new node, in board units. */
   size: Size;
   minSize: Size;
   /** True for nodes that show a stored image, video or model and keep its aspect ratio. */

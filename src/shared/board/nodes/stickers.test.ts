@@ -5,9 +5,9 @@ import { normalizeStickerStyle } from './stickers.ts';
 const sanitize = (html: string) => html.replace('<script>', '');
 
 it.each([
-  ['a size that somebody chose', { textStyle: { fontSize: 37, color: 'red' } }, 'callout', undefined],
-  ['a stock size', { textStyle: { fontSize: 16, color: 'red' } }, 'callout', { fontSize: 14, color: 'red' }],
-  ['no size', {}, 'note', { fontSize: 16 }],
+  ['a font size that the user has chosen', { textStyle: { fontSize: 37, color: 'red' } }, 'callout', undefined],
+  ['a default font size', { textStyle: { fontSize: 16, color: 'red' } }, 'callout', { fontSize: 14, color: 'red' }],
+  ['no font size', {}, 'note', { fontSize: 16 }],
 ])('sets the text style of a sticker with %s for its new shape', (_case, style, shape, textStyle) => {
   expect(normalizeStickerStyle(style, shape, { sanitize }).patch.textStyle).toEqual(textStyle);
 });

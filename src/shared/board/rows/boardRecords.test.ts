@@ -69,9 +69,9 @@ it('sets the version of content without one and keeps newer versions', () => {
 it.each([
   ['its own canvas', { id: 'b1', canvasId: 'cv_abcdefgh' }, 'cv_abcdefgh'],
   ["another row's first canvas", { id: 'b1', canvasId: 'cv1_b2' }, 'cv1_b1'],
-  ['an empty name beside a valid column', { id: 'b1', canvasId: '', canvas_id: 'cv_abcdefgh' }, 'cv1_b1'],
-  ['the column alone', { id: 'b1', canvas_id: 'cv_abcdefgh' }, 'cv_abcdefgh'],
-  ['an id too short', { id: 'b1', canvasId: 'cv_abc' }, 'cv1_b1'],
+  ['an empty field and a valid column', { id: 'b1', canvasId: '', canvas_id: 'cv_abcdefgh' }, 'cv1_b1'],
+  ['only the column', { id: 'b1', canvas_id: 'cv_abcdefgh' }, 'cv_abcdefgh'],
+  ['an id that is too short', { id: 'b1', canvasId: 'cv_abc' }, 'cv1_b1'],
 ])('finds the open canvas of a record with %s', (_case, board, canvasId) => {
   expect(openBoardCanvasId(board)).toBe(canvasId);
 });

@@ -150,9 +150,9 @@ const move = (answer: unknown) =>
   });
 
 it.each<[string, () => Promise<unknown>, string]>([
-  ['the same revision', () => change({ ...saved, server_revision: 4 }), 'board_save_unconfirmed'],
-  ['no marker key', () => change(withoutMarker), 'board_save_unconfirmed'],
-  ['an unreadable marker', () => change({ ...saved, references_synced_revision: 'abc' }), 'board_save_unconfirmed'],
+  ['an unchanged revision', () => change({ ...saved, server_revision: 4 }), 'board_save_unconfirmed'],
+  ['a missing marker', () => change(withoutMarker), 'board_save_unconfirmed'],
+  ['an invalid marker', () => change({ ...saved, references_synced_revision: 'abc' }), 'board_save_unconfirmed'],
   [
     'a marker after a new thumbnail',
     () => change({ ...saved, references_synced_revision: 3 }, { thumbnail: 'a' }),
@@ -160,8 +160,8 @@ it.each<[string, () => Promise<unknown>, string]>([
   ],
   ['another folder after a move', () => move({ ...saved, current_board_folder_id: 'p0' }), 'board_save_unconfirmed'],
   ['an old marker after a move', () => move({ ...saved, references_synced_revision: 4 }), 'board_save_unconfirmed'],
-  ['a foreign scope for a move', () => move({ status: 'scope_mismatch' }), 'board_move_stale'],
-  ['no revision to compare', () => change(saved, { name: 'x' }, 1.5), 'board_expected_revision_invalid'],
+  ["another user's folder after a move", () => move({ status: 'scope_mismatch' }), 'board_move_stale'],
+  ['a missing expected revision', () => change(saved, { name: 'x' }, 1.5), 'board_expected_revision_invalid'],
 ])('rejects %s', async (_case, call, code) => {
   expect(await failureOf(call())).toMatchObject({ code });
 });

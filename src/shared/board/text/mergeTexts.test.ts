@@ -4,10 +4,10 @@ import { mergeTexts } from './mergeTexts.ts';
 it.each([
   ['different places', 'a sofa here', 'a red sofa here', 'a sofa over here', 'a red sofa over here'],
   ['the same place', 'sofa', 'sofa red', 'sofa blue', 'sofa blue red'],
-  ['the same letter at once', 'sof', 'sofa', 'sofa', 'sofa'],
+  ['the same letter typed by both people', 'sof', 'sofa', 'sofa', 'sofa'],
   ['one letter each', 'sofa', 'sofas', 'sofa!', 'sofa!s'],
-  ['an insertion into what was removed', 'a big red sofa', 'a sofa', 'a big dark red sofa', 'a big dark red sofa'],
-  ['one word replaced twice', 'a sofa', 'a chair', 'a table', 'a table chair'],
+  ['an insertion into removed text', 'a big red sofa', 'a sofa', 'a big dark red sofa', 'a big dark red sofa'],
+  ['a word that both people replaced', 'a sofa', 'a chair', 'a table', 'a table chair'],
   [
     'formats',
     'red sofa<br>oak',
@@ -15,9 +15,9 @@ it.each([
     'red sofa<br>oak &amp; ash',
     '<b>red</b> sofa<br>oak &amp; ash',
   ],
-  ['several places each', 'one two three', '1 two 3', 'one (two) three', '1 (two) 3'],
-  ['a merge that somebody else has done', 'sofa', 'sofa red', 'sofa blue red', 'sofa blue red'],
-  ['all removed by both', 'sofa', '', '', ''],
+  ['several changes each', 'one two three', '1 two 3', 'one (two) three', '1 (two) 3'],
+  ['text that somebody else has already merged', 'sofa', 'sofa red', 'sofa blue red', 'sofa blue red'],
+  ['text that both people removed', 'sofa', '', '', ''],
   ['Hangul', '거실 소파', '거실 가죽 소파', '거실 소파 교체', '거실 가죽 소파 교체'],
 ])('merges %s', (_, base, mine, theirs, merged) => {
   expect(mergeTexts(base, mine, theirs)).toBe(merged);

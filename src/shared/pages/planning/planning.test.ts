@@ -56,9 +56,9 @@ test('fills in missing and invalid fields of a task', () => {
 });
 
 test.each<[string, PlanningTask, string | 0, string]>([
-  ['under its parent, behind the last grandchild', task('x'), 'a', 'a<0 b<a c<b x<a d<0'],
+  ["to the end of its parent's subtree", task('x'), 'a', 'a<0 b<a c<b x<a d<0'],
   ['at the end without a parent', task('x'), 0, 'a<0 b<a c<b d<0 x<0'],
-  ['a milestone always at the root', task('x', 0, { type: 'milestone' }), 'a', 'a<0 b<a c<b d<0 x<0'],
+  ['to the top level if it is a milestone', task('x', 0, { type: 'milestone' }), 'a', 'a<0 b<a c<b d<0 x<0'],
 ])('inserts a new task %s', (_case, added, parent, expected) => {
   const next = insertPlanningTask(added, parent, now)(planning);
   expect(order(next.ganttTasks)).toBe(expected);
@@ -66,10 +66,10 @@ test.each<[string, PlanningTask, string | 0, string]>([
 });
 
 test.each<[string, string, Partial<PlanningTask>, string | 0, string]>([
-  ['out of its parent, right behind it', 'b', {}, 0, 'a<0 b<0 c<b d<0'],
-  ['under another', 'd', {}, 'b', 'a<0 b<a c<b d<b'],
-  ['nowhere below itself', 'a', { text: 'new' }, 'c', 'a<0 b<a c<b d<0'],
-  ['to the root as a milestone', 'c', { type: 'milestone' }, 'b', 'a<0 b<a c<0 d<0'],
+  ['out of its parent and directly after it', 'b', {}, 0, 'a<0 b<0 c<b d<0'],
+  ['to another parent', 'd', {}, 'b', 'a<0 b<a c<b d<b'],
+  ['nowhere if the new parent is below it', 'a', { text: 'new' }, 'c', 'a<0 b<a c<b d<0'],
+  ['to the top level as a milestone', 'c', { type: 'milestone' }, 'b', 'a<0 b<a c<0 d<0'],
 ])('moves an edited task %s', (_case, id, patch, parent, expected) => {
   const next = applyTaskEdit(id, patch, parent, later)(planning);
   expect(order(next.ganttTasks)).toBe(expected);

@@ -96,17 +96,17 @@ describe('positions of overlays', () => {
   const own = { x: 0.2, y: 0.3 };
 
   it.each([
-    ['the corner of an older tour', { globalButtonsPosition: 'top-left' }, topLeft, topLeft],
-    ['a corner that does not exist', { globalButtonsPosition: 'middle' }, bottomCenter, bottomCenter],
-    ['the common position', { globalButtonsPosition: 'top-left', overlayPositions: { globalButtons: own } }, own, own],
+    ['a corner in an older tour', { globalButtonsPosition: 'top-left' }, topLeft, topLeft],
+    ['an unknown corner', { globalButtonsPosition: 'middle' }, bottomCenter, bottomCenter],
+    ['a common position', { globalButtonsPosition: 'top-left', overlayPositions: { globalButtons: own } }, own, own],
     [
-      'a position of its own',
+      'separate positions',
       { overlayPositions: { globalButtons: own, globalToggleButtons: { x: '0.25', y: 7 } } },
       own,
       { x: 0.25, y: 1 },
     ],
     [
-      'half a position',
+      'an incomplete position',
       { globalButtonsPosition: 'top-left', overlayPositions: { globalGroupButtons: { x: 0.5 } } },
       { x: 0.5, y: topLeft.y },
       topLeft,
