@@ -5,6 +5,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { locateBrowser } from '../src/desktop/browser/locateBrowser.ts';
+import type { LocalCloud, Program } from './support/program.ts';
 import {
   button,
   dropFiles,
@@ -41,6 +42,16 @@ async function createLink(page: Page, { name, mayEdit = false }: { name: string;
   await page.keyboard.press('Escape');
 }
 
+/** Returns the address of each link of the only board by its name. */
+async function readLinks(cloud: LocalCloud, program: Program): Promise<(name: string) => string> {
+  const [{ id: userId } = { id: '' }] = await cloud.sql<{ id: string }>('select id from auth.users');
+  const [{ id: boardId } = { id: '' }] = await cloud.sql<{ id: string }>('select id from boards');
+  const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
+  const state = await program.invoke('public-board-link:state', { ...account, boardId });
+  if (!state.success) throw new Error(state.error);
+  return (name) => state.canvases[0]?.links.find(({ label }) => label === name)?.url ?? '';
+}
+
 async function openAsGuest(url: string): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 1200, height: 800 }, locale: 'ko-KR' });
   const guest = await context.newPage();
@@ -61,12 +72,7 @@ test('clients follow a board live, and a guest edits it under a name', async () 
   await dropPicture(mina);
   await createLink(mina, { name: '건축주' });
   await createLink(mina, { name: '시공팀', mayEdit: true });
-  const [{ id: userId } = { id: '' }] = await cloud.sql<{ id: string }>('select id from auth.users');
-  const [{ id: boardId } = { id: '' }] = await cloud.sql<{ id: string }>('select id from boards');
-  const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
-  const state = await program.invoke('public-board-link:state', { ...account, boardId });
-  if (!state.success) throw new Error(state.error);
-  const urlOf = (name: string) => state.canvases[0]?.links.find(({ label }) => label === name)?.url ?? '';
+  const urlOf = await readLinks(cloud, program);
 
   const client = await openAsGuest(urlOf('건축주'));
   await textOnBoard(client, 'lobby').waitFor();
@@ -96,4 +102,25 @@ test('clients follow a board live, and a guest edits it under a name', async () 
   await guest.getByText('취소된 링크예요').waitFor();
   await textOnBoard(client, 'stairs').waitFor();
   await Promise.all([client.close(), guest.close()]);
+});
+
+test('a guest sees the new title of a sheet that was renamed after its card was placed', async () => {
+  const cloud = await openCloud();
+  const [program, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
+  await button(mina, '새 프로젝트').first().click();
+  await button(mina, '추가').click();
+  await mina.getByRole('menuitem', { name: '시트' }).click();
+  await button(mina, '새 시트').click();
+  await mina.locator('.react-flow__node').waitFor();
+  const [{ id: sheetId } = { id: '' }] = await cloud.sql<{ id: string }>('select id from api.sheets');
+  await program.invoke('sheets:acquire-edit', { sheetId });
+  expect(await program.invoke('sheets:rename', { sheetId, title: '견적' })).toMatchObject({ success: true });
+  await mina.reload();
+  await textOnBoard(mina, '견적').waitFor();
+
+  await createLink(mina, { name: '건축주' });
+  const urlOf = await readLinks(cloud, program);
+  const client = await openAsGuest(urlOf('건축주'));
+  await textOnBoard(client, '견적').waitFor();
+  await client.close();
 });

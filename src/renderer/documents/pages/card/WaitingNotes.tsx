@@ -1,5 +1,7 @@
 import { invokeMain } from '../../../bridge/index.ts';
+import { type CardTitles, useCardTitles } from '../../items/cards/useCardTitles.ts';
 import { useWaitingCards, type WaitingCards } from '../../items/cards/useWaitingCards.ts';
+import { pages } from '../state/index.ts';
 import { noteCards, pageIdOf } from './noteCards.ts';
 
 const NOTES: WaitingCards = {
@@ -13,7 +15,16 @@ const NOTES: WaitingCards = {
   ...noteCards,
 };
 
+const TITLES: CardTitles = {
+  type: 'noteNode',
+  idField: 'pageId',
+  documentsOf: (boardId) => pages.store.getState().pagesByBoard[boardId],
+  reload: pages.lists.loadPages,
+  subscribe: (follow) => pages.store.subscribe(follow),
+};
+
 export function WaitingNotes() {
   useWaitingCards(NOTES);
+  useCardTitles(TITLES);
   return null;
 }

@@ -7,9 +7,11 @@ import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { Button } from '../../../ui/index.ts';
 import { ChooseDocumentDialog } from '../../items/cards/ChooseDocumentDialog.tsx';
+import { type CardTitles, useCardTitles } from '../../items/cards/useCardTitles.ts';
 import { useWaitingCards, type WaitingCards } from '../../items/cards/useWaitingCards.ts';
 import { useSheetRows } from '../list/useSheetRows.ts';
 import { attemptSheetChange, createBlankSheet, titleOf } from '../sheetCommands.ts';
+import { sheets } from '../state/index.ts';
 import { sheetCards, sheetIdOf } from './sheetCards.ts';
 
 /** The board over which the dialog is open. */
@@ -27,10 +29,19 @@ const SHEETS: WaitingCards = {
   ...sheetCards,
 };
 
+const TITLES: CardTitles = {
+  type: 'sheetNode',
+  idField: 'sheetId',
+  documentsOf: (boardId) => sheets.lists.store.getState().rowsByBoard[boardId],
+  reload: sheets.lists.load,
+  subscribe: (follow) => sheets.lists.store.subscribe(follow),
+};
+
 /** Places cards of sheets, and asks which one. */
 export function SheetLayer() {
   const canvas = useCanvas();
   useWaitingCards(SHEETS);
+  useCardTitles(TITLES);
   const isOpen = useStore(dialog, (state) => state.canvas === canvas);
   return isOpen && <SheetDialog canvas={canvas} />;
 }

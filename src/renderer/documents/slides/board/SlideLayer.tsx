@@ -8,6 +8,7 @@ import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { bringDocuments } from '../../../board/clipboard/files.ts';
 import { isFlagOn } from '../../../bridge/index.ts';
 import { addToast, Button } from '../../../ui/index.ts';
+import { type CardTitles, useCardTitles } from '../../items/cards/useCardTitles.ts';
 import { addOfficeFiles } from '../../office/board/officeCards.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isEditableDeck } from '../deck/isDeck.ts';
@@ -16,14 +17,23 @@ import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
 import { createBlankSlides, openSlides } from '../list/slideCommands.ts';
 import { type PlacedSlides, placeSlides, placeWantedSlides } from './slideCards.ts';
 import { closeSlideDialog, slideDialogs } from './slideDialogs.ts';
-import { loadSlideRows } from './slideRows.ts';
+import { loadSlideRows, slideRows } from './slideRows.ts';
 
 /** A board that opens first goes back to where it was left; cards are put where somebody looks. */
 const VIEW_SETTLES_MS = 600;
 
+const TITLES: CardTitles = {
+  type: 'slideDocumentNode',
+  idField: 'documentId',
+  documentsOf: (boardId) => slideRows.getState().rowsByBoard[boardId],
+  reload: (boardId) => loadSlideRows(boardId).then(() => true),
+  subscribe: (follow) => slideRows.subscribe(follow),
+};
+
 export function SlideLayer() {
   const { t } = useTranslation('slideCards');
   const canvas = useCanvas();
+  useCardTitles(TITLES);
   const open = useStore(slideDialogs, (state) => state.open);
   const isEditable = useStore(canvas.board.store, ({ editable }) => editable);
   useEffect(() => {
