@@ -1,17 +1,19 @@
 /**
- * Who is signed in, as this page knows it. Account-bound work captures the scope before its first wait, asks after
- * every wait whether it still holds, and drops its result when it does not.
+ * The account that is signed in, as this page knows it. Account-bound work captures the scope before its first await,
+ * checks after every await that the scope is still current, and discards its result if it is not.
  */
 export interface AccountScope {
   readonly userId: string | null;
-  /** This page's own count of account changes; the main process keeps another. */
+  /** Counts the account changes of this page. The main process has a counter of its own. */
   readonly generation: number;
 }
 
 export interface PageAccount extends AccountScope {
-  /** False while the user has to sign in again: the work in this window stays theirs, but nothing can be sent for it. */
+  /**
+   * False while the user has to sign in again. The unsaved work in this window is kept, but cannot be sent until then.
+   */
   readonly signedIn: boolean;
-  /** Rises in the main process with every sign-in, also of the same user. */
+  /** Increases in the main process with every sign-in, even if the same user signs in again. */
   readonly sessionIncarnation: number;
 }
 
@@ -22,7 +24,10 @@ export function currentAccount(): PageAccount {
   return account;
 }
 
-/** The fence that rides on nearly every call. */
+/**
+ * The user id that nearly every call sends as `expectedUserId`, so that the main process can refuse calls of another
+ * account.
+ */
 export function currentExpectedUserId(): string | null {
   return account.userId;
 }
@@ -35,13 +40,13 @@ export function isAccountScopeCurrent(scope: AccountScope): boolean {
   return scope.userId === account.userId && scope.generation === account.generation;
 }
 
-/** Told whenever somebody signs in or out, or has to sign in again. */
+/** Calls the listener whenever a user signs in or out, or has to sign in again. Returns the unsubscribe function. */
 export function subscribeAccount(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
 
-/** Only the sign-in of the window calls this. */
+/** Only `platform/session` calls this. */
 export function setCurrentAccount(next: {
   userId: string | null;
   signedIn?: boolean;

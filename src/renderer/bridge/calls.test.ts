@@ -7,13 +7,13 @@ afterEach(() => {
   setCurrentAccount({ userId: null, sessionIncarnation: 0 });
 });
 
-test('a window without the bridge gets refusals and silence, never a throw', async () => {
+test('without the desktop bridge, calls are rejected and events never arrive, but nothing throws', async () => {
   expect(hasDesktopBridge()).toBe(false);
   await expect(invokeMain('app:get-version')).rejects.toThrow(BRIDGE_MISSING);
   expect(() => onMainEvent('app:update-state-changed', () => {})()).not.toThrow();
 });
 
-test('an argument reaches the bridge as it was given, and a forbidden channel throws at its caller', async () => {
+test('passes the argument to the bridge unchanged, and throws at once for a forbidden channel', async () => {
   const invoke = vi.fn((channel: string) => {
     if (channel.startsWith('admin:')) throw new Error(`[renderer-bridge] channel not allowed: ${channel}`);
     return Promise.resolve({ ok: true });
@@ -25,7 +25,7 @@ test('an argument reaches the bridge as it was given, and a forbidden channel th
   expect(() => invokeMain('admin:list-users' as 'app:get-version')).toThrow('channel not allowed');
 });
 
-test('a scope ends with its user, but not with a new sign-in of the same one', () => {
+test('a scope is outdated after a change of user, but not after the same user signs in again', () => {
   setCurrentAccount({ userId: 'user-a', sessionIncarnation: 1 });
   const scope = captureAccountScope();
   setCurrentAccount({ userId: 'user-a', sessionIncarnation: 2 });

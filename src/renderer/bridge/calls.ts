@@ -1,24 +1,27 @@
 import type { Calls, Events, Messages, SyncCalls } from '../../shared/channels/index.ts';
 import { BRIDGE_MISSING, requireDesktopBridge } from './desktopBridge.ts';
 
-/** A channel whose argument may be left out takes none or one. */
+/** If the argument of a channel is optional, the call takes none or one. */
 type ArgumentsOf<Argument> = undefined extends Argument ? [argument?: Argument] : [argument: Argument];
 
-/** What the handler of a channel answers. */
+/** The type of the answer of a channel. */
 type IpcResult<Name extends keyof Calls> = Calls[Name]['answer'];
 
-/** Asks the main process. Rejected with the handler's code as message when the handler throws, or without a bridge. */
+/**
+ * Calls a handler in the main process. The promise is rejected if the handler throws (the message is its error code) or
+ * if there is no desktop bridge.
+ */
 export type InvokeMain = <Name extends keyof Calls>(
   channel: Name,
   ...argument: ArgumentsOf<Calls[Name]['argument']>
 ) => Promise<IpcResult<Name>>;
 
-// The bridge carries any data; the channel maps hold what each name really carries.
+// The bridge itself is untyped. The channel maps say which argument and answer belong to each channel.
 export const invokeMain: InvokeMain = (channel, ...argument) =>
   (globalThis.tarvexbrdBridge?.invoke(channel, ...argument) ??
     Promise.reject(new Error(BRIDGE_MISSING))) as Promise<never>;
 
-/** Stands still until the main process answers. Only the tab session is worth that. */
+/** Blocks the page until the main process answers. Only the tab session needs that. */
 export function invokeMainSync<Name extends keyof SyncCalls>(
   channel: Name,
   argument: SyncCalls[Name]['argument'],
@@ -30,7 +33,7 @@ export function sendToMain<Name extends keyof Messages>(channel: Name, ...payloa
   requireDesktopBridge().send(channel, ...payload);
 }
 
-/** Returns the function that ends the subscription. Without a bridge nothing ever comes. */
+/** Returns the unsubscribe function. Without a desktop bridge, no events arrive. */
 export type OnMainEvent = <Name extends keyof Events>(
   channel: Name,
   listener: (event: object, payload: Events[Name]) => void,

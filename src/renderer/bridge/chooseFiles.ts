@@ -1,9 +1,12 @@
-/** Files of this computer, none when the user changed their mind. `accept` is as in a file field. */
+/**
+ * Opens a file dialog. Returns an empty array if the user cancels. `accept` has the format of the attribute of a file
+ * input.
+ */
 export function chooseFiles(accept: string): Promise<File[]> {
   return choose({ accept });
 }
 
-/** All files of the folder that the user chooses, with those of its subfolders. */
+/** Returns all files of the folder that the user chooses, including those in subfolders. */
 export function pickFolderFiles(): Promise<File[]> {
   return choose({ webkitdirectory: true });
 }
@@ -11,7 +14,8 @@ export function pickFolderFiles(): Promise<File[]> {
 async function choose(settings: { accept?: string; webkitdirectory?: boolean }): Promise<File[]> {
   const field = document.createElement('input');
   Object.assign(field, { type: 'file', multiple: true, ...settings });
-  // In the page, where the program hears of the choice and finds out where the files are.
+  // The input must be in the document: the desktop bridge looks up the paths of the chosen files when the event passes
+  // the window.
   field.hidden = true;
   document.body.append(field);
   const chosen = await new Promise<File[]>((resolve) => {

@@ -1,6 +1,7 @@
 /**
- * The pages' one road to the main process. An operation asks `hasDesktopBridge` first, sends the signed-in user as
- * `expectedUserId`, and takes `invoke` among its dependencies where another transport should be able to drive it.
+ * The only way for pages to call the main process. A function that uses it checks `hasDesktopBridge` first, sends the
+ * signed-in user as `expectedUserId`, and takes `invoke` as a dependency if tests or other transports have to replace
+ * it.
  */
 export {
   type AccountScope,

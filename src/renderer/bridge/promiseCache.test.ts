@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createPromiseCache } from './promiseCache.ts';
 
-test('callers of one key share one load, and the oldest entry goes first', async () => {
+test('concurrent callers of one key share one load, and the oldest entry is evicted first', async () => {
   const cache = createPromiseCache<string>({ maxEntries: 2 });
   const load = vi.fn(async () => 'found');
   expect(await Promise.all([cache.resolve('a', load), cache.resolve(' a ', load)])).toEqual(['found', 'found']);
@@ -15,7 +15,7 @@ test('callers of one key share one load, and the oldest entry goes first', async
   expect(load).toHaveBeenCalledTimes(4);
 });
 
-test('nothing found and failures are asked for again', async () => {
+test('does not cache failed loads and loads that found nothing', async () => {
   const cache = createPromiseCache<string>();
   const load = vi
     .fn<() => Promise<string | null>>()
@@ -28,7 +28,7 @@ test('nothing found and failures are asked for again', async () => {
   expect(await cache.resolve(' ', load)).toBeNull();
 });
 
-test('a late failure does not remove the entry that took its place', async () => {
+test('a late failure does not remove the newer entry of the same key', async () => {
   const cache = createPromiseCache<string>();
   const { promise, reject } = Promise.withResolvers<string>();
   const first = cache.resolve('a', () => promise);

@@ -1,5 +1,5 @@
 export interface PromiseCache<Value> {
-  /** Several callers of one key share one load. Null for an empty key and for a load that found nothing. */
+  /** Concurrent callers of one key share one load. Returns null if the key is empty or the load found nothing. */
   resolve(
     key: string,
     loader: () => Promise<Value | null | undefined> | Value | null | undefined,
@@ -10,7 +10,9 @@ export interface PromiseCache<Value> {
 
 const DEFAULT_MAX_ENTRIES = 80;
 
-/** Keeps what was found, the oldest first to go; what failed or found nothing is asked for again. */
+/**
+ * Caches what was found and evicts the oldest entry first. Failed loads and loads that found nothing are not cached.
+ */
 export function createPromiseCache<Value>({ maxEntries = DEFAULT_MAX_ENTRIES } = {}): PromiseCache<Value> {
   const entries = new Map<string, Promise<Value | null>>();
 
@@ -25,7 +27,7 @@ export function createPromiseCache<Value>({ maxEntries = DEFAULT_MAX_ENTRIES } =
         if (entries.size < maxEntries) break;
         entries.delete(oldest);
       }
-      // A later entry of the same key is not this load's to remove.
+      // The key may have a newer entry by now, which must stay.
       const forget = () => {
         if (entries.get(key) === loading) entries.delete(key);
       };

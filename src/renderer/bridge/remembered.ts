@@ -1,9 +1,12 @@
 import { parsedJson } from '../../shared/records/looseValues.ts';
 
-/** Small things that this computer remembers for the window: a storage that is full or damaged only forgets them. */
+/**
+ * Small values that are stored on this computer, such as the last choice in a dialog. A full or damaged storage only
+ * loses them.
+ */
 export type Memory = Pick<Storage, 'getItem' | 'setItem'>;
 
-/** Undefined for what was never remembered. */
+/** Returns undefined if nothing was stored, or if it cannot be parsed. */
 export function recall(key: string, memory: Memory = localStorage): unknown {
   return parsedJson(memory.getItem(key) ?? '');
 }

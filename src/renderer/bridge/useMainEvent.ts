@@ -2,7 +2,9 @@ import { useEffect, useRef } from 'react';
 import type { Events } from '../../shared/channels/index.ts';
 import { onMainEvent } from './calls.ts';
 
-/** Listens while the screen is shown. The newest listener is called, so it need not be kept stable. */
+/**
+ * Subscribes to an event while the component is mounted. The latest listener is called, so callers need not memoize it.
+ */
 export function useMainEvent<Name extends keyof Events>(
   channel: Name,
   listener: (payload: Events[Name]) => void,
@@ -15,7 +17,7 @@ export function useMainEvent<Name extends keyof Events>(
       try {
         release();
       } catch {
-        // The window is going away, and the subscription with it.
+        // The window is closing, which ends the subscription anyway.
       }
     };
   }, [channel]);
