@@ -7,11 +7,11 @@ import { Shortcut } from './Shortcut.tsx';
 type ControlSize = 'sm' | 'md';
 
 export interface ButtonProps extends ComponentProps<'button'> {
-  /** One primary button a view; `quiet` has no box until it is touched. */
+  /** Use one primary button per view. `quiet` has no background until it is hovered. */
   variant?: 'primary' | 'secondary' | 'quiet' | 'danger';
   size?: ControlSize;
   icon?: LucideIcon;
-  /** Shows that its work runs and takes no second press. */
+  /** Shows that the action is running, and ignores further clicks. */
   busy?: boolean;
   fullWidth?: boolean;
 }
@@ -35,7 +35,7 @@ export function Button({
       data-variant={variant}
       data-size={size}
       data-full-width={fullWidth || undefined}
-      // Not `disabled`, which would take the focus from whoever has just pressed it.
+      // Not `disabled`: that would remove the focus from the button that was just pressed.
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
       onClick={busy ? refusePress : onClick}
@@ -46,12 +46,12 @@ export function Button({
   );
 }
 
-/** Also keeps the button's form from being sent. */
+/** Also prevents the submit of a form that the button belongs to. */
 function refusePress(event: MouseEvent): void {
   event.preventDefault();
 }
 
-/** Stands in a sentence. With an address it leads out of the program. */
+/** A button or link within a sentence. With `href` it opens in the browser. */
 export function TextButton({ href, onClick, children }: { href?: string; onClick?: () => void; children: string }) {
   if (href) {
     return (
@@ -69,12 +69,12 @@ export function TextButton({ href, onClick, children }: { href?: string; onClick
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'aria-label'> {
   icon: LucideIcon;
-  /** The accessible name, also shown as a tip. */
+  /** The accessible name, also shown as a tooltip. */
   label: string;
-  /** As in `Shortcut`, for example "Mod+K". */
+  /** In the format of `Shortcut`, for example "Mod+K". */
   shortcut?: string;
   size?: ControlSize;
-  /** For a button that switches something on and off. */
+  /** For toggle buttons. */
   pressed?: boolean;
   tipSide?: 'top' | 'right' | 'bottom' | 'left';
 }
@@ -109,12 +109,12 @@ export interface TipProps {
   label: ReactNode;
   shortcut?: string | undefined;
   side?: 'top' | 'right' | 'bottom' | 'left';
-  /** While the thing shows something of its own in the same place. */
+  /** Hides the tooltip, for example while a menu is open in the same place. */
   quiet?: boolean;
   children: ReactNode;
 }
 
-/** A short explanation beside the thing under the pointer or focus. Never the only place for something. */
+/** A tooltip on hover and focus. Never put information only here. */
 export function Tip({ label, shortcut, side = 'bottom', quiet = false, children }: TipProps) {
   const text = shortcut ? (
     <span className={styles.tip}>

@@ -11,10 +11,13 @@ export interface DialogProps {
   open: boolean;
   onClose: () => void;
   title: string;
-  /** Buttons, the one that goes on last. */
+  /** The buttons, with the confirming one last. */
   actions?: ReactNode;
   width?: number;
-  /** For a question that has to be answered: no cross, and a press beside it does nothing. Escape still cancels. */
+  /**
+   * For a question that needs an answer: there is no close button, and a click outside does nothing. Escape still
+   * cancels.
+   */
   insistent?: boolean;
   children?: ReactNode;
 }
@@ -40,7 +43,7 @@ export function Dialog({ open, onClose, title, actions, width = 420, insistent =
   );
 }
 
-/** Without this, a dialog opens with the focus on its close button, whose tip then covers the content. */
+/** Focuses the title. Otherwise the focus would start on the close button, whose tooltip covers the content. */
 function focusTitle(content: HTMLElement | null): void {
   if (content?.querySelector('[data-autofocus]')) return;
   content?.querySelector('h2')?.setAttribute('data-autofocus', '');

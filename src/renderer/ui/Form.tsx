@@ -5,7 +5,7 @@ export interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit'> {
   onSubmit: () => void;
 }
 
-/** Fields under each other. Enter in one of them sends the form, as its submit button does. */
+/** Fields in a column. Enter in one of them submits the form, as its submit button does. */
 export function Form({ onSubmit, ...rest }: FormProps) {
   return (
     <form
@@ -20,7 +20,7 @@ export function Form({ onSubmit, ...rest }: FormProps) {
   );
 }
 
-/** Why nothing came of it, where that is about no single field. */
+/** The error of a submit that does not belong to a single field. */
 export function FormFailure({ text }: { text: string | null | undefined }) {
   if (!text) return null;
   return (

@@ -5,13 +5,13 @@ export interface InlineNameProps {
   name: string;
   label: string;
   maxLength?: number;
-  /** Where the keys go on afterwards; without it that is the link that has got the name. */
+  /** Gets the focus afterwards. By default, this is the link of the renamed item. */
   returnTo?: RefObject<HTMLElement | null>;
-  /** Null when it stays as it was. */
+  /** Receives null if the user canceled or left the field empty. */
   onDone: (name: string | null) => void;
 }
 
-/** A name that is being written in its own place: Enter or leaving it takes it over, Escape does not. */
+/** Renames an item in place. Enter and leaving the field accept the new name, Escape cancels. */
 export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: InlineNameProps) {
   const isDone = useRef(false);
   const finish = (value: string | null) => {
@@ -23,11 +23,11 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
     event.stopPropagation();
     if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     const field = event.currentTarget;
-    // What gets the focus next would take the same key for a press.
+    // Otherwise the same key press would also activate the element that gets the focus next.
     event.preventDefault();
     finish(event.key === 'Enter' ? field.value : null);
     if (returnTo) returnTo.current?.focus();
-    else focusWhatWasNamed(field);
+    else focusRenamedItem(field);
   };
   return (
     <input
@@ -44,8 +44,8 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
   );
 }
 
-/** Once its link is back in the place of the field. */
-function focusWhatWasNamed(field: HTMLElement): void {
+/** Waits until the link has replaced the field. */
+function focusRenamedItem(field: HTMLElement): void {
   const entry = field.closest('li');
   const list = entry?.parentElement;
   if (!list) return;

@@ -6,19 +6,19 @@ import styles from './ListState.module.css';
 
 export interface ListStateProps {
   status: 'loading' | 'failed' | 'ready';
-  /** The list itself; shown when it is ready and not empty. */
+  /** The list itself. It is shown if it is loaded and not empty. */
   children: ReactNode;
   isEmpty: boolean;
-  /** One line, and the action that fills the list. */
+  /** One sentence, and the action that adds the first entry. */
   empty: ReactNode;
   onRetry: () => void;
-  /** What happened, where more is known than that the list did not come. */
+  /** A more specific message than "could not be loaded", if there is one. */
   failure?: string;
-  /** The form of what is coming. Rows unless told otherwise. */
+  /** A placeholder in the shape of the content. The default shows rows. */
   skeleton?: ReactNode;
 }
 
-/** Every list goes through here, so that none is ever a blank space. */
+/** Shows the loading, failed and empty states of a list, so that it is never a blank area. */
 export function ListState({ status, children, isEmpty, empty, onRetry, failure, skeleton }: ListStateProps) {
   const { t } = useTranslation();
   if (status === 'loading') {
@@ -41,15 +41,15 @@ export function ListState({ status, children, isEmpty, empty, onRetry, failure, 
 export interface MessageProps {
   title: string;
   icon?: LucideIcon;
-  /** In place of the icon. */
+  /** Shown instead of the icon. */
   picture?: ReactNode;
   detail?: ReactNode;
   role?: 'alert' | 'status';
-  /** The action that helps. */
+  /** The button that helps the user to continue. */
   children?: ReactNode;
 }
 
-/** A line and an action in the middle of an otherwise empty place. */
+/** A message with a button, centered in an otherwise empty area. */
 export function Message({ title, icon: Icon, picture, detail, role, children }: MessageProps) {
   return (
     <div className={styles.message} role={role}>
@@ -79,11 +79,11 @@ export function SkeletonRows({ count = 5 }: { count?: number }) {
 export interface SkeletonTilesProps {
   count?: number;
   minWidth?: number;
-  /** Of a whole tile; without it the picture keeps its shape. */
+  /** The height of the whole tile. Without it, the image keeps its aspect ratio. */
   height?: number;
 }
 
-/** Pictures with a caption, in as many columns as fit. */
+/** Placeholders for images with captions, in as many columns as fit. */
 export function SkeletonTiles({ count = 8, minWidth = 200, height }: SkeletonTilesProps) {
   return (
     <div

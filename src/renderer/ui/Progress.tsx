@@ -4,13 +4,13 @@ import { IconButton } from './Button.tsx';
 import styles from './Progress.module.css';
 
 export interface ProgressProps {
-  /** What is being done. */
+  /** What the program is doing. */
   label: string;
-  /** From 0 to 100; null while nobody can tell. */
+  /** From 0 to 100, or null if it is unknown. */
   percent: number | null;
-  /** Says more than the percentage where it is known: "3 of 12". */
+  /** Replaces the percentage with something more exact, such as "3 of 12". */
   detail?: string;
-  /** Left out where the work cannot be stopped. */
+  /** Leave it out if the work cannot be canceled. */
   onCancel?: () => void;
 }
 

@@ -6,7 +6,10 @@ const KEY_SIGNS: Readonly<Record<string, string>> = isMac
   ? { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫', Escape: 'Esc' }
   : { Mod: 'Ctrl', Escape: 'Esc' };
 
-/** Keys as this computer writes them. "Mod" is the command key on a Mac and Ctrl elsewhere: "Mod+Shift+Z". */
+/**
+ * Shows a shortcut in the notation of the operating system. "Mod" is Command on a Mac and Ctrl elsewhere:
+ * "Mod+Shift+Z".
+ */
 export function Shortcut({ keys, plain = false }: { keys: string; plain?: boolean }) {
   const signs = keys.split('+').map((key) => KEY_SIGNS[key] ?? key);
   return (

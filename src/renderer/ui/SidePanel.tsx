@@ -10,15 +10,15 @@ export interface SidePanelProps {
   onClose: () => void;
   title: string;
   width?: number;
-  /** Beside the title, for example a menu. */
+  /** Shown next to the title, for example a menu. */
   tools?: ReactNode;
   footer?: ReactNode;
   children: ReactNode;
 }
 
 /**
- * Slides in from the right and takes room of its own: as the last child of a row it narrows what stands beside it,
- * and so never covers a selection.
+ * Slides in from the right. Place it as the last child of a row: it then narrows its siblings instead of covering a
+ * selection in them.
  */
 export function SidePanel({ open, onClose, title, width = 320, tools, footer, children }: SidePanelProps) {
   const { t } = useTranslation();

@@ -9,7 +9,7 @@ import './base.css';
 import './tokens.css';
 import './mantine.css';
 
-/** Wraps every window page once: theme, dialogs and notices. */
+/** Wraps every window page once, with the theme, dialogs and toasts. */
 export function UiProvider({ children }: { children: ReactNode }) {
   const { theme } = useBoardTheme();
   useLayoutEffect(() => {

@@ -4,7 +4,7 @@ export type Theme = 'dark' | 'light';
 
 const prefersLight = matchMedia('(prefers-color-scheme: light)');
 
-/** The key is also read in index.html, which sets the theme before anything is drawn. */
+/** index.html reads the same key, so that the theme is set before the first paint. */
 export const themeSetting = createStoredChoice<Theme>({
   key: 'sorn.theme',
   values: ['dark', 'light'],

@@ -6,7 +6,7 @@ import { Dialog } from './Dialog.tsx';
 export interface Question {
   title: string;
   message?: string;
-  /** Names what happens: "Delete", not "OK". */
+  /** Names the action: "Delete", not "OK". */
   confirmLabel: string;
   cancelLabel?: string;
   danger?: boolean;
@@ -18,7 +18,7 @@ interface Asked extends Question {
 
 const useQuestions = create<{ asked: Asked[] }>(() => ({ asked: [] }));
 
-/** Asks in a dialog. Questions that come at once are asked one after the other. */
+/** Asks in a dialog and resolves to the answer. Concurrent questions are shown one after another. */
 export function confirm(question: Question): Promise<boolean> {
   return new Promise((resolve) => {
     const asked: Asked = {
@@ -32,7 +32,7 @@ export function confirm(question: Question): Promise<boolean> {
   });
 }
 
-/** Stands once in every window page. */
+/** Rendered once in every window page. */
 export function ConfirmDialog() {
   const { t } = useTranslation();
   const question = useQuestions((state) => state.asked[0]);
@@ -47,7 +47,7 @@ export function ConfirmDialog() {
       onClose={() => answer(false)}
       actions={
         <>
-          {/* Enter goes on, but never to something that cannot be undone. */}
+          {/* Enter confirms, except for actions that cannot be undone: there the focus starts on "Cancel". */}
           <Button data-autofocus={danger || undefined} onClick={() => answer(false)}>
             {cancelLabel}
           </Button>

@@ -1,7 +1,7 @@
-/** Tells a color that the browser refused from one that it took: nobody writes exactly this one. */
+/** The canvas ignores an invalid color and keeps the previous one. This unlikely color shows whether that happened. */
 const SENTINEL = '#010203';
 
-/** Any CSS color as "#" and six lower-case digits; null for what is no color or lets something shine through. */
+/** Converts any CSS color to "#" and six lowercase digits. Returns null if the color is invalid or not opaque. */
 export function cssColorToHex(color: string): string | null {
   if (!color) return null;
   try {

@@ -14,7 +14,7 @@ function Layer({ open, close }: { open: boolean; close: () => void }) {
 const press = (target: EventTarget, init: KeyboardEventInit = {}) =>
   target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, composed: true, ...init }));
 
-test('Escape closes the thing opened last, and leaves menus and unfinished Hangul alone', () => {
+test('Escape closes the layer that was opened last, but not while a menu is open or Hangul is being composed', () => {
   const [panel, dialog] = [vi.fn(), vi.fn()];
   const root = createRoot(document.body);
   const show = (dialogOpen: boolean) =>

@@ -4,12 +4,12 @@ interface Layer {
   close(): void;
 }
 
-/** What lies open, the topmost last. */
+/** The open layers, with the topmost last. */
 const layers: Layer[] = [];
 
 /**
- * Escape closes the topmost open thing only; menus, lists and text compositions see the key before anything here, and so
- * does what is marked with `data-own-escape`, for example words that are written below an open panel.
+ * Closes only the topmost layer on Escape. Menus, lists and IME compositions handle the key first, and so does any
+ * element marked with `data-own-escape`, for example a text editor below an open panel.
  */
 export function useEscape(open: boolean, close: () => void): void {
   const newest = useRef(close);

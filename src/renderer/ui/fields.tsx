@@ -10,7 +10,7 @@ import { useTranslation } from 'react-i18next';
 import { IconButton } from './Button.tsx';
 import { Shortcut } from './Shortcut.tsx';
 
-/** `hint` says what belongs in the field; `error` takes its place and says how to put it right. */
+/** `hint` says what to enter. `error` replaces it and says how to correct the input. */
 type Worded<Props> = Omit<Props, 'description' | 'onChange' | 'size'> & {
   hint?: string | undefined;
   error?: string | null | undefined;
@@ -31,7 +31,7 @@ export function TextField({ hint, error, onChange, ...rest }: TextFieldProps) {
   );
 }
 
-/** Can be read while its eye is open. */
+/** A password field with a button that shows the password. */
 export function PasswordField(props: TextFieldProps) {
   const { t } = useTranslation();
   const [shown, setShown] = useState(false);
@@ -70,10 +70,10 @@ export function TextArea({ hint, error, onChange, ...rest }: TextAreaProps) {
 }
 
 export interface SearchFieldProps extends Omit<TextFieldProps, 'label' | 'hint' | 'error' | 'placeholder'> {
-  /** The accessible name; also what the empty field reads. */
+  /** The accessible name, also shown as the placeholder. */
   label: string;
   value: string;
-  /** The keys that lead here, shown while the field is empty. */
+  /** The shortcut that focuses the field, shown while the field is empty. */
   shortcut?: string;
 }
 

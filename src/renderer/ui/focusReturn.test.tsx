@@ -14,7 +14,7 @@ function Layer() {
 test.each([
   ['the button that opened it', 'opener'],
   ['the button of the menu whose entry opened it', 'entry'],
-])('a dialog that is taken away gives the focus to %s', async (_case, pressed) => {
+])('returns the focus to %s when a dialog is unmounted', async (_case, pressed) => {
   document.body.innerHTML = `
     <button id="opener"></button><div role="menu" aria-labelledby="opener"><button id="entry"></button></div><main></main>`;
   const root = createRoot(document.querySelector('main') as Element);

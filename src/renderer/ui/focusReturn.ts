@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react';
 
-/** Whoever closes a dialog goes on where it was opened, also when its screen took it away instead of closing it. */
+/** Returns the focus to the element that opened a dialog, also if the dialog is unmounted without being closed. */
 export function useFocusReturn(open: boolean): void {
   useLayoutEffect(() => {
     if (!open) return;
@@ -11,13 +11,13 @@ export function useFocusReturn(open: boolean): void {
   }, [open]);
 }
 
-/** An entry of a menu is gone by then, but not the button that the menu belongs to. */
+/** A menu item no longer exists when its dialog closes, so the focus returns to the button of the menu. */
 function openerOf(active: Element | null): Element | null {
   const menu = active?.closest('[role="menu"]');
   return menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active;
 }
 
-/** Unless the focus has found another place in the meantime. */
+/** Does nothing if the focus has moved elsewhere in the meantime. */
 function returnTo(opener: HTMLElement): void {
   const held = document.activeElement;
   if (!held || held === document.body || held.closest('[role="dialog"]')) opener.focus({ preventScroll: true });

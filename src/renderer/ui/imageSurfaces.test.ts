@@ -7,7 +7,7 @@ test.each([
   ['data:,%EA%B0%80', 3],
   ['data:,100%', 4],
   ['no comma', 0],
-])('%j carries %i bytes', (dataUrl, bytes) => {
+])('%j contains %i bytes', (dataUrl, bytes) => {
   expect(dataUrlByteLength(dataUrl)).toBe(bytes);
 });
 
@@ -20,6 +20,6 @@ test.each([
     { x: Number.NaN, y: 100, width: 0, height: 250 },
     { x: 0, y: 100, width: 1, height: 200 },
   ],
-])('%j is cut to the picture', (rect, inside) => {
+])('clips %j to the image', (rect, inside) => {
   expect(clampImageRect(rect, { width: 400, height: 300 })).toEqual(inside);
 });

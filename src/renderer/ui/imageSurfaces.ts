@@ -1,4 +1,4 @@
-/** Pictures that the page makes smaller, lays over each other or writes in another format. No surface outlives its call. */
+/** Resizes, combines and re-encodes images in the page. Each call frees its canvas before it returns. */
 import type { Rect } from '../../shared/board/geometry/rects.ts';
 import type { Size } from '../../shared/board/model.ts';
 
@@ -15,7 +15,7 @@ interface ResizeOptions {
 const UNREADABLE = 'Unable to read image.';
 const WEBP = 'image/webp';
 
-/** 0 for what is no data address. */
+/** Returns 0 if the value is not a data URL. */
 export function dataUrlByteLength(dataUrl: unknown): number {
   if (typeof dataUrl !== 'string' || !dataUrl.includes(',')) return 0;
   const comma = dataUrl.indexOf(',');
@@ -32,21 +32,21 @@ export function dataUrlByteLength(dataUrl: unknown): number {
   }
 }
 
-/** One pixel wide and high at least. */
+/** Clips the rectangle to the image, at least one pixel wide and high. */
 export function clampImageRect(rect: Rect, image: Size): Rect {
   const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value || least));
   const [x, y] = [within(rect.x, 0, image.width), within(rect.y, 0, image.height)];
   return { x, y, width: within(rect.width, 1, image.width - x), height: within(rect.height, 1, image.height - y) };
 }
 
-/** Without the head of a data address. The overlay is stretched over the whole picture. */
+/** Returns the PNG without the "data:" prefix. The overlay is stretched over the whole image. */
 export async function compositeImagePngBase64(source: ImageSource, overlay?: ImageSource | null): Promise<string> {
   const image = await loaded(source);
   const layers = overlay ? [image, await loaded(overlay)] : [image];
   return encoded(layers, sizeOf(image)).replace(/^[^,]*,/, '');
 }
 
-/** `maxSide` bounds the longer side; without it the picture keeps its size. */
+/** `maxSide` limits the longer side. Without it, the image keeps its size. */
 export async function resizeImagePreservingAspect(
   source: ImageSource,
   { maxSide, allowUpscale, mimeType, quality, kind = 'resized-image' }: ResizeOptions = {},
@@ -63,7 +63,7 @@ export async function resizeImagePreservingAspect(
   };
 }
 
-/** Null for what cannot be read, and in a window that writes another format instead. */
+/** Returns null if the image cannot be read, or if the browser cannot encode WebP. */
 export async function encodeImageAsWebp(source: ImageSource, quality = 0.75) {
   const result = await resizeImagePreservingAspect(source, { mimeType: WEBP, quality }).catch(() => null);
   return result?.dataUrl.startsWith(`data:${WEBP}`) ? { data: result.dataUrl, mime: WEBP } : null;
@@ -73,7 +73,7 @@ export async function imageUrlToPngDataUrl(address: string): Promise<string> {
   return (await resizeImagePreservingAspect(address)).dataUrl;
 }
 
-/** As a data address. */
+/** Returns a data URL. */
 export async function reencodeImageAsPng(image: Blob): Promise<string> {
   const bitmap = await createImageBitmap(image).catch(unreadable);
   try {
@@ -102,7 +102,7 @@ function encoded(layers: readonly CanvasImageSource[], { width, height }: Size, 
     for (const layer of layers) pen.drawImage(layer, 0, 0, width, height);
     return surface.toDataURL(mimeType, quality);
   } finally {
-    // The memory of a large photograph would otherwise stay until the next tidying.
+    // Frees the memory of a large photo now instead of at the next garbage collection.
     Object.assign(surface, { width: 0, height: 0 });
   }
 }

@@ -1,6 +1,7 @@
 /**
- * The component kit. Screens take their controls from here and their colors and sizes from tokens.css. What Mantine
- * does whole comes straight from it, in the program's look; anything else of Mantine may be used beside it.
+ * The component kit. Screens take their controls from here, and their colors and sizes from tokens.css. Components that
+ * Mantine already provides are re-exported with the program's theme. Screens may also use other Mantine components
+ * directly.
  */
 export {
   Checkbox,

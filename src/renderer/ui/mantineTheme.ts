@@ -1,10 +1,10 @@
 import { createTheme } from '@mantine/core';
 
-/** Layers as in tokens.css; Mantine takes them as numbers. */
+/** The same layers as in tokens.css. Mantine needs them as numbers. */
 const LAYER = { dialog: 10_000, popover: 10_100 };
 const floating = { zIndex: LAYER.popover, transitionProps: { transition: 'fade', duration: 120 } } as const;
 
-/** Escape is the kit's own matter, so that it closes only the topmost of several. */
+/** `useEscape` handles Escape, because it closes only the topmost of several layers. */
 const dialog = {
   zIndex: LAYER.dialog,
   centered: true,
@@ -12,7 +12,7 @@ const dialog = {
   transitionProps: { transition: 'fade', duration: 120 },
 } as const;
 
-/** Sizes and colors come from mantine.css; here stands what Mantine reads in script. */
+/** Sizes and colors are in mantine.css. This file has only the settings that Mantine reads in JavaScript. */
 export const mantineTheme = createTheme({
   cursorType: 'default',
   respectReducedMotion: true,

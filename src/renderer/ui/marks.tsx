@@ -22,7 +22,7 @@ export function Avatar({ name, picture, size = 28 }: AvatarProps) {
   );
 }
 
-/** One letter says enough in either script; a name can begin with a sign that is more than one code unit. */
+/** Uses the first code point, because a name can begin with an emoji, which has more than one code unit. */
 function initialOf(name: string): string {
   return [...name.trim()][0]?.toUpperCase() ?? '·';
 }
@@ -42,7 +42,7 @@ export function Badge({ tone = 'neutral', children }: BadgeProps) {
 
 export interface ColorSwatchProps {
   color: string;
-  /** What the color is called, or its value. */
+  /** The name of the color, or its value. */
   label: string;
   selected?: boolean;
   onClick?: () => void;

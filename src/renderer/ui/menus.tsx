@@ -7,11 +7,11 @@ export interface MenuAction {
   label: string;
   run: () => void;
   icon?: LucideIcon;
-  /** As in `Shortcut`; the menu only shows it. */
+  /** In the format of `Shortcut`. The menu only displays it. */
   shortcut?: string;
   danger?: boolean;
   disabled?: boolean;
-  /** For one of several states: the current one carries a tick. */
+  /** For one of several options: the current one has a check mark. */
   checked?: boolean;
 }
 
@@ -21,17 +21,17 @@ export interface MenuGroup {
 }
 
 interface MenuProps {
-  /** Groups are parted by a line. Read anew whenever the menu opens. */
+  /** Groups are separated by a line. The function is called whenever the menu opens. */
   groups: () => MenuGroup[];
-  /** The thing that the menu belongs to. */
+  /** The element that opens the menu. */
   children: ReactNode;
   disabled?: boolean;
 }
 
-/** A menu that is longer than the room beside its button scrolls. Otherwise it would make the whole page scroll. */
+/** Makes a menu scroll if it is longer than the space next to its button. Otherwise the whole page would scroll. */
 const SCROLLING = { size: { padding: 8 } };
 
-/** A menu under a button. */
+/** A menu that opens below a button. */
 export function ActionMenu({ groups, children, align = 'end' }: MenuProps & { align?: 'start' | 'end' }) {
   const [open, setOpen] = useState(false);
   return (
@@ -44,7 +44,7 @@ export function ActionMenu({ groups, children, align = 'end' }: MenuProps & { al
   );
 }
 
-/** The same menu at the pointer, on a right press or the keyboard's menu key. */
+/** The same menu at the pointer, opened by a right click or the menu key. */
 export function ContextMenu({ groups, children, disabled = false }: MenuProps) {
   const [open, setOpen] = useState(false);
   return (
@@ -55,11 +55,14 @@ export function ContextMenu({ groups, children, disabled = false }: MenuProps) {
   );
 }
 
-/** Where a menu opens, and what gets the focus back when it closes. */
+/** Where a menu opens, and which element gets the focus when it closes. */
 export interface MenuAnchor {
   x: number;
   y: number;
-  /** Of the button that the menu belongs to. Without space below it, the menu opens above it instead of covering it. */
+  /**
+   * The height of the button that opened the menu. If there is no space below the button, the menu opens above it
+   * instead of covering it.
+   */
   height?: number;
   returnFocus?: HTMLElement | null;
 }
@@ -69,7 +72,7 @@ interface PointMenuProps extends Pick<MenuProps, 'groups'> {
   onClose: () => void;
 }
 
-/** One menu for a whole list, so that its rows need none of their own. */
+/** One context menu for a whole list, so that its rows don't need one each. */
 export function PointMenu({ groups, anchor, onClose }: PointMenuProps) {
   const close = () => {
     onClose();
@@ -85,7 +88,7 @@ export function PointMenu({ groups, anchor, onClose }: PointMenuProps) {
   );
 }
 
-/** A menu that opens elsewhere is another one: it must not travel there from the old place. */
+/** A key for each place, so that React mounts a new menu there instead of animating the old one across the screen. */
 function keyOf(anchor: MenuAnchor | null): string | undefined {
   return anchor ? `${anchor.x} ${anchor.y}` : undefined;
 }

@@ -1,4 +1,4 @@
-/** The rows of a panel of places, at home and in the library. */
+/** The rows of the navigation panels at home and in the library. */
 import type { LucideIcon } from 'lucide-react';
 import type { DOMAttributes } from 'react';
 import { InlineName, type InlineNameProps } from './InlineName.tsx';
@@ -12,7 +12,7 @@ export interface PlaceRowProps {
   count?: number | undefined;
   depth?: number;
   isCurrent: boolean;
-  /** An address, or what opens a place that has none. */
+  /** A link, or a function for places that have no address. */
   to: string | (() => void);
   menu?: { label: string; isOpen: boolean; onChange: (anchor: MenuAnchor | null) => void };
   drop?: Pick<DOMAttributes<HTMLElement>, 'onDragOver' | 'onDragLeave' | 'onDrop'> & { isOver: boolean };

@@ -1,11 +1,11 @@
-/** What every row of a project list offers beside opening it. */
+/** The controls that every row of a project list has. */
 import { Ellipsis, RefreshCw, Star } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type Ref, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, type MenuAnchor } from './index.ts';
 import styles from './rowControls.module.css';
 
-/** Into the row from its lower left corner. */
+/** The offset of the menu from the lower left corner of the row. */
 const KEYBOARD_MENU_INSET = { x: 12, y: 8 };
 
 export function StarToggle({ starred, name, onToggle }: { starred: boolean; name?: string; onToggle: () => void }) {
@@ -48,7 +48,7 @@ export function MoreButton({ ref, label, isOpen, onOpen, onClose }: MoreButtonPr
       aria-haspopup="menu"
       aria-expanded={isOpen}
       title={label}
-      // A press outside closes the open menu before the click arrives here, which would open it again.
+      // A mouse press outside closes the open menu before the click arrives here, and the click would open it again.
       onMouseDown={(event) => isOpen && event.stopPropagation()}
       onClick={(event) => {
         event.stopPropagation();
@@ -62,7 +62,7 @@ export function MoreButton({ ref, label, isOpen, onOpen, onClose }: MoreButtonPr
   );
 }
 
-/** The menu of a row on a right press, the menu key or Shift+F10. Other keys are the row's. */
+/** Opens the menu of a row on a right click, the menu key or Shift+F10. Other keys are left to the row. */
 export function contextMenuHandlers(open: (anchor: MenuAnchor) => void) {
   return {
     onContextMenu(event: MouseEvent<HTMLElement>): void {
@@ -88,7 +88,7 @@ export function RefreshButton({ refresh }: { refresh: () => Promise<unknown> }) 
   const { t } = useTranslation();
   const [isBusy, setBusy] = useState(false);
   const pressed = useRef<HTMLElement | null>(null);
-  // A button loses the focus while it is disabled.
+  // A button loses the focus when it is disabled, so it gets the focus back here.
   useEffect(() => {
     if (!isBusy && document.activeElement === document.body) pressed.current?.focus({ preventScroll: true });
   }, [isBusy]);

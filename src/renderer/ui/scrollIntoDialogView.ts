@@ -1,6 +1,6 @@
 const SCROLLS = ['auto', 'scroll'];
 
-/** Scrolls only what lies inside the dialog, and never the top of the element out of view. */
+/** Scrolls only within the dialog, and keeps the top of the element visible. */
 export function scrollIntoDialogView(element: HTMLElement): void {
   for (let ancestor = element.parentElement; ancestor; ancestor = ancestor.parentElement) {
     if (SCROLLS.includes(getComputedStyle(ancestor).overflowY)) {

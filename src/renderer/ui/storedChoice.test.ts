@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { createStoredChoice } from './storedChoice.ts';
 
-test('a setting follows the system until somebody chooses, here or in another window', () => {
+test('a setting follows the system until the user chooses a value, here or in another window', () => {
   let system: 'dark' | 'light' = 'light';
   let systemChanged = () => {};
   const theme = createStoredChoice({
@@ -13,17 +13,17 @@ test('a setting follows the system until somebody chooses, here or in another wi
       systemChanged = changed;
     },
   });
-  const told = vi.fn();
-  theme.subscribe(told);
+  const listener = vi.fn();
+  theme.subscribe(listener);
 
   system = 'dark';
   systemChanged();
-  expect([theme.value(), theme.choice(), told.mock.calls.length]).toEqual(['dark', 'system', 1]);
+  expect([theme.value(), theme.choice(), listener.mock.calls.length]).toEqual(['dark', 'system', 1]);
 
   localStorage.setItem('theme', 'light');
   dispatchEvent(new StorageEvent('storage', { key: 'theme' }));
   systemChanged();
-  expect([theme.value(), theme.choice(), told.mock.calls.length]).toEqual(['light', 'light', 2]);
+  expect([theme.value(), theme.choice(), listener.mock.calls.length]).toEqual(['light', 'light', 2]);
 
   theme.choose('system');
   expect(theme.value()).toBe('dark');

@@ -1,16 +1,16 @@
 import { useSyncExternalStore } from 'react';
 
 export interface StoredChoice<Value extends string> {
-  /** What somebody chose, or 'system' while nobody has. */
+  /** The value that the user chose, or 'system'. */
   choice(): Value | 'system';
-  /** What holds now. */
+  /** The value in effect. */
   value(): Value;
   choose(choice: Value | 'system'): void;
-  /** Also called when another window chose, or the system changed. */
+  /** Also called if another window changed the setting, or if the system changed. */
   subscribe(listener: () => void): () => void;
 }
 
-/** A setting of this computer that follows the system until somebody chooses. */
+/** A setting of this computer that follows the system until the user chooses a value. */
 export function createStoredChoice<Value extends string>(options: {
   key: string;
   values: readonly Value[];

@@ -2,10 +2,10 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** What the language itself has for it is a bare "now". */
+/** `Intl.RelativeTimeFormat` would only say "now". */
 const JUST_NOW: Readonly<Record<string, string>> = { ko: '방금', en: 'just now' };
 
-/** "Just now", "3 hours ago", "yesterday", and after a week the day itself. */
+/** Returns "just now", "3 hours ago" or "yesterday", and the date if it was more than a week ago. */
 export function timeAgo(time: number, language: string, now: number = Date.now()): string {
   const { relative, day, dayAndYear } = formatsOf(language);
   const past = Math.max(0, now - time);
@@ -17,7 +17,7 @@ export function timeAgo(time: number, language: string, now: number = Date.now()
   return (isThisYear ? day : dayAndYear).format(time);
 }
 
-/** "1월 2일", "Jan 2". */
+/** Returns the date as "1월 2일" or "Jan 2". */
 export function dayOf(time: string, language: string): string {
   return formatsOf(language).day.format(Date.parse(time));
 }
@@ -28,7 +28,7 @@ interface Formats {
   dayAndYear: Intl.DateTimeFormat;
 }
 
-/** Making one takes longer than drawing a whole row of a list. */
+/** Cached, because creating a formatter takes longer than rendering a whole row of a list. */
 const formats = new Map<string, Formats>();
 
 function formatsOf(language: string): Formats {

@@ -9,13 +9,13 @@ export interface Toast {
   type?: ToastType;
   title?: string;
   message?: string;
-  /** Milliseconds; 0 keeps it until it is answered or closed. */
+  /** In milliseconds. With 0, the toast stays until the user answers or closes it. */
   duration?: number;
-  /** Pressing one closes the toast. */
+  /** Clicking an action closes the toast. */
   actions?: { label: string; onClick: () => void }[];
-  /** A toast with the same key takes the place of the one that is still shown. */
+  /** A new toast replaces the one on the screen that has the same key. */
   replaceKey?: string;
-  /** Gone in any way: answered, closed, replaced or timed out. */
+  /** Called whenever the toast disappears: answered, closed, replaced or timed out. */
   onClose?: () => void;
 }
 
@@ -26,12 +26,12 @@ const ICONS: Readonly<Record<ToastType, LucideIcon>> = {
   error: CircleAlert,
 };
 const DEFAULT_DURATION_MS = 5_000;
-/** Long enough to find and read what went wrong. */
+/** Errors stay longer, so that users have time to read them. */
 const ERROR_DURATION_MS = 9_000;
 
 const shown = new Map<string, Toast>();
 
-/** Tells something beside the work. Returns the id that `dismissToast` takes. */
+/** Shows a toast. Returns the id for `dismissToast`. */
 export function addToast(toast: Toast): string {
   const { type = 'info', title, message, actions = [], replaceKey } = toast;
   const id = replaceKey ?? crypto.randomUUID();

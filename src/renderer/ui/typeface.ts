@@ -1,10 +1,10 @@
 /**
- * The program's typeface comes in about ninety files, each with some of its letters. The browser reads a file when one of
- * its letters is shown: reading them all at once would take a tenth of the start.
+ * The program's font is split into about ninety files, each with some of its characters. The browser loads a file when
+ * one of its characters is shown. Loading all of them at once would take a tenth of the startup time.
  */
 const TYPEFACE = 'Pretendard Variable';
 
-/** Resolves when a text can be shown. Without its file, the system's own typeface has to do. */
+/** Resolves when the text can be shown. If the font file cannot be loaded, the system font is used. */
 export async function loadLetters(text: string): Promise<void> {
   await document.fonts.load(`13px "${TYPEFACE}"`, text).catch(() => {});
 }
@@ -12,8 +12,8 @@ export async function loadLetters(text: string): Promise<void> {
 let whole: Promise<unknown> | null = null;
 
 /**
- * For screens that measure texts or draw them on a canvas: they would keep the widths and the pictures of another
- * typeface if a letter came later.
+ * For screens that measure text or draw it on a canvas. If a character arrived later, they would keep the widths and
+ * images of the fallback font.
  */
 export function loadWholeTypeface(): Promise<unknown> {
   const faces = [...document.fonts].filter(({ family }) => family.includes(TYPEFACE));

@@ -1,15 +1,17 @@
 import { useEffect, useState } from 'react';
 
-/** For movement that no style sheet makes: whether the system asks for less of it. */
+/**
+ * Returns whether the system asks for reduced motion. For animations in JavaScript, which style sheets cannot turn off.
+ */
 export function usePrefersReducedMotion(): boolean {
   const [reduced, setReduced] = useState(false);
   useEffect(() => {
-    const wish = globalThis.matchMedia?.('(prefers-reduced-motion: reduce)');
-    if (!wish) return;
-    const follow = () => setReduced(wish.matches);
-    follow();
-    wish.addEventListener('change', follow);
-    return () => wish.removeEventListener('change', follow);
+    const query = globalThis.matchMedia?.('(prefers-reduced-motion: reduce)');
+    if (!query) return;
+    const update = () => setReduced(query.matches);
+    update();
+    query.addEventListener('change', update);
+    return () => query.removeEventListener('change', update);
   }, []);
   return reduced;
 }

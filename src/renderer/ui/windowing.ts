@@ -1,20 +1,20 @@
-/** Draws only what is near the visible part of a long list, so that thousands of entries scroll like ten. */
+/** Renders only the entries near the visible part of a long list, so that thousands of entries scroll smoothly. */
 import { type CSSProperties, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 export interface GridShape {
-  /** Of one entry; the gap is added. */
+  /** The height of one entry, without the gap. */
   height: number;
   gap: number;
-  /** One column when left out. */
+  /** Without it, the list has one column. */
   minWidth?: number;
 }
 
 export interface ListWindow {
   columns: number;
-  /** The entries to draw. */
+  /** The range of entries to render. */
   from: number;
   to: number;
-  /** Keeps the scrollbar true. */
+  /** The height of the whole list, so that the scrollbar has the right size. */
   height: number;
   offset: number;
   showEntry(position: number): void;
@@ -41,7 +41,7 @@ export function windowOf(
   };
 }
 
-/** `list` lies somewhere inside `scroller`; what stands above it scrolls away with it. */
+/** `list` is somewhere inside `scroller`. The content above it scrolls along. */
 export function useListWindow(
   scroller: HTMLElement | null,
   list: RefObject<HTMLElement | null>,
@@ -56,7 +56,7 @@ export function useListWindow(
     if (!outer || !inner) return;
     const measure = () => {
       const scrolled = outer.getBoundingClientRect().top - inner.getBoundingClientRect().top;
-      // A step of one row is enough: in between the same entries are drawn.
+      // Rounded to whole rows: in between, the same entries are rendered, and a re-render would be wasted.
       const next = {
         width: inner.clientWidth,
         height: outer.clientHeight,
@@ -96,7 +96,7 @@ export function useListWindow(
   return { ...drawn, showEntry };
 }
 
-/** The styles of a CSS grid that draws only the entries of `drawn`. */
+/** The styles of a CSS grid that renders only the entries of `drawn`. */
 export function gridStyle(drawn: ListWindow, { height, gap }: GridShape): CSSProperties {
   return {
     height: drawn.height,
@@ -108,8 +108,8 @@ export function gridStyle(drawn: ListWindow, { height, gap }: GridShape): CSSPro
 }
 
 /**
- * Loads the next part of a list while the user is near its end. `loaded` must change with every part that arrives, because
- * a short part can leave the end in view.
+ * Loads the next page of a list while the user is near its end. `loaded` must change with every page that arrives:
+ * after a short page the end may still be in view, and the next one has to be loaded.
  */
 export function useLoadMore(isNearEnd: boolean, loaded: unknown, loadMore: () => void): void {
   const latest = useRef(loadMore);
