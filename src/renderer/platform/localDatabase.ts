@@ -1,4 +1,4 @@
-/** A database that this computer keeps for the window, opened when it is first needed. */
+/** An IndexedDB database that is opened on first use. */
 export function createLocalDatabase(name: string, create: (database: IDBDatabase) => void) {
   let opening: Promise<IDBDatabase> | null = null;
 
@@ -7,7 +7,7 @@ export function createLocalDatabase(name: string, create: (database: IDBDatabase
       const asked = indexedDB.open(name, 1);
       asked.onupgradeneeded = () => create(asked.result);
       return answerOf(asked).then((database) => {
-        // The browser closes it after a fault of the disk; nothing could be kept from then on.
+        // The browser closes the database after a disk error. The next call opens it again.
         database.onclose = () => {
           opening = null;
         };
@@ -22,12 +22,12 @@ export function createLocalDatabase(name: string, create: (database: IDBDatabase
   }
 
   return {
-    /** What is asked for together stands as it was at one moment. */
+    /** Reads in one transaction, so that all results are from the same moment. */
     async read<Answer>(stores: string[], ask: (...stores: IDBObjectStore[]) => Promise<Answer>): Promise<Answer> {
       const transaction = (await open()).transaction(stores);
       return ask(...stores.map((store) => transaction.objectStore(store)));
     },
-    /** Resolves when the work has reached the disk: a killed program must not lose it. */
+    /** Resolves when the data is on the disk, so that it survives a crash of the program. */
     async write(stores: string[], work: (...stores: IDBObjectStore[]) => void): Promise<void> {
       const transaction = (await open()).transaction(stores, 'readwrite', { durability: 'strict' });
       work(...stores.map((store) => transaction.objectStore(store)));

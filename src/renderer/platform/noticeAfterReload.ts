@@ -1,4 +1,4 @@
-/** A notice that the next load of this window shows, for what is learned while the account leaves it. */
+/** Toasts that are shown after the window has reloaded, for messages that arrive during a sign-out. */
 import { addToast, type Toast } from '../ui/index.ts';
 
 const KEY = 'sorn.notice-after-reload';

@@ -6,7 +6,7 @@ export interface TopBarTab {
   current: boolean;
   open: () => void;
   close?: () => void;
-  /** Only for tabs whose name the account may change. */
+  /** Missing if the account may not rename the tab. */
   rename?: (name: string) => void;
 }
 
@@ -16,7 +16,7 @@ interface TopBarTabs {
 
 export const useTopBarTabs = create<TopBarTabs>(() => ({ tabs: [] }));
 
-/** Whoever keeps the open boards says here which tabs the top bar shows. */
+/** Sets the tabs that the top bar shows. Called by the module that manages the open boards. */
 export function showTopBarTabs(tabs: readonly TopBarTab[]): void {
   useTopBarTabs.setState({ tabs });
 }

@@ -3,10 +3,10 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 export type FlushAnswer = { success: true } | { success: false; error: string };
 
 export interface AccountRelease<SignOut> {
-  /** Saves what the window holds of the account. Nothing is signed out while that fails. */
+  /** Saves the account's unsaved work in this window. If it fails, the user stays signed in. */
   flushProjects: () => Promise<FlushAnswer>;
   signOut: () => Promise<SignOut>;
-  /** Says whether the account may leave this window after that answer. */
+  /** Decides from the answer of `signOut` whether the local data of the account may be removed. */
   completeLifecycle?: (answer: SignOut) => Promise<LifecycleCompletion> | LifecycleCompletion;
   cleanupLocal: () => Promise<void> | void;
   clearAuthState: () => Promise<void> | void;
@@ -20,7 +20,10 @@ export interface AccountReleaseRefusal {
   detail: LifecycleCompletion | null;
 }
 
-/** Signing out, in the only order that loses nothing: save, sign out, and only then forget. */
+/**
+ * Signs out without losing work: saves first, then signs out, and removes the local data last. Returns the answer of
+ * the first step that failed.
+ */
 export async function releaseAccountLifecycle<SignOut>(
   steps: AccountRelease<SignOut>,
 ): Promise<SignOut | FlushAnswer | AccountReleaseRefusal> {
@@ -38,7 +41,7 @@ export async function releaseAccountLifecycle<SignOut>(
   return answer;
 }
 
-/** The form of a failed save that a sign-out understands. */
+/** Converts the result of a save to the answer that `releaseAccountLifecycle` expects. */
 export async function flushAnswerOf(flush: Promise<void>): Promise<FlushAnswer> {
   try {
     await flush;

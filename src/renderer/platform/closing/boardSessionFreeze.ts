@@ -1,4 +1,6 @@
-/** Freezing open boards before something that must not lose their edits: a tab or the window closing, a sign-out. */
+/**
+ * Freezes open boards (they accept no edits) and saves them, before a tab or the window closes and before a sign-out.
+ */
 import { withDeadline } from '../../../shared/async/deadline.ts';
 import { isRendererReadySession } from '../../../shared/closing/rendererReadyFence.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -6,7 +8,7 @@ import type { BoardSessionIdentity, BoardSessionRegistry } from './boardSessionR
 import type { FreezeClaim, Freezer } from './heldWork.ts';
 
 const TAB_CLOSE = 'tab-close';
-/** Leaves the page time to answer within the 25 seconds that the main process waits for it. */
+/** Shorter than the 25 seconds for which the main process waits, so that the page can still answer after a timeout. */
 export const DRAIN_DEADLINE_MS = 20_000;
 
 export interface FreezeBatch {
@@ -14,14 +16,17 @@ export interface FreezeBatch {
   readonly reason: string;
   readonly deadlineMs: number;
   readonly scope: 'all' | 'exact';
-  /** Settles when the frozen boards have saved what they held, or could not by the deadline. */
+  /** Resolves when the frozen boards are saved. Rejects if one fails or the deadline has passed. */
   readonly drained: Promise<void>;
-  /** The boards take edits again. Releases all, also past one that fails, and then throws that failure. */
+  /**
+   * Lets the boards accept edits again. If one fails, the others are still released, and the first error is thrown at
+   * the end.
+   */
   release(): void;
 }
 
 export interface ForcePreserveHandler {
-  /** Writes what the open board still holds to this computer. */
+  /** Persists the unsaved changes of the open board on this computer. */
   forcePreserve(): Promise<ForcePreserveResult | null | undefined>;
 }
 
@@ -30,7 +35,7 @@ export type ForcePreserveResult =
 
 interface PendingFreeze {
   batch: FreezeBatch;
-  /** Other work of the window, in the order in which it was frozen. */
+  /** The frozen work other than boards, in the order in which it was frozen. */
   surfaceClaims: readonly FreezeClaim[];
 }
 
@@ -71,7 +76,8 @@ export function createBoardSessionFreeze({ registry, freezer }: { registry: Boar
       async (signal) => void (await Promise.all(claims.map(({ work }) => work.drain(signal)))),
       { ms: batch.deadlineMs, code: 'close_save_pending' },
     );
-    // Whoever froze awaits it; a batch that is released first has nobody left to tell.
+    // The caller awaits this promise. If the batch is released first, nobody does, and a rejection would be reported as
+    // unhandled.
     drained.catch(() => {});
     return Object.freeze({
       ...batch,
@@ -83,7 +89,7 @@ export function createBoardSessionFreeze({ registry, freezer }: { registry: Boar
     });
   }
 
-  /** Last taken, first released. */
+  /** Releases in reverse order. */
   function releaseAll(claims: readonly FreezeClaim[]): void {
     const failures: unknown[] = [];
     for (const claim of claims.toReversed()) {
@@ -104,7 +110,7 @@ export function createBoardSessionFreeze({ registry, freezer }: { registry: Boar
       : Object.freeze({ closed: false, reason: 'session-lineage-changed' } as const);
   }
 
-  /** Never fails: what could not be released is told, and everything else takes edits again. */
+  /** Never throws. Returns the first error if something could not be released; everything else accepts edits again. */
   function abandonPendingFreeze(): { ok: true; skipped: true } | { ok: true; abandoned: true; error?: string } {
     if (!pending) return { ok: true, skipped: true };
     const { batch, surfaceClaims } = pending;
@@ -138,12 +144,12 @@ export function createBoardSessionFreeze({ registry, freezer }: { registry: Boar
     closeExactBoardSession,
     abandonPendingFreeze,
     forcePreserveBoard,
-    /** At most one freeze of the whole window stands at a time. */
+    /** The whole window can be frozen only once at a time, so this releases the previous freeze. */
     keepPendingFreeze(next: PendingFreeze) {
       abandonPendingFreeze();
       pending = next;
     },
-    /** The board that is open says how to save it in an emergency. */
+    /** The open board registers how to save it in an emergency. */
     registerForcePreserve(handler: ForcePreserveHandler): () => void {
       forcePreserveHandler = handler;
       return () => {

@@ -1,10 +1,10 @@
-/** The boards that are open in this window, each with the identity that a close has to prove. */
+/** The boards that are open in this window. To close one, the caller has to name its exact session. */
 import type { RendererReadySession } from '../../../shared/channels/window.ts';
 import { isRendererReadySession } from '../../../shared/closing/rendererReadyFence.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { FreezeClaim, Freezer, HeldWork } from './heldWork.ts';
 
-/** Which session of which board: the connection may change under it, the epoch may not. */
+/** Identifies a session of a board. The connection may change during a session, the epoch may not. */
 export type BoardSessionIdentity = RendererReadySession;
 
 interface Entry {
@@ -18,7 +18,7 @@ export type FreezeExactAnswer = { ok: true; claim: FreezeClaim } | FreezeRefusal
 
 export function createBoardSessionRegistry(freezer: Freezer) {
   const entries = new Map<string, Entry>();
-  /** While it stands, a board that opens is frozen with the others. */
+  /** The freeze of all boards, if there is one. Boards that open in the meantime are frozen too. */
   let global: { claim: object; claims: FreezeClaim[]; reason: string } | null = null;
 
   function open(identity: BoardSessionIdentity, work: HeldWork) {
@@ -27,7 +27,7 @@ export function createBoardSessionRegistry(freezer: Freezer) {
     entries.set(identity.boardId, entry);
     global?.claims.push(freezer.freeze(work, global.reason));
     return {
-      /** After a reconnect: the same session over another connection. */
+      /** Call it after a reconnect: it is the same session with another connection. */
       update(next: BoardSessionIdentity) {
         if (!isSameLineage(entry.identity, next)) throw codedError('board_session_lineage_changed');
         entry.identity = checked(next);
@@ -71,7 +71,7 @@ export function createBoardSessionRegistry(freezer: Freezer) {
     },
     identities: (): BoardSessionIdentity[] => [...entries.values()].map(({ identity }) => identity),
     works: (): HeldWork[] => [...entries.values()].map(({ work }) => work),
-    /** False when the board is closed, or open in another session than the named one. */
+    /** Returns false if the board is closed, or if its current session is not the given one. */
     remove(identity: BoardSessionIdentity): boolean {
       const entry = entries.get(identity.boardId);
       return !!entry && isSameLineage(entry.identity, identity) && entries.delete(identity.boardId);

@@ -70,7 +70,7 @@ afterEach(() => {
 describe('closing the window', () => {
   const CLOSE = 'window:native-close-request';
 
-  it('proves what it froze, and keeps it frozen longer than the main process may prepare', async () => {
+  it('reports which sessions it froze, and keeps them frozen for longer than the main process may need', async () => {
     setCurrentAccount({ userId: 'user-a', sessionIncarnation: 2 });
     const { registry, window, answers, push } = setUp();
     const canvas = work();
@@ -100,7 +100,7 @@ describe('closing the window', () => {
       'close_collaboration_sync_pending',
     ],
     ['a plain failure', new Error('disk'), 'close_save_pending'],
-  ])('refuses with %s and takes edits again', async (_case, failure, code) => {
+  ])('refuses with %s and accepts edits again', async (_case, failure, code) => {
     const { registry, answers, main, push } = setUp();
     main.closes = false;
     const canvas = work(() => Promise.reject(failure));
@@ -111,7 +111,7 @@ describe('closing the window', () => {
     expect(canvas.frozen).toBe(false);
   });
 
-  it('answers before the main process gives up on a save that never ends', async () => {
+  it('answers before the timeout of the main process if a save never ends', async () => {
     const { registry, answers, push } = setUp();
     registry.open(
       board('board_a'),
@@ -122,7 +122,7 @@ describe('closing the window', () => {
     expect(answers[0]?.answer).toMatchObject({ ready: false, error: 'close_save_pending' });
   });
 
-  it('thaws when the main process cannot close', async () => {
+  it('accepts edits again if the main process cannot close the window', async () => {
     const { registry, main, push, window } = setUp();
     main.closes = false;
     const canvas = work();
@@ -133,7 +133,7 @@ describe('closing the window', () => {
     expect(window.store.getState().closing).toBe(false);
   });
 
-  it('answers only the newest of two requests, whose freeze the older one leaves alone', async () => {
+  it('answers only the newer of two requests, and the older one does not release its freeze', async () => {
     const { registry, answers, push } = setUp();
     const first = Promise.withResolvers<void>();
     const drain = vi.fn<HeldWork['drain']>().mockReturnValueOnce(first.promise).mockResolvedValue();
@@ -152,7 +152,7 @@ describe('closing the window', () => {
     ['nobody can preserve', undefined, false],
     ['the board was preserved', async () => ({ ok: true }) as const, true],
     ['preserving failed', () => Promise.reject(new Error('full')), false],
-  ])('in an emergency says honestly that %s', async (_case, forcePreserve, ok) => {
+  ])('reports whether the board was saved in an emergency: %s', async (_case, forcePreserve, ok) => {
     const { sessions, answers, push } = setUp();
     if (forcePreserve) sessions.registerForcePreserve({ forcePreserve });
     push('window:force-preserve-request', 'exit');
@@ -162,7 +162,7 @@ describe('closing the window', () => {
 });
 
 describe('freezing boards', () => {
-  it('keeps a board frozen that one of two reasons still holds, and freezes one that opens meanwhile', () => {
+  it('keeps a board frozen until its last freeze is released, and freezes boards that open in the meantime', () => {
     const { registry, sessions } = setUp();
     const [first, second] = [work(), work()];
     registry.open(board('board_a'), first);
@@ -176,7 +176,7 @@ describe('freezing boards', () => {
     expect(first.frozen).toBe(false);
   });
 
-  it('gives every board back past one that fails', () => {
+  it('releases the other boards if one fails', () => {
     const { registry, sessions } = setUp();
     const [first, stuck] = [
       work(),
@@ -195,7 +195,7 @@ describe('freezing boards', () => {
     expect(sessions.abandonPendingFreeze()).toEqual({ ok: true, skipped: true });
   });
 
-  it('refuses a mixed-up wish before anything is frozen', () => {
+  it('refuses an invalid combination of options before anything is frozen', () => {
     const { sessions } = setUp();
     expect(() => sessions.freezeAllBoardSessions({ reason: 'tab-close' })).toThrow(
       'board_session_lifecycle_all_freeze_invalid',
@@ -205,7 +205,7 @@ describe('freezing boards', () => {
     );
   });
 
-  it('closes only the session that was named', () => {
+  it('closes only the session with the given identity', () => {
     const { registry, sessions } = setUp();
     registry.open(board('board_a', 2), work());
     expect(sessions.closeExactBoardSession(board('board_a', 1))).toEqual({

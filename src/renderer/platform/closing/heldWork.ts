@@ -1,11 +1,11 @@
-/** Something in the window that may hold unsaved work: an open board, a page being written, a list not yet sent. */
+/** Something in the window that may have unsaved work: an open board, a page that is being edited, an unsent list. */
 export interface HeldWork {
-  /** Takes no further edits until `thaw`. */
+  /** Stops accepting edits until `thaw` is called. */
   freeze(): void;
   thaw(): void;
   /**
-   * Resolves when everything accepted so far is safe. A rejection's `code` says why the window has to stay, best one of
-   * `closeBlockedSituations`. Nobody waits any longer once the signal aborts.
+   * Resolves when all edits so far are saved. If it rejects, the error's `code` says why the window must stay open,
+   * preferably one of `closeBlockedSituations`. After the signal aborts, the result is ignored.
    */
   drain(signal: AbortSignal): Promise<void>;
 }
@@ -15,7 +15,7 @@ export interface FreezeClaim {
   readonly reason: string;
 }
 
-/** Work can be frozen for several reasons at once; it thaws when the last of them is released. */
+/** Work can be frozen for several reasons at once. It accepts edits again when the last one is released. */
 export function createFreezer() {
   const held = new Map<HeldWork, Set<FreezeClaim>>();
 
@@ -30,7 +30,7 @@ export function createFreezer() {
       }
       return claim;
     },
-    /** Releasing twice does nothing more. */
+    /** Releasing a claim twice has no effect. */
     releaseSessionFreeze(claim: FreezeClaim): void {
       const claims = held.get(claim.work);
       if (!claims?.delete(claim) || claims.size > 0) return;

@@ -1,6 +1,6 @@
 /**
- * What a screen with unsaved work uses: a board registers with `boardSessions.open`, anything else with
- * `windowClose.holdWork`. The window then never closes over their heads.
+ * For screens with unsaved work: a board registers with `boardSessions.open`, anything else with
+ * `windowClose.holdWork`. The window then saves it before it closes.
  */
 import { createBoardSessionFreeze } from './boardSessionFreeze.ts';
 import { createBoardSessionRegistry } from './boardSessionRegistry.ts';

@@ -1,6 +1,7 @@
 /**
- * The page's part in closing the main window. Asked to close, it freezes and saves everything it holds and proves what
- * it froze; the main process then prepares its own side. When either refuses, the page takes edits again.
+ * Closes the main window together with the main process. On a close request, the page freezes and saves all open work
+ * and reports which sessions it froze. The main process then prepares its own side. If either of them refuses, the page
+ * accepts edits again.
  */
 import { createStore } from 'zustand';
 import { withDeadline } from '../../../shared/async/deadline.ts';
@@ -12,7 +13,9 @@ import { type BoardSessionFreeze, DRAIN_DEADLINE_MS } from './boardSessionFreeze
 import type { BoardSessionRegistry } from './boardSessionRegistry.ts';
 import type { FreezeClaim, Freezer, HeldWork } from './heldWork.ts';
 
-/** Outlasts the 25 seconds that the main process may take to prepare; a shorter freeze would block every slow close. */
+/**
+ * Longer than the 25 seconds that the main process may need to prepare. Otherwise a slow close would always be refused.
+ */
 const FREEZE_HOLD_MS = 30_000;
 
 export function createWindowClose({
@@ -30,10 +33,10 @@ export function createWindowClose({
   listen?: OnMainEvent;
   now?: () => number;
 }) {
-  /** Whether the page is frozen for a close; the frame shows it. */
+  /** True while the page is frozen for a close. The window frame shows it. */
   const store = createStore<{ closing: boolean }>(() => ({ closing: false }));
   const surfaces = new Set<HeldWork>();
-  /** A person who closes again starts anew; the answers of the earlier attempt count no longer. */
+  /** The id of the latest close request. Answers that belong to an earlier one are ignored. */
   let attempt: string | null = null;
 
   async function onCloseRequest(requestId: string): Promise<void> {
@@ -56,7 +59,7 @@ export function createWindowClose({
     }, FREEZE_HOLD_MS);
   }
 
-  /** Answers why the window has to stay, or null. */
+  /** Returns null if everything is saved, otherwise the code that says why the window must stay open. */
   async function freezeAndDrain(): Promise<string | null> {
     const surfaceClaims: FreezeClaim[] = [];
     try {
@@ -80,7 +83,8 @@ export function createWindowClose({
   async function closeFence(): Promise<RendererReadyFence> {
     const { userId, signedIn, generation, sessionIncarnation } = currentAccount();
     const sessions = registry.identities();
-    // A sign-in reaches the main process first. A page without account and boards holds nothing of another session.
+    // After a sign-in, the main process knows the new session before the page does. A page without an account and
+    // boards has nothing of another session, so it can report the current one.
     const isEmpty = userId === null && sessions.length === 0;
     const current = isEmpty ? await invoke('auth:get-session').catch(() => null) : null;
     return {
@@ -95,10 +99,10 @@ export function createWindowClose({
 
   async function onForcePreserve(requestId: string): Promise<void> {
     const result = await sessions.forcePreserveBoard();
-    // Nothing to preserve with is no proof that anything was preserved.
+    // "Skipped" means that no board could be asked, so nothing was saved.
     const ok = result.ok && !result.skipped;
     await invoke('window:force-preserve-response', { requestId, ok }).catch(() => {
-      // The program leaves either way.
+      // The program quits in any case.
     });
   }
 
@@ -113,12 +117,15 @@ export function createWindowClose({
         for (const release of subscriptions) release();
       };
     },
-    /** Work that is no board: it is frozen and saved with the boards before the window may close. */
+    /**
+     * Registers unsaved work that is not a board. It is frozen and saved together with the boards before the window
+     * closes.
+     */
     holdWork(work: HeldWork): () => void {
       surfaces.add(work);
       return () => surfaces.delete(work);
     },
-    /** Saves what the window holds without freezing it. */
+    /** Saves all open work without freezing it. */
     flush: () => drainAll([...registry.works(), ...surfaces]),
   };
 }

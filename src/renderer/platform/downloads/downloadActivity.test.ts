@@ -23,14 +23,14 @@ test.for<[string, Promise<DownloadAnswer>, object[]]>([
   ['a saved file', Promise.resolve(FILE), [{ status: 'success', fileName: 'sofa.png', path: '/tmp/sofa.png' }]],
   ['a failed save', Promise.resolve({ success: false, error: 'ENOSPC' }), [{ status: 'failed' }]],
   ['a closed dialog', Promise.resolve({ success: false, canceled: true }), []],
-])('shows how %s ended', async ([, answer, items]) => {
+])('shows the result of %s', async ([, answer, items]) => {
   const saving = saveDownload({ source: { assetId: 'a' }, defaultName: 'sofa.webp' }, answering(answer));
   expect(downloadActivity.getState().items).toMatchObject([{ status: 'running', fileName: 'sofa.webp' }]);
   await saving;
   expect(downloadActivity.getState().items).toMatchObject(items);
 });
 
-test('an asset that also has an address counts as an asset', () => {
+test('classifies a download with both an asset id and a URL as an asset', () => {
   const payload = { source: { assetId: 'a', url: 'https://example.com/a.png' } };
   expect(buildDownloadActivity({ id: '1', payload, status: 'running' }).meta.sourceType).toBe('asset');
 });

@@ -1,4 +1,4 @@
-/** Files that leave the program through a save dialog, as the list of transfers shows them. */
+/** Files that are saved through a save dialog, as shown in the list of transfers. */
 import { createStore } from 'zustand/vanilla';
 import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
 import { textOf as asText, isRecord, listOf, parsedJson, recordOf } from '../../../shared/records/looseValues.ts';
@@ -9,7 +9,7 @@ export type DownloadStatus = 'running' | 'success' | 'failed';
 
 export interface DownloadActivity {
   id: string;
-  /** Names the download in the list of those that the user removed. */
+  /** Identifies the download in the list of entries that the user has removed. */
   sourceKey: string;
   kind: 'download';
   status: DownloadStatus;
@@ -23,11 +23,11 @@ export interface DownloadActivity {
   assetId: string | null;
   meta: { sourceType: 'asset' | 'url' | 'local' | 'buffer'; origin: string | null };
   startedAt: number;
-  /** Where the file is. Only files of this run can be shown. */
+  /** The path of the saved file. It is only known until the program closes. */
   path?: string;
 }
 
-/** What is known about a download beside what the main process needs. */
+/** What the list shows about a download, in addition to what the main process needs. */
 export interface DownloadPayload extends DownloadRequest {
   title?: string;
   nodeId?: string | null;
@@ -75,7 +75,7 @@ function sourceTypeOf({ assetId, url, localPath }: DownloadSource): DownloadActi
   return localPath ? 'local' : 'buffer';
 }
 
-/** Empty if nothing was stored, or if it cannot be read. */
+/** Returns an empty list if nothing was stored or if it cannot be read. */
 export function readDownloadActivity(userId = currentExpectedUserId()): StoredActivity {
   try {
     const stored = recordOf(parsedJson((userId && localStorage.getItem(keyOf(userId))) || '{}'));
@@ -89,7 +89,7 @@ export function readDownloadActivity(userId = currentExpectedUserId()): StoredAc
   }
 }
 
-/** A download that was running when the window closed has no end that could be told. */
+/** Returns null for downloads that were still running when the window closed, because their result is unknown. */
 function normalized(entry: unknown): DownloadActivity | null {
   if (!isRecord(entry)) return null;
   const { id, title, fileName, startedAt } = entry;
@@ -105,12 +105,12 @@ function change(next: StoredActivity): void {
   downloadActivity.setState({ items, dismissedSourceKeys });
   const userId = currentExpectedUserId();
   if (!userId) return;
-  // Places on the disk are only of use to the run that wrote there.
+  // Paths are not stored: they are only valid until the program closes.
   const stored = { items: items.map(({ path: _path, ...item }) => item), dismissedSourceKeys };
   try {
     localStorage.setItem(keyOf(userId), JSON.stringify(stored));
   } catch {
-    // The storage is full: the list is shorter after the next start.
+    // If the storage is full, the new entries are missing after a restart.
   }
 }
 
@@ -128,7 +128,7 @@ export function dismissDownload({ sourceKey }: Pick<DownloadActivity, 'sourceKey
   });
 }
 
-/** Asks where the file goes, and shows how far it is. The answer says how it ended. */
+/** Asks the user for a place, saves the file and shows the progress in the list. Returns how it ended. */
 export async function saveDownload(
   payload: DownloadPayload,
   { invoke = invokeMain }: { invoke?: InvokeMain } = {},

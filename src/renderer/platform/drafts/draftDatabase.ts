@@ -1,4 +1,4 @@
-/** Where drafts are persisted: the window's own database, which survives a kill of the program. */
+/** Persists drafts in IndexedDB, where they survive a crash of the program. */
 import { answerOf, createLocalDatabase } from '../localDatabase.ts';
 
 export type DraftKey = [userId: string, kind: string, documentId: string];

@@ -61,7 +61,8 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
           try {
             await database.remove(key);
           } catch (error) {
-            // The next opening compares it with the server and removes it then.
+            // The draft stays for now. When the document is opened again, the draft is compared with the server's
+            // content and removed.
             console.warn('[drafts] a draft could not be removed:', error);
           }
           inMemory.delete(memoryKey);
@@ -71,7 +72,10 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
   };
 }
 
-/** Everything else stays, also after a sign-out: the same person continues with it. */
+/**
+ * Removes drafts only if their account was deleted. After a sign-out they stay, because the user continues with them
+ * later.
+ */
 export async function removeDraftsOfDeletedAccount({ reason }: AccountCleanup): Promise<void> {
   const userId = currentExpectedUserId();
   if (reason === 'account-deleted' && userId) await draftDatabase.removeAllOf(userId);

@@ -4,17 +4,17 @@ import { Button, Message } from '../../ui/index.ts';
 import { reportError } from './reportError.ts';
 
 interface Props {
-  /** For the error log. */
+  /** The name of the screen in the error log. */
   screen: string;
-  /** Leads out, beside trying again. */
+  /** A link to another page, shown next to "Try again". */
   wayBack?: ReactNode;
   onRetry?: () => void;
-  /** Instead of the message, for a part that has no room for one. */
+  /** Replaces the error message, for a component that has no space for it. */
   fallback?: ReactNode;
   children: ReactNode;
 }
 
-/** Keeps a broken screen from taking the window with it. */
+/** Shows an error message instead of a component that failed, so that the rest of the window keeps working. */
 export class ErrorBoundary extends Component<Props, { failed: boolean }> {
   override state = { failed: false };
 

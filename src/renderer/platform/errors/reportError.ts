@@ -1,7 +1,7 @@
 import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
 import { placeOf } from '../pages/navigation.ts';
 
-/** A screen that fails with every frame must not keep the main process writing. */
+/** Prevents a screen that fails in every frame from flooding the error log. */
 const REPORTS_PER_MINUTE = 30;
 /**
  * The browser reports this while a window is resized, up to once a frame. It is not an error, so it has a limit of its
@@ -11,7 +11,7 @@ const LAYOUT_NOTICE = 'ResizeObserver loop';
 
 const reports = { errors: 0, notices: 0 };
 
-/** Tells the error log of something that went wrong on this page. */
+/** Writes an error of this page to the error log. */
 export function reportError(error: unknown, context: Record<string, unknown> = {}): void {
   const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
   const kind = message.includes(LAYOUT_NOTICE) ? 'notices' : 'errors';
@@ -23,11 +23,11 @@ export function reportError(error: unknown, context: Record<string, unknown> = {
     ...(stack && { stack }),
     context: { screen: placeOf(location.hash).route, ...context },
   }).catch(() => {
-    // The console has it already, and a failed report is no reason for another.
+    // The error is in the console already. Reporting the failed report could repeat forever.
   });
 }
 
-/** Everything that nobody caught. */
+/** Reports uncaught errors and unhandled rejections. */
 export function reportUncaughtErrors(): void {
   addEventListener('error', ({ error, message, filename, lineno }) =>
     reportError(error ?? message, { type: 'error', at: `${filename}:${lineno}` }),

@@ -7,13 +7,13 @@ import { openPage } from './navigation.ts';
 import { type PageProps, pageAt } from './pageRegistry.ts';
 
 export interface PageViewProps extends PageProps {
-  /** Of the page to show. */
+  /** The route of the page. */
   route: string;
 }
 
 const loaded = new Map<string, ComponentType<PageProps>>();
 
-/** Loads the page of a route and shows it. */
+/** Loads the page of a route on demand and shows it. */
 export function PageView({ route, ...props }: PageViewProps) {
   const { t } = useTranslation();
   const Page = pageComponent(route);

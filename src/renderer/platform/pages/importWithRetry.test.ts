@@ -6,7 +6,7 @@ const lost = () => new TypeError('Failed to fetch dynamically imported module: h
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a module that did not arrive is asked for again after each delay', async () => {
+test('retries a module that could not be loaded after each delay', async () => {
   const load = vi.fn().mockRejectedValueOnce(lost()).mockRejectedValueOnce(lost()).mockResolvedValue('module');
   const warn = vi.fn();
   const loading = importWithRetry(load, { delays: [300, 1000], label: 'board', warn });
@@ -23,7 +23,7 @@ test('a module that did not arrive is asked for again after each delay', async (
 test.each([
   ["a module's own failure", new Error('x is not a function'), 1],
   ['the last attempt', lost(), 2],
-])('%s passes on unchanged', async (_case, failure, attempts) => {
+])('rejects with the original error after %s', async (_case, failure, attempts) => {
   const load = vi.fn().mockRejectedValue(failure);
   const outcome = expect(importWithRetry(load, { delays: [10], warn: () => {} })).rejects.toBe(failure);
   await vi.runAllTimersAsync();

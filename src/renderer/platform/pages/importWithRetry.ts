@@ -3,13 +3,13 @@ import { pause } from '../../../shared/async/pause.ts';
 const RETRY_DELAYS_MS = [300, 1_000, 3_000];
 
 export interface RetryOptions {
-  /** Milliseconds before each further attempt. */
+  /** The delays before each retry, in milliseconds. */
   delays?: readonly number[];
   label?: string;
   warn?: (message: string, facts: { attempt: number; delayMs: number; error: unknown }) => void;
 }
 
-/** Loads a screen's module again when it did not arrive. Any other failure is the module's own and passes on at once. */
+/** Retries if the module of a screen could not be loaded. Errors that the module itself throws are not retried. */
 export async function importWithRetry<Module>(
   load: () => Promise<Module>,
   { delays = RETRY_DELAYS_MS, label = 'lazy module', warn = console.warn }: RetryOptions = {},
@@ -27,7 +27,7 @@ export async function importWithRetry<Module>(
   }
 }
 
-/** Browsers tell it only in words. */
+/** Browsers have no error code for this, only a message. */
 function isFailedModuleLoad(error: unknown): boolean {
   return /dynamically imported module|importing a module script failed|unable to preload/i.test(String(error));
 }

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { hideLinkAddresses } from './linkAddresses.ts';
 
-test('a link that somebody points at has no address to show, and still leads to its page', () => {
+test('a hovered link has no address to display, but still opens its page', () => {
   hideLinkAddresses();
   document.body.innerHTML = '<a href="#/project?id=a"><b>House</b></a><a href="https://example.com">Web</a>';
   const [inside, outside] = document.querySelectorAll('a');

@@ -1,6 +1,6 @@
 /**
- * The browser shows the address of a link that somebody points at or reaches by Tab, as on a web page. So links within the
- * program lose their `href` in that moment, and a click is followed from here.
+ * The browser displays the address of a link while it is hovered or focused, as on a web page. To prevent that,
+ * internal links lose their `href` at that moment, and this module handles the click.
  */
 export function hideLinkAddresses(): void {
   document.addEventListener('mouseover', hideAddress, { capture: true });
@@ -27,7 +27,7 @@ function followLink(event: Event): void {
   if (address && !event.defaultPrevented) location.hash = address;
 }
 
-/** Without an address, the browser makes no click of the key. */
+/** Without an `href`, the browser does not turn Enter into a click. */
 function pressLink(event: KeyboardEvent): void {
   const link = hiddenLink(event);
   if (!link || event.target !== link || event.key !== 'Enter' || event.defaultPrevented) return;

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { openPageFromHere } from './navigation.ts';
 
-test('a space typed while a new page is on its way does not press its button again', () => {
+test('a space typed while a new page is being created does not press the button again', () => {
   document.body.innerHTML = '<button>New page</button><input>';
   const [button, field] = [document.querySelector('button'), document.querySelector('input')];
   button?.focus();

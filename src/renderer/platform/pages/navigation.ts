@@ -1,4 +1,4 @@
-/** Which page the main window shows. The address keeps it, so that a reloaded window comes back to the same place. */
+/** Which page the main window shows. It is stored in the URL hash, so that it survives a reload. */
 import { useSyncExternalStore } from 'react';
 import { onAccountCleanup } from '../session/accountCleanup.ts';
 import type { PageRoute } from './pageRegistry.ts';
@@ -10,10 +10,10 @@ export interface Place {
 
 const HOME: PageRoute = 'home';
 
-/** The next account has nothing where the last one was. */
+/** The next account may not have access to the page of the previous one. */
 onAccountCleanup(() => location.replace(pageLink(HOME)));
 
-/** The link to a page, for `href` as well as for `openPage`. */
+/** Returns the address of a page, for `href`. */
 export function pageLink(route: PageRoute, params: Record<string, string> = {}): string {
   const query = new URLSearchParams(params).toString();
   return `#/${route}${query && `?${query}`}`;
@@ -23,7 +23,10 @@ export function openPage(route: PageRoute, params?: Record<string, string>): voi
   location.hash = pageLink(route, params);
 }
 
-/** For a page that has to be made first: it opens only for somebody who is still where the waiting began. */
+/**
+ * For pages that have to be created first. Call it before the request, and the returned function after it: it opens the
+ * page only if the user has not gone to another one in the meantime.
+ */
 export function openPageFromHere(): typeof openPage {
   const { hash } = location;
   // Many people type the title at once. On a focused "New page" button, the first space would create another page.
@@ -38,7 +41,7 @@ export function placeOf(hash: string): Place {
   return { route: route || HOME, params: Object.fromEntries(new URLSearchParams(query)) };
 }
 
-/** A window of its own for one document has no other pages to go back to. */
+/** Returns true if the window shows a single document. It has no other pages to go back to. */
 export function isDocumentWindow(): boolean {
   return /^(?:page|slide)-document$/.test(new URLSearchParams(location.search).get('mode') ?? '');
 }

@@ -1,6 +1,6 @@
 /**
- * Every page of the main window by its route. `app` fills the table; this module knows no page, so that every screen can
- * ask it and link to the others.
+ * All pages of the main window by route. `app` fills the table. This module imports no page, so that every screen can
+ * use it to link to the others.
  */
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
@@ -21,24 +21,27 @@ export type PageRoute =
   | 'files'
   | ToolRoute;
 
-/** The page of an AI tool, by the id of the tool. */
+/** The route of an AI tool. It contains the id of the tool. */
 export type ToolRoute = `ai/${string}`;
 
 export interface PageProps {
-  /** What the address says beside the route, for example a board's id. */
+  /** The parameters in the address, for example the id of a board. */
   params: Readonly<Record<string, string>>;
-  /** The page that the address names, if this page shows it inside. */
+  /** The route of a page that this page shows inside itself, if there is one. */
   inner?: string | undefined;
 }
 
 export interface PageEntry {
   title: TextKey;
   icon: LucideIcon;
-  /** Asked for when the page is opened for the first time. */
+  /** Loads the module when the page is opened for the first time. */
   load: () => Promise<{ default: ComponentType<PageProps> }>;
-  /** Shows one thing that the address names, so nobody is led there by the page's own name. */
+  /** Set for pages that need parameters, such as a single project. Search and menus don't offer them by name. */
   ofOne?: true;
-  /** Shown inside this page, which stays while its user moves between the pages that it holds. */
+  /**
+   * The route of the page that shows this one inside itself. The outer page stays mounted when the user switches
+   * between its inner pages.
+   */
   within?: PageRoute;
 }
 
@@ -58,7 +61,7 @@ export function pageAt(route: string): RoutedPage | undefined {
   return pages.find((page) => page.route === route);
 }
 
-/** The page that fills the window at a route: the page itself, or the one that it is shown in. */
+/** Returns the route of the page that fills the window: the page itself, or the one that contains it. */
 export function outerPageOf(route: string): string {
   return pageAt(route)?.within ?? route;
 }

@@ -24,7 +24,7 @@ export function SearchBox() {
     return () => removeEventListener('keydown', focusField);
   }, []);
 
-  // Enter opens what is found best. Hits that come later are added below and leave the selection where it is.
+  // Enter opens the first result. Results that arrive later are added below and don't change the selection.
   const firstId = results?.groups[0]?.hits[0]?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list itself stays the same
   useEffect(() => {
@@ -81,7 +81,7 @@ export function SearchBox() {
   );
 }
 
-/** Null while nobody knows yet; the previous results stay until the first new ones are there. */
+/** Returns null until the first results arrive. After that, the previous results stay until the first new ones arrive. */
 function useSearch(query: string): SearchResults | null {
   const [results, setResults] = useState<SearchResults | null>(null);
   useEffect(() => {

@@ -1,14 +1,14 @@
-/** What the search field of the top bar looks through. Boards, projects and files add their own sources. */
+/** The search of the top bar. Boards, projects and files register their own sources. */
 import type { LucideIcon } from 'lucide-react';
 import { i18n, textOf } from '../../locales/index.ts';
 import { openPage } from '../pages/navigation.ts';
 import { allPages } from '../pages/pageRegistry.ts';
 
 export interface SearchHit {
-  /** Unlike that of any other hit, for example a board's id. */
+  /** Must be unique among all results, for example the id of a board. */
   id: string;
   title: string;
-  /** Where it lies, or what kind of thing it is. */
+  /** The location or the type of the result. */
   detail?: string;
   icon: LucideIcon;
   open: () => void;
@@ -16,7 +16,7 @@ export interface SearchHit {
 
 export interface SearchSource {
   heading: string;
-  /** Its hits may come much later, so they are listed below all others, which then stay where they are. */
+  /** The results of slow sources are listed last, so that the others don't move when they arrive. */
   isSlow?: boolean;
   search: (query: string, signal: AbortSignal) => Promise<SearchHit[]> | SearchHit[];
 }
@@ -25,7 +25,10 @@ const HITS_PER_SOURCE = 6;
 
 const sources = new Set<() => SearchSource>();
 
-/** Asked anew for every search, so that its heading follows the language. */
+/**
+ * Registers a source. The function is called for every search, so that the heading is in the current language. Returns
+ * the function that removes the source.
+ */
 export function addSearchSource(source: () => SearchSource): () => void {
   sources.add(source);
   return () => sources.delete(source);
@@ -39,8 +42,8 @@ export interface SearchResults {
 }
 
 /**
- * Shows what is found so far each time a source has answered. The program's own screens come after the other quick sources. A
- * source that fails leaves the others their results.
+ * Searches all sources and calls `show` with the results so far whenever one of them has answered. The program's own
+ * pages come after the other fast sources. If a source fails, the results of the others are still shown.
  */
 export function searchEverywhere(query: string, signal: AbortSignal, show: (results: SearchResults) => void): void {
   const wanted = query.trim();
@@ -66,7 +69,7 @@ export function searchEverywhere(query: string, signal: AbortSignal, show: (resu
   });
 }
 
-/** Hangul and Latin alike, without regard to case or to how the letters are composed. */
+/** Compares without regard to case and to the Unicode normalization form, which differs for Hangul from a Mac. */
 export function matchesQuery(text: string, query: string): boolean {
   const plain = (value: string) => value.normalize('NFC').toLocaleLowerCase();
   return plain(text).includes(plain(query));

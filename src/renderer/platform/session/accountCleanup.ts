@@ -5,8 +5,8 @@ type Cleanup = (event: AccountCleanup) => void | Promise<void>;
 const cleanups = new Set<Cleanup>();
 
 /**
- * For what outlives the page: files of the browser, local storage, the address. Stores in memory need nothing, because
- * the window loads its page anew when the account leaves it.
+ * Registers a cleanup for data that survives a reload: IndexedDB, local storage, the address. In-memory stores need
+ * none, because the window reloads its page when the account is signed out.
  */
 export function onAccountCleanup(cleanup: Cleanup): () => void {
   cleanups.add(cleanup);
@@ -15,12 +15,12 @@ export function onAccountCleanup(cleanup: Cleanup): () => void {
 
 let loadCleanups: () => Promise<unknown> = () => Promise.resolve();
 
-/** Some modules are loaded late, and clean up only once they are there. */
+/** Some modules are loaded on demand. `load` imports those that register a cleanup, so that none is missed. */
 export function loadBeforeCleanup(load: () => Promise<unknown>): void {
   loadCleanups = load;
 }
 
-/** One store that fails to clear does not keep the others from it. */
+/** Runs all cleanups, even if one of them fails. */
 export async function cleanUpAccount(event: AccountCleanup): Promise<void> {
   await loadCleanups().catch((error) => console.warn('[account] some cleanups are missing:', error));
   const settled = await Promise.allSettled([...cleanups].map(async (cleanup) => cleanup(event)));

@@ -1,17 +1,17 @@
-/** Under which name the account is shown in this window. */
+/** The name of the account that this window shows. */
 import { create } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 
 const NAME_FIELDS = ['displayName', 'display_name', 'fullName', 'full_name', 'name'] as const;
 
-/** The name that others see, once it is known; null while it is not, and where there is none. */
+/** The display name of the profile. Null until it is loaded, or if there is none. */
 const useProfileName = create<{ name: string | null }>(() => ({ name: null }));
 
 export async function readProfileName(): Promise<void> {
   const scope = captureAccountScope();
   const answer = await invokeMain('auth:get-display-name').catch(() => null);
-  // Without an answer the name of the sign-in does as well.
+  // If the request fails, the name from the sign-in is shown.
   if (answer?.ok && isAccountScopeCurrent(scope)) useProfileName.setState({ name: answer.displayName });
 }
 
@@ -26,7 +26,7 @@ export function useAccountName(user: SessionUser): string {
   return useProfileName(({ name }) => name) || accountDisplayName(user, user.id);
 }
 
-/** What the sign-in itself says of the user's name. */
+/** Returns the user's name according to the sign-in, or the fallback. */
 export function accountDisplayName(
   user: Pick<SessionUser, 'email' | 'user_metadata'> | null | undefined,
   fallback: string,

@@ -2,8 +2,8 @@ import type { AccountCleanup } from '../../../shared/channels/auth.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 
 /**
- * Removes what local storage holds for an account that was deleted, such as names of clients and of saved files. The key of
- * such an entry contains the user id. After a sign-out it stays, because the same person comes back to it.
+ * Removes the entries of a deleted account from local storage, such as names of clients and of saved files. Their keys
+ * contain the user id. After a sign-out they stay, because the same user may sign in again.
  */
 export function clearStorageOfDeletedAccount({ reason }: AccountCleanup): void {
   const userId = currentExpectedUserId();

@@ -37,7 +37,7 @@ function setUp(...answers: (SessionAnswer | Promise<SessionAnswer>)[]) {
   };
 }
 
-test('an answer that a sign-in has overtaken changes nothing', async () => {
+test('ignores the answer to an older request after a sign-in', async () => {
   const slow = Promise.withResolvers<SessionAnswer>();
   const { session } = setUp(slow.promise);
   const asked = session.refresh();
@@ -48,7 +48,7 @@ test('an answer that a sign-in has overtaken changes nothing', async () => {
   expect(currentAccount()).toMatchObject({ userId: 'user-a', sessionIncarnation: 2 });
 });
 
-test('an ended session keeps the work of its user, who goes on after signing in again', async () => {
+test("an expired session keeps the user's work, and the user continues after signing in again", async () => {
   const { session, push } = setUp(signedIn());
   await session.refresh();
   const scope = captureAccountScope();
@@ -65,7 +65,7 @@ test('an ended session keeps the work of its user, who goes on after signing in 
   expect(isAccountScopeCurrent(scope)).toBe(true);
 });
 
-test('the window loads a new page for the next account, once everything of the last one is gone', async () => {
+test('reloads the window for the next account after all cleanups have finished', async () => {
   const { session, push, reloadWindow } = setUp(signedIn());
   await session.refresh();
   const clearing = Promise.withResolvers<void>();
@@ -86,13 +86,13 @@ test('the window loads a new page for the next account, once everything of the l
   warn.mockRestore();
 });
 
-test('a window that has held no account takes in the first one without a new page', async () => {
+test('does not reload the window for its first account', async () => {
   const { session, push, reloadWindow } = setUp(signedOut, signedIn(), signedIn());
   await session.refresh();
   const clearing = Promise.withResolvers<void>();
   const release = onAccountCleanup(() => clearing.promise);
   const cleaned = push('auth:cleanup-local', { reason: 'user-changed', userId: 'user-a' });
-  // The window may learn of the account while it still cleans up.
+  // The page may read the new session while the cleanup is still running.
   await session.refresh();
   clearing.resolve();
   await cleaned;
@@ -101,7 +101,7 @@ test('a window that has held no account takes in the first one without a new pag
   expect(session.store.getState()).toMatchObject({ status: 'signed-in', user: USER_A });
 });
 
-test('a report that a sign-in change overtook is sent again with what holds now', async () => {
+test('sends the startup report again with the current state if a sign-in made it outdated', async () => {
   const login: StartupReadiness = { uiState: 'login', sessionIncarnation: 0, accountUserId: null };
   const authenticated: StartupReadiness = { uiState: 'authenticated', sessionIncarnation: 1, accountUserId: 'user-a' };
   let expected = authenticated;
@@ -116,7 +116,7 @@ test('a report that a sign-in change overtook is sent again with what holds now'
   const startup = createStartupReport({
     invoke: invoke as never,
     wait: async () => {},
-    // The page reads the session again, and its new screen reports itself.
+    // The page reads the session again, and the screen that it then shows sends its own report.
     refreshSession: async () => void startup.report(authenticated),
   });
   await startup.report(login);

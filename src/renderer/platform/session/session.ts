@@ -1,6 +1,6 @@
 /**
- * Who is signed in, as the main process says. The page never decides it: it asks at the start, takes the answers of a
- * sign-in, and follows the events of every other window.
+ * The session of the signed-in user. The main process decides it: the page reads it at the start, takes over the answer
+ * of a sign-in, and follows the events that other windows cause.
  */
 import { createStore, useStore } from 'zustand';
 import type { StartupReadiness } from '../../../shared/channels/app.ts';
@@ -17,10 +17,13 @@ import { cleanUpAccount } from './accountCleanup.ts';
 
 export type SessionState =
   | { status: 'loading' }
-  /** The main process did not answer; asking again may help. */
+  /** The main process did not answer. A retry may help. */
   | { status: 'unavailable' }
   | { status: 'signed-out'; sessionIncarnation: number; reauth: ReauthRequired | null }
-  /** The session has ended under the window. Its work stays, and goes on once the same user has signed in again. */
+  /**
+   * The session has expired. The user's work stays in the window, and can be saved after the same user has signed in
+   * again.
+   */
   | { status: 'locked'; sessionIncarnation: number; reauth: ReauthRequired; user: SessionUser }
   | { status: 'signed-in'; sessionIncarnation: number; user: SessionUser };
 
@@ -36,15 +39,18 @@ export function createSession({
   reloadWindow?: () => void;
 } = {}) {
   const store = createStore<SessionState>(() => ({ status: 'loading' }));
-  /** Answers may overtake each other: only the newest question counts, and a sign-in meanwhile counts more. */
-  let question = 0;
-  /** Nobody comes in before everything of the last account is gone. */
+  /**
+   * Answers may arrive out of order. Only the answer to the latest request counts, and a sign-in invalidates all
+   * earlier requests.
+   */
+  let latestRequest = 0;
+  /** The next account is shown only after the data of the previous one has been removed. */
   let cleaning: Promise<void> = Promise.resolve();
-  /** An account has been in this window since the page was loaded, so its stores may hold something of it. */
+  /** True once an account has been signed in since the page was loaded. Stores may then contain data of it. */
   let hasHeldAccount = false;
 
   function adopt({ user, reauthRequired: reauth, sessionIncarnation }: SessionFacts): void {
-    question += 1;
+    latestRequest += 1;
     const held = accountOf(store.getState());
     if (user) {
       hasHeldAccount = true;
@@ -60,13 +66,13 @@ export function createSession({
   }
 
   async function refresh(): Promise<void> {
-    question += 1;
-    const asked = question;
+    latestRequest += 1;
+    const request = latestRequest;
     try {
       const answer = await invoke('auth:get-session');
-      if (asked === question) adopt(answer);
+      if (request === latestRequest) adopt(answer);
     } catch (error) {
-      if (asked !== question) return;
+      if (request !== latestRequest) return;
       console.error('[session] the session could not be read:', error);
       if (store.getState().status === 'loading') store.setState({ status: 'unavailable' }, true);
     }
@@ -77,12 +83,12 @@ export function createSession({
       listen('auth:cleanup-local', async (_event, cleanup) => {
         // Nothing of the account may be on the screen, or write to a store, while the stores are cleared.
         if (accountOf(store.getState())) store.setState({ status: 'loading' }, true);
-        // Asked before the wait: the next account may come in during it, and needs no new page for itself.
+        // Read this before the await: the next account may sign in during the cleanup, and needs no reload.
         const mustReload = hasHeldAccount;
         cleaning = cleanUpAccount(cleanup);
         await cleaning;
-        // The next account must see nothing of the last one, whatever store a feature keeps. Only a new page is sure to
-        // hold none.
+        // The next account must not see any data of the previous one. Only a reload clears the stores of all features
+        // reliably.
         if (mustReload) reloadWindow();
         else await refresh();
       }),
@@ -101,10 +107,10 @@ export function createSession({
   }
 
   async function signedIn({ user, sessionIncarnation }: Pick<SigninAnswer, 'user' | 'sessionIncarnation'>) {
-    question += 1;
-    const asked = question;
+    latestRequest += 1;
+    const request = latestRequest;
     await cleaning;
-    if (asked === question) adopt({ user, reauthRequired: null, sessionIncarnation });
+    if (request === latestRequest) adopt({ user, reauthRequired: null, sessionIncarnation });
   }
 
   return { store, refresh, follow, signedIn };
@@ -118,12 +124,12 @@ export function useSession(): SessionState {
   return useStore(session.store);
 }
 
-/** Whose work the window holds. */
+/** Returns the user whose work is in the window, or null. */
 export function accountOf(state: SessionState): SessionUser | null {
   return state.status === 'signed-in' || state.status === 'locked' ? state.user : null;
 }
 
-/** What the main process expects the first screen to say of itself; nothing while there is no first screen. */
+/** Returns the state that the first screen reports to the main process, or null while there is no screen. */
 export function readinessOf(state: SessionState): StartupReadiness | null {
   if (state.status === 'signed-in') {
     return { uiState: 'authenticated', sessionIncarnation: state.sessionIncarnation, accountUserId: state.user.id };

@@ -1,6 +1,6 @@
 /**
- * Tells the main process that the first screen is up, so that it shows the window. Each report is judged by the
- * sign-in state of that moment; a refused one is sent again once the page has read the session anew.
+ * Reports to the main process that the first screen is rendered, so that it shows the window. The main process compares
+ * the report with the current sign-in state. If it refuses, the page reads the session again and repeats the report.
  */
 import { pause } from '../../../shared/async/pause.ts';
 import type { StartupReadiness } from '../../../shared/channels/app.ts';
@@ -18,10 +18,10 @@ export function createStartupReport({
   wait?: (ms: number) => Promise<void>;
 }) {
   let revealed = false;
-  /** A newer screen state takes the place of a report that is still being repeated. */
+  /** The latest state of the screen. Retries of an older one stop. */
   let newest: StartupReadiness | null = null;
 
-  /** True once the main process has taken a report. */
+  /** Returns true once the main process has accepted a report. */
   async function report(shown: StartupReadiness): Promise<boolean> {
     newest = shown;
     for (const delay of [0, ...RETRY_DELAYS_MS]) {
@@ -65,11 +65,11 @@ export type StartupMark =
 
 const marked = new Set<StartupMark>();
 
-/** Notes a step of the start for the timing log. Only the first time counts. */
+/** Adds a step of the startup to the timing log. Each step is recorded once. */
 export function markStartup(name: StartupMark): void {
   if (marked.has(name) || !hasDesktopBridge()) return;
   marked.add(name);
   invokeMain('app:startup-mark', { name }).catch(() => {
-    // The log is an aid; a lost mark changes nothing.
+    // The log is only for diagnosis, so a missing entry does no harm.
   });
 }

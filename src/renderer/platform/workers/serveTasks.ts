@@ -3,7 +3,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { WorkerAnswer, WorkerRequest, WorkerTasks } from './workerMessages.ts';
 
 export interface TaskRun {
-  /** Long tasks look at it between their steps. */
+  /** Long tasks check it between their steps. */
   signal: AbortSignal;
   onProgress: (done: number, total: number) => void;
   /** Moves these to the window with the answer instead of copying them. */

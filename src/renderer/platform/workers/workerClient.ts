@@ -1,6 +1,6 @@
 /**
- * Heavy work beside the window, which would not react while it runs. A worker answers with `serveTasks`; this is the
- * window's side of it.
+ * Runs heavy work in a worker, because it would block the window. The worker answers with `serveTasks`; this is the
+ * window's side.
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { WorkerAnswer, WorkerRequest, WorkerTasks } from './workerMessages.ts';

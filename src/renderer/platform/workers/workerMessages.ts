@@ -1,4 +1,4 @@
-/** What a worker can do: its tasks by name. Both sides of a worker import the same type. */
+/** The tasks of a worker by name. The worker and its client import the same type. */
 export type WorkerTasks = Record<string, { argument: unknown; answer: unknown }>;
 
 export type WorkerRequest =

@@ -10,7 +10,7 @@ type Tasks = {
   refuse: { argument: null; answer: unknown };
 };
 
-/** A worker that runs in this process, behind a real message port. */
+/** Runs the worker's code in this process, with a real message port. */
 function openWorker() {
   const stopped = vi.fn();
   const starts = vi.fn(() => {
@@ -47,7 +47,7 @@ function openWorker() {
   return { client, starts, stopped };
 }
 
-test('a worker answers each call, with its progress and without copying what is moved', async () => {
+test('answers each call with its progress, and transfers data without copying it', async () => {
   const { client, starts } = openWorker();
   const onProgress = vi.fn();
   const bytes = new Uint8Array([1, 2, 3]);
@@ -62,7 +62,7 @@ test('a worker answers each call, with its progress and without copying what is 
   expect(starts).toHaveBeenCalledTimes(1);
 });
 
-test('no call waits forever: not after a failure, a cancel, an argument that cannot be sent, or a stop', async () => {
+test('every call settles: after a failure, a cancellation, an argument that cannot be sent, and a stop', async () => {
   const { client, starts, stopped } = openWorker();
   await expect(client.run('refuse', null)).rejects.toMatchObject({ code: 'picture_too_large' });
   await expect(client.run('sum', [() => 1] as never)).rejects.toThrow('could not be cloned');
