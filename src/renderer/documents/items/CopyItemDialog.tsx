@@ -11,12 +11,12 @@ const ownBoards = () =>
     .getState()
     .projects.flatMap((folder) => folder.boards.filter((board) => kindOf({ board, folder }) === 'own'));
 
-/** The account's other projects; none for an item of somebody else's project. */
+/** Returns the account's other projects, or an empty list if the item is in another user's project. */
 export function copyTargetsOf({ boardId }: { boardId: string }): CopyTarget[] {
   return copyTargetsFor(boardId, [{ space: 'personal', boards: ownBoards(), writable: true }]);
 }
 
-/** For something that is in no project yet. */
+/** For items that are not in a project yet. */
 export function ownProjects(): CopyTarget[] {
   return ownBoards()
     .filter(({ home }) => home !== true)

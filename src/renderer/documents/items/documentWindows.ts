@@ -1,4 +1,4 @@
-/** Opens a document in a window of its own, beside the main window. */
+/** Opens documents in windows of their own. */
 import type { PageDocumentAction } from '../../../shared/channels/library.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
@@ -20,10 +20,10 @@ export function openSlideWindow(boardId: string, { id: documentId, title }: Name
   return attempt(() => invokeMain('library:open-slide-document', { space, boardId, documentId, title }));
 }
 
-/** The window makes new slides of a PDF or a presentation in the library. */
+/** Opens a window that converts a PDF or a presentation from the library to new slides. */
 export function openLibraryFileAsSlides(boardId: string, item: { id: string; fileName: string }) {
   const { id: libraryItemId } = item;
-  // Users name items freely, but a slash would be refused as a path.
+  // Names in the library may contain slashes, but the main process would refuse such a file name as a path.
   const fileName = item.fileName.replaceAll('/', ' ');
   const request = { action: 'library', space: 'personal', boardId, libraryItemId, fileName } as const;
   return attempt(() => invokeMain('library:open-slide-document', request));
@@ -35,7 +35,7 @@ async function attempt(open: () => Promise<{ success: true } | { success: false;
     error: codeOf(error) ?? messageOf(error),
   }));
   if (answer.success) return;
-  // The other window has come to the front.
+  // The document is open in another window, which is now in the foreground.
   const isElsewhere = answer.error === 'open_elsewhere';
   if (!isElsewhere) console.warn('[documents] a window could not be opened:', answer.error);
   const message = i18n.t(isElsewhere ? 'common:documentWindow.openElsewhere' : 'common:documentWindow.openFailed');

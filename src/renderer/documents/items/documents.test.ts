@@ -3,7 +3,7 @@ import { copyTargetsFor, itemCopyRequest } from './itemCopies.ts';
 import { createPageEditLeases } from './pageEditLeases.ts';
 import { offeredRowActions, sectionActionList } from './rowActions.ts';
 
-describe('the right to edit a page', () => {
+describe('edit leases of pages', () => {
   const granted = { success: true, granted: true };
   const client = (answer: object = granted) => ({
     acquire: vi.fn(async () => answer),
@@ -16,7 +16,7 @@ describe('the right to edit a page', () => {
     })),
   });
 
-  it('stays with the editor that is open while a list renames the page', async () => {
+  it('keeps the lease of the open editor while a list renames the page', async () => {
     const server = client();
     const leases = createPageEditLeases(server);
     await leases.hold('p');
@@ -30,13 +30,13 @@ describe('the right to edit a page', () => {
     [{ success: true, granted: false, locked: true, error: 'other' }, 'page_edit_locked'],
     [{ success: false, error: 'offline' }, 'offline'],
     [{}, 'page_edit_lease_failed'],
-  ])('is refused with %o as %s', async (answer, code) => {
+  ])('converts the refusal %o to the error %s', async (answer, code) => {
     const task = vi.fn();
     await expect(createPageEditLeases(client(answer)).withPageEditLease('p', task)).rejects.toThrow(code);
     expect(task).not.toHaveBeenCalled();
   });
 
-  it('is not taken for another computer if its release was lost', async () => {
+  it('releases a leftover lease of this window, but not the lease of another computer', async () => {
     const leases = createPageEditLeases(client());
     await leases.hold('p');
     await leases.letGo('p');
@@ -45,13 +45,13 @@ describe('the right to edit a page', () => {
     expect(await elsewhere.releaseLeftover('p')).toBe(false);
   });
 
-  it('is named only where somebody else has it', async () => {
+  it('returns only holders other than the user', async () => {
     const holders = await createPageEditLeases(client()).readLeaseHolders(['a', 'a', '', null, 'mine', 'free']);
     expect([...holders]).toEqual([['a', { displayName: 'Haneul', email: null, avatarDataUrl: null }]]);
   });
 });
 
-it('copies to other projects of a space where one may write', () => {
+it('offers other projects of the same space as targets if the user may write there', () => {
   const boards = [
     { id: 'p' },
     { id: 'b2', name: 'B' },
@@ -65,7 +65,7 @@ it('copies to other projects of a space where one may write', () => {
   expect(targets({ space: 'shared' })).toEqual([]);
 });
 
-it('asks for a copy only when it is complete', () => {
+it('creates a copy request only if all required fields are set', () => {
   const copy = { itemId: 'i', targetBoardId: 't' };
   expect(itemCopyRequest({ ...copy, kind: 'page' })).toEqual({ ...copy, kind: 'page', title: null });
   expect(itemCopyRequest({ ...copy, kind: 'board' })).toBeNull();
@@ -76,7 +76,7 @@ it('asks for a copy only when it is complete', () => {
   });
 });
 
-it('offers what a person may do with a row, in the order of the menu', () => {
+it("offers the actions that the user's rights allow, in the order of the menu", () => {
   const all = { canWrite: true, canEditProject: true, canDuplicate: true, hasCopyTargets: true, canPlace: true };
   const offered = (rights: object) =>
     offeredRowActions({ kind: 'document', removalRight: null, ...all, ...rights }).join(' ');

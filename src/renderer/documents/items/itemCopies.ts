@@ -1,8 +1,8 @@
-/** Copies of a project's documents, sheets and slides, and where they may go. */
+/** Copies of documents, sheets and slides, and the projects that they can be copied to. */
 import type { DocumentSpace, ItemCopyRequest } from '../../../shared/channels/itemCopy.ts';
 
 export interface LibrarySpace {
-  /** "shared": projects that others share with the user. */
+  /** "shared" contains the projects that other users share with this one. */
   space: string;
   boards: readonly { id: string; name?: string | null; home?: boolean }[];
   writable?: boolean;
@@ -13,7 +13,7 @@ export interface CopyTarget {
   name: string;
 }
 
-/** Other projects of the same space, never the hidden one of the home. */
+/** Returns the other projects of the same space, without the hidden home project. */
 export function copyTargetsFor(projectId: string, spaces: readonly LibrarySpace[]): CopyTarget[] {
   const own = spaces.find(({ space, boards }) => space !== 'shared' && boards.some(({ id }) => id === projectId));
   if (own?.writable !== true) return [];
@@ -25,7 +25,7 @@ export function copyTargetsFor(projectId: string, spaces: readonly LibrarySpace[
 
 const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'];
 
-/** Null when something is missing. With the source project as target it is a duplicate. */
+/** Returns null if a required field is missing. To duplicate an item, use its own project as the target. */
 export function itemCopyRequest(copy: {
   kind: string;
   itemId?: string | null;

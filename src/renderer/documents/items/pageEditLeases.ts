@@ -1,6 +1,7 @@
 /**
- * A page has one editor at a time. A list that renames it borrows the right to edit for a moment, and must not give back
- * the one that an editor of this window still needs: the server knows one right a page and window.
+ * A page has one editor at a time, who holds its lease. A list needs the lease for a moment to rename a page, but must
+ * not release it while an editor of the same window still uses it: the server has only one lease per page and window.
+ * So this module counts the uses.
  */
 
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
@@ -8,7 +9,7 @@ import { createPermits } from '../../../shared/async/permits.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 
-/** The channels of pages or sheets, or whatever stands in for them. */
+/** The calls to the server for pages or sheets. */
 export interface PageLeaseClient {
   acquire: (pageId: string) => Promise<unknown>;
   release: (pageId: string) => Promise<unknown>;
@@ -24,13 +25,13 @@ export interface LeaseHolder {
 const MOST_HOLDERS_READ = 60;
 const READS_AT_ONCE = 4;
 
-/** `item` is in the error codes. */
+/** `item` is the first part of the error codes. */
 export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sheet' = 'page') {
   const holds = new Map<string, number>();
-  const turns = createKeyedQueue();
+  const queue = createKeyedQueue();
 
   function hold(pageId: string): Promise<void> {
-    return turns.run(pageId, async () => {
+    return queue.run(pageId, async () => {
       const answer = recordOf(await client.acquire(pageId));
       if (answer.success !== true || answer.granted !== true) {
         const error = typeof answer.error === 'string' && answer.error ? answer.error : `${item}_edit_lease_failed`;
@@ -40,13 +41,13 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
     });
   }
 
-  /** What the server says to the release, if there was one. */
+  /** Returns the server's answer to the release, or undefined if the lease is still in use. */
   function letGo(pageId: string): Promise<unknown> {
-    return turns.run(pageId, async () => {
+    return queue.run(pageId, async () => {
       const left = (holds.get(pageId) ?? 1) - 1;
       if (left > 0) return void holds.set(pageId, left);
       holds.delete(pageId);
-      // The server takes an unused right back by itself.
+      // If the request fails, the lease expires on the server.
       return client.release(pageId).catch(() => {});
     });
   }
@@ -55,13 +56,14 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
     hold,
     letGo,
     /**
-     * Releases a lease that this window took before its page was loaded anew, or whose release was lost. Returns false if
-     * there is none: then the account edits on another computer.
+     * Releases a lease that this window took before a reload, or whose release request was lost. Returns false if there
+     * is none: the account is then editing on another computer.
      */
     releaseLeftover: (pageId: string): Promise<boolean> =>
-      turns.run(pageId, async () => {
+      queue.run(pageId, async () => {
         if (holds.has(pageId)) return false;
-        // Only its holder is granted a lease that is taken. After a lost release, nothing else proves who it is.
+        // The server grants a lease that is taken only to its holder. After a lost release request, this is the only
+        // proof that it is ours.
         const answer = recordOf(await client.acquire(pageId).catch(() => null));
         if (answer.granted !== true) return false;
         await client.release(pageId).catch(() => {});
@@ -75,7 +77,7 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
         await letGo(pageId);
       }
     },
-    /** Who else is editing which page. Pages that cannot be asked about are left out. */
+    /** Returns the other users who are editing, by page. Pages whose lease cannot be read are left out. */
     async readLeaseHolders(
       documentIds: readonly unknown[],
       isCurrent: () => boolean = () => true,

@@ -9,7 +9,7 @@ beforeEach(() => {
   });
 });
 
-test('what an account opened last comes first, and old entries make room', () => {
+test('sorts by the last use of the account, and removes the oldest entries', () => {
   for (let index = 1; index <= 110; index += 1) touchRecentItem(`drawing_${index}`, index, 'user_a');
   touchRecentItem('drawing_50', 200, 'user_a');
   const opened = recentItems('user_a');
@@ -27,7 +27,7 @@ test('what an account opened last comes first, and old entries make room', () =>
   ]);
 });
 
-test('a damaged list counts as empty', () => {
+test('treats a damaged list as empty', () => {
   localStorage.setItem('sorn.recentSlides.user_a', '{"drawing_1":');
   expect(recentItems('user_a')).toEqual({});
   touchRecentItem('drawing_2', 5, 'user_a');

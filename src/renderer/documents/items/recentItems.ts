@@ -1,4 +1,4 @@
-/** When the account last opened its slides on this computer, so that lists start with what somebody is working on. */
+/** Remembers when the account last opened its slides on this computer, so that lists show recent ones first. */
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 
@@ -14,7 +14,7 @@ export function recentItems(userId = currentExpectedUserId()): OpenedTimes {
     const stored = Object.entries(recordOf(JSON.parse(localStorage.getItem(keyOf(userId)) ?? '{}')));
     return Object.fromEntries(stored.filter((entry): entry is [string, number] => Number.isFinite(entry[1])));
   } catch {
-    return {}; // The lists are then sorted by their last change.
+    return {}; // Lists are then sorted by the last change.
   }
 }
 
@@ -26,11 +26,11 @@ export function touchRecentItem(id: string, now = Date.now(), userId = currentEx
   try {
     localStorage.setItem(keyOf(userId), JSON.stringify(Object.fromEntries(newest)));
   } catch {
-    // The storage is full: only the order of a list depends on it.
+    // The storage is full. Only the order of lists depends on it.
   }
 }
 
-/** What was opened or changed last comes first. */
+/** Compares by the last opening or change, whichever is later. The latest comes first. */
 export function byLastUse(opened: OpenedTimes) {
   const time = ({ id, updatedAt }: { id: string; updatedAt: string | null }) =>
     Math.max(Date.parse(updatedAt ?? '') || 0, opened[id] ?? 0);

@@ -1,8 +1,8 @@
-/** What the row of a document, a sheet or a slide document offers, and in which order its menu shows it. */
+/** The actions of a document, sheet or slide document in a list, in the order of its menu. */
 
 export interface HintedAction {
   run: () => void;
-  /** What tells two entries of one action apart, for example a file format. */
+  /** Distinguishes two entries of the same action, for example by file format. */
   hint?: string;
   disabled?: boolean;
 }
@@ -11,19 +11,19 @@ export type RowAction = (() => void) | HintedAction;
 
 export const ROW_ACTIONS = ['open', 'rename', 'duplicate', 'copyTo', 'place', 'download', 'remove'] as const;
 export type RowActionId = (typeof ROW_ACTIONS)[number];
-/** An action that is absent is not offered. */
+/** Actions that are missing are not shown in the menu. */
 export type DocumentRowActions = Partial<Record<RowActionId, RowAction | readonly RowAction[]>>;
 
 export interface RowRights {
   kind: 'document' | 'slides';
-  /** The row's own edit check, with the user's right on the project. */
+  /** Whether the user may edit this document, including the rights on its project. */
   canWrite: boolean;
   canEditProject: boolean;
   canDuplicate: boolean;
   hasCopyTargets: boolean;
-  /** Whether the screen places cards of this kind on a board. */
+  /** Whether the screen can place cards of this kind on a board. */
   canPlace: boolean;
-  /** Null where writing is enough to remove; else the screen's own right, which covers documents only. */
+  /** Null if everybody who can write may delete. Otherwise whether the user may delete documents; slides never. */
   removalRight: boolean | null;
 }
 

@@ -6,7 +6,7 @@ import { offeredRowActions, type RowActionId } from './rowActions.ts';
 
 type DocumentAction = Exclude<RowActionId, 'download'>;
 
-/** The menu of a document in a list. The screen must have loaded the texts of "pages". */
+/** The menu of a document in a list. The screen must have loaded the "pages" texts. */
 export function documentMenu(
   { boardId, canEdit }: { boardId: string; canEdit: boolean },
   { openWindow, ...run }: Readonly<Record<DocumentAction, () => void>> & { openWindow?: () => void },
@@ -38,7 +38,7 @@ export function documentMenu(
   ];
 }
 
-/** Says who edits a document, below its name. */
+/** Returns the text below a document's name that says who is editing it. */
 export function editorRemark(
   holder: { displayName: string | null; email: string | null } | undefined,
 ): string | undefined {

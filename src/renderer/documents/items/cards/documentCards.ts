@@ -16,13 +16,18 @@ export interface CardDocument {
   boardId?: string;
 }
 
-/** Where the document behind a card may be: in the board's own project, or in the one that the card was copied from. */
+/**
+ * Returns the ids of the projects that may contain the document of a card: the board's own project, and the one that
+ * the card was copied from.
+ */
 export function projectsOfCard({ data }: BoardNode, boardId: string): readonly string[] {
   const named = [textOf(data.boardId), textOf(data.historyBoardId)].filter(Boolean);
   return [...new Set([boardId, ...named])];
 }
 
-/** Returns whether the document may be in a project that this account can't open, where it looks deleted. */
+/**
+ * Returns true if the document may be in a project that this account cannot open. It then must not be shown as deleted.
+ */
 export function isCardOfHiddenProject(node: BoardNode, boardId: string): boolean {
   const [, ...others] = projectsOfCard(node, boardId);
   const { projects: folders } = projects.store.getState();
@@ -42,7 +47,7 @@ export function createCards<Document extends CardDocument>(
   type: BoardNodeType,
   create: (document: Document, place: { position: Point; boardId: string }) => BoardNode | null,
 ) {
-  /** Cards that are added to the next board that opens. */
+  /** Cards to add when their board opens, by board id. */
   const wanted = new Map<string, Document[]>();
 
   function place(canvas: BoardCanvasCore, document: Document, about?: Point): void {

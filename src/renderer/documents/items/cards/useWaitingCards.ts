@@ -4,7 +4,7 @@ import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { useWaitingItems } from '../../../project/session/useWaitingItems.ts';
 import type { CardDocument } from './documentCards.ts';
 
-/** As many as one answer to the server takes. */
+/** The server accepts this many ids per request. */
 const MOST_AT_ONCE = 20;
 
 export interface WaitingCards<Document extends CardDocument = CardDocument> {
@@ -13,11 +13,11 @@ export interface WaitingCards<Document extends CardDocument = CardDocument> {
   markPlaced: (boardId: string, ids: readonly string[], cardRemoved: boolean) => Promise<unknown>;
   idOf: (node: BoardNode) => string | null;
   place: (canvas: BoardCanvasCore, document: Document) => void;
-  /** Cards that the user has asked for on another screen. */
+  /** Adds the cards that the user requested on another screen. */
   placeWanted: (canvas: BoardCanvasCore) => void;
 }
 
-/** Places a card for each document that was made outside of the program. The cards must be a constant. */
+/** Adds a card for each document that was created outside of the program. `cards` must be a constant. */
 export function useWaitingCards<Document extends CardDocument>(cards: WaitingCards<Document>): void {
   const waiting = useMemo(
     () => ({

@@ -6,7 +6,7 @@ const GROUPS = ['file', 'result', 'extra'] as const;
 
 export type EditorToolbarProps = Partial<Record<(typeof GROUPS)[number], ReactNode>> & { style?: CSSProperties };
 
-/** The actions of an open document, always in one order: its file, what leaves it, and the rest. */
+/** The actions of an open document, always in the same order: file, export, and the rest. */
 export function EditorToolbar({ style, ...groups }: EditorToolbarProps) {
   const { t } = useTranslation();
   const filled = GROUPS.filter((group) => groups[group]);

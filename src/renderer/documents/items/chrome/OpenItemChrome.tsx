@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useCallback, useContext, useLayoutEffect
 import styles from './OpenItemChrome.module.css';
 
 export interface OpenItemParts {
-  /** Stands before the name, for example the way back. */
+  /** Shown before the name, for example the back button. */
   before?: ReactNode;
 }
 
@@ -18,7 +18,7 @@ export interface OpenItemChromeProps {
   children: ReactNode;
 }
 
-/** The frame around an open document. Its bar shows until the document has one of its own, also when none opens. */
+/** The frame of an open document. It shows a bar with the name, unless the document renders its own bar. */
 export function OpenItemChrome({ chrome, name = '', children }: OpenItemChromeProps) {
   const [claims, setClaims] = useState(0);
   const claimBar = useCallback(() => {
@@ -41,7 +41,7 @@ export function OpenItemChrome({ chrome, name = '', children }: OpenItemChromePr
   );
 }
 
-/** For a document that draws its own bar. */
+/** Hides the common bar while the component is mounted, for documents that render their own. */
 export function useOwnBar(): void {
   const claimBar = useContext(ChromeContext)?.claimBar;
   useLayoutEffect(() => claimBar?.(), [claimBar]);

@@ -11,7 +11,7 @@ function Editor() {
   return null;
 }
 
-test('the common bar comes back when the last part with a bar of its own is gone', () => {
+test('shows the common bar again when the last component with its own bar is unmounted', () => {
   const root = createRoot(document.body);
   const barsAfter = (editors: number) => {
     act(() =>

@@ -1,10 +1,13 @@
-/** What pages, sheets and slides tell the editing session about themselves, and what it tells their screens. */
+/**
+ * The contract between the editing session and the kinds of documents (pages, sheets and slides), and the state that
+ * their screens show.
+ */
 import type { PageEditorProfile } from '../../../../shared/channels/pages.ts';
 
 export type Refusal = { success: false; error: string };
 
 export interface StoredDocument<Content> {
-  /** Rises with every save of the content. */
+  /** Increases with every save of the content. */
   revision: number;
   content: Content;
 }
@@ -28,7 +31,7 @@ export interface DocumentKind<Content> {
   rename(id: string, title: string): Promise<{ success: true } | Refusal>;
   renewLease(id: string): Promise<{ success: boolean; error: string | null }>;
   readLease(id: string): Promise<({ success: true } & LeaseStatus) | Refusal>;
-  /** A cheap question, asked every few seconds while somebody only reads the document. */
+  /** A cheap request, sent every few seconds while the user only reads the document. */
   hasNewerRevision(id: string, revision: number): Promise<boolean>;
   fingerprint(content: Content): string;
   /** Returns null if a draft of this computer cannot be used. */
@@ -37,7 +40,7 @@ export interface DocumentKind<Content> {
     leaseLost: string;
     locked: string;
     conflict: string;
-    /** Sending again does not help. */
+    /** Errors for which a retry does not help. */
     final: readonly string[];
   };
 }

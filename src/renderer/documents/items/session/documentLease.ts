@@ -1,4 +1,7 @@
-/** The edit lease of the open document: taken with the first edit, so that somebody who only reads locks nobody out. */
+/**
+ * The edit lease of the open document. It is taken with the first edit, so that users who only read don't lock others
+ * out.
+ */
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { createPageEditLeases } from '../pageEditLeases.ts';
 import type { DocumentKind, LeaseStatus, SessionState } from './documentKind.ts';
@@ -6,7 +9,7 @@ import { hasUnsentChanges, type OpenDocument } from './openDocument.ts';
 
 /** The server's leases expire after a minute. */
 export const RENEW_MS = 20_000;
-/** Long enough for a pause to think, short enough for a colleague who waits. */
+/** Long enough for the user to pause and think, short enough for a colleague who is waiting. */
 const IDLE_MS = 2 * 60_000;
 
 const NOBODY = { displayName: null, email: null, avatarDataUrl: null };

@@ -1,4 +1,4 @@
-/** The way of the open document's edits to the server: a draft on this computer, the lease, and then the save. */
+/** Sends the edits of the open document to the server: writes a draft on this computer, takes the lease, and saves. */
 import { isAccountScopeCurrent } from '../../../bridge/index.ts';
 import type { DocumentKind, SessionState } from './documentKind.ts';
 import type { DocumentLease } from './documentLease.ts';
@@ -92,7 +92,8 @@ export function createDocumentSaving<Content>({
   async function canSendAgain(doc: OpenDocument<Content>, refusal: string): Promise<boolean> {
     const { errors } = kind;
     if (refusal === errors.leaseLost) {
-      // After a sleep or a long time offline. Whoever edited meanwhile has the lease, or has saved another revision.
+      // The lease expired, for example while the computer slept or was offline. If somebody else edited in the
+      // meantime, the next attempt fails because of their lease or their newer revision.
       await lease.release(doc);
       return true;
     }
@@ -113,7 +114,10 @@ export function createDocumentSaving<Content>({
     return false;
   }
 
-  /** A lease of the same account, for example of a program that was killed, ends by itself: nothing has to be decided. */
+  /**
+   * A lease of the same account, for example of a program that was killed, expires by itself. The user does not have to
+   * decide anything.
+   */
   function showConflict(doc: OpenDocument<Content>, error: string): void {
     doc.conflict = error;
     const isWaiting = error === kind.errors.locked && doc.isLockedByOwnAccount;

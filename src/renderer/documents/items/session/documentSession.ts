@@ -32,15 +32,15 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   let open: Doc | null = null;
   /** Documents that are still being saved after the user has left them. */
   const closings = new Map<string, Promise<unknown>>();
-  const gatheredSave = createDebouncedRun(() => open && void save(open), SAVE_TIMES);
-  const gatheredDraft = createDebouncedRun(() => open && void persistTyping(open), DRAFT_TIMES);
+  const debouncedSave = createDebouncedRun(() => open && void save(open), SAVE_TIMES);
+  const debouncedDraft = createDebouncedRun(() => open && void persistTyping(open), DRAFT_TIMES);
   const lease = createDocumentLease({ kind, leases, show });
   const { persist, save, showConflict, retryLater } = createDocumentSaving({
     kind,
     lease,
     show,
     isOpen: (doc) => open === doc,
-    saveAfterPause: () => gatheredSave.schedule(),
+    saveAfterPause: () => debouncedSave.schedule(),
   });
 
   function show(doc: Doc, state: Partial<SessionState>): void {
@@ -96,15 +96,15 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     const doc = open;
     let outcome: SaveOutcome = { success: true };
     while (doc && outcome.success && hasUnsentChanges(doc)) {
-      gatheredSave.cancel();
-      gatheredDraft.cancel();
+      debouncedSave.cancel();
+      debouncedDraft.cancel();
       await persist(doc);
       outcome = await save(doc);
     }
     return outcome;
   }
 
-  /** Saving continues after this. What cannot be sent is sent when the document is opened again. */
+  /** Saving continues in the background. Changes that cannot be sent are sent when the document is opened again. */
   async function closeDocument(): Promise<SaveOutcome> {
     const doc = open;
     if (!doc) return { success: true };
@@ -129,7 +129,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   // Watching
 
-  async function look(doc: Doc): Promise<void> {
+  async function checkForChanges(doc: Doc): Promise<void> {
     if (doc.holdsLease) {
       if (!(await lease.renew(doc)) && open === doc) await load(doc);
       return;
@@ -142,23 +142,23 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     } else if (await kind.hasNewerRevision(doc.id, doc.revision)) await load(doc);
   }
 
-  let lookedAt = 0;
-  function lookRegularly(): void {
+  let checkedAt = 0;
+  function checkRegularly(): void {
     const doc = open;
-    if (!doc || doc.content === null || Date.now() - lookedAt < (doc.holdsLease ? RENEW_MS : WATCH_MS)) return;
+    if (!doc || doc.content === null || Date.now() - checkedAt < (doc.holdsLease ? RENEW_MS : WATCH_MS)) return;
     const isUnseen = globalThis.document?.hidden === true;
     if (isUnseen && !doc.holdsLease) return;
-    lookedAt = Date.now();
-    void look(doc);
+    checkedAt = Date.now();
+    void checkForChanges(doc);
   }
 
   function edited(doc: Doc): void {
     doc.version += 1;
     doc.changedAt = Date.now();
-    gatheredDraft.schedule();
+    debouncedDraft.schedule();
     if (doc.conflict) return;
     show(doc, { contentSaveStatus: 'saving' });
-    gatheredSave.schedule();
+    debouncedSave.schedule();
     // Others should see at once that somebody is editing. The save reports why the lease could not be taken.
     if (!doc.holdsLease && !doc.retry) void lease.take(doc);
   }
@@ -179,9 +179,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
     closeDocument,
 
-    /** Looks for news of other people and renews the lease, until the returned function is called. */
+    /** Checks for changes of other users and renews the lease, until the returned function is called. */
     watch(): () => void {
-      const timer = setInterval(lookRegularly, 1_000);
+      const timer = setInterval(checkRegularly, 1_000);
       return () => clearInterval(timer);
     },
 
@@ -213,14 +213,14 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       if (doc && (await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);
     },
 
-    /** Returns the server's answer to the release of the lease; nothing if this window does not have it. */
+    /** Returns the server's answer to the release of the lease, or undefined if this window does not have it. */
     async endEditing(): Promise<unknown> {
       if (!open) return undefined;
       open.hasFinishedEditing = true;
       return lease.release(open);
     },
 
-    /** For a window that closes: a colleague should not have to wait until the lease expires. */
+    /** For a closing window. It releases the lease, so that colleagues don't have to wait until it expires. */
     async prepareForClose(): Promise<void> {
       const doc = open;
       const sent = await flush();
@@ -228,7 +228,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       if (doc) await lease.release(doc);
     },
 
-    /** For a window that loads its page anew. */
+    /** For a window that is about to reload. */
     async persistDraft(): Promise<void> {
       if (open && hasUnsentChanges(open)) await persist(open);
     },

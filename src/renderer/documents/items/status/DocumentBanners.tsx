@@ -8,7 +8,7 @@ export type ConflictChoice = 'mine' | 'theirs' | 'copy';
 
 export interface DocumentBannersProps {
   state: SessionState;
-  /** The account may do more than read the document. */
+  /** False if the account may only read the document. */
   canEdit: boolean;
   errors: Pick<DocumentKind<unknown>['errors'], 'conflict' | 'locked'> & { forbidden: string };
   /** The texts that name the kind of document. */
@@ -16,7 +16,7 @@ export interface DocumentBannersProps {
   resolveConflict: (choice: ConflictChoice) => Promise<void>;
 }
 
-/** Who else edits the open document, and what to do with changes that could not be saved. */
+/** Shows who else is editing the open document, and asks what to do with changes that could not be saved. */
 export function DocumentBanners({ state, canEdit, errors, words, resolveConflict }: DocumentBannersProps) {
   const { t } = useTranslation('pages');
   const { contentSaveStatus, editLeaseStatus, editLeaseError, editLeaseHolder, isUnkept } = state;

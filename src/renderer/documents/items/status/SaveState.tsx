@@ -10,7 +10,7 @@ const STATE_ICONS: Partial<Record<ContentSaveStatus, LucideIcon>> = {
   conflict: TriangleAlert,
 };
 
-/** Whether the open document is saved. */
+/** Shows whether the open document is saved. */
 export function SaveState({ state: { contentSaveStatus: status, isUnkept } }: { state: SessionState }) {
   const { t } = useTranslation('pages');
   if (status === 'idle') return null;
@@ -28,13 +28,13 @@ export function SaveState({ state: { contentSaveStatus: status, isUnkept } }: { 
 export interface EditSwitchProps {
   state: SessionState;
   canEdit: boolean;
-  /** Says that others can edit, after a pause. */
+  /** Shown after a pause, when the lease was released and others can edit. */
   idleNotice: string;
   onEdit: () => void;
   onDone: () => void;
 }
 
-/** Takes and releases the right to edit the open document. */
+/** Takes and releases the edit lease of the open document. */
 export function EditSwitch({ state, canEdit, idleNotice, onEdit, onDone }: EditSwitchProps) {
   const { t } = useTranslation('pages');
   const { editLeaseStatus: status, idleCloseNotice } = state;
