@@ -3,7 +3,7 @@ import { invokeMain } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { addToast } from '../ui/index.ts';
 
-/** Opens the builder's window, or brings it to the front. */
+/** Opens the window of the builder, or brings it to the front. */
 export async function openVrBuilder(): Promise<void> {
   const error = await invokeMain('vr-builder:open-window').then(
     (answer) => (answer.ok ? null : answer.error),

@@ -8,7 +8,7 @@ import { useTour } from './tour/tourSession.ts';
 import { useViewerLanguage } from './useVrTexts.ts';
 import styles from './Workspace.module.css';
 
-/** The tour as its visitors will see it. */
+/** Shows the tour as visitors will see it. */
 export function Preview({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('vrBuilder');
   const language = useViewerLanguage();

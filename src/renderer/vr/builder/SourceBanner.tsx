@@ -21,7 +21,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   const session = useSession();
   const [isBusy, setBusy] = useState(false);
   useEffect(() => {
-    // A question that is lost is asked again soon.
+    // A failed request is harmless, because the next one follows soon.
     const timer = setInterval(() => void tourSession.refreshSource().catch(() => undefined), STATUS_MS);
     return () => clearInterval(timer);
   }, []);
@@ -45,7 +45,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   };
   const copy = async () => {
     const title = t('source.copyName', { name: project.title });
-    // What is only in this window is not in the stored version either.
+    // The main process only has the saved version. Edits that exist only in this window have to be copied from here.
     const { hasUnsaved } = tourSession.store.getState();
     const id = hasUnsaved
       ? await tourSession.saveAsCopy(title)
@@ -86,7 +86,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   };
 
   const Icon = ICONS[problem] ?? TriangleAlert;
-  // Opening the tour again would forget the steps to undo.
+  // Don't reopen the tour here if it is only offline: that would clear the undo history.
   const check = () => (problem === 'offline' && !source.readOnly ? sendAgain() : onOpen(target));
   const isConflict = problem === 'conflict' || problem === 'personal-conflict';
   const isSelf = problem === 'editor' && 'user' in session && source.editor?.userId === session.user?.id;

@@ -29,7 +29,7 @@ const TOOLS = [
 ] as const;
 const HINT_MS = 2_500;
 
-/** The scene that is edited, drawn by the viewer itself: every setting shows what visitors will see. */
+/** The scene that is being edited. It uses the viewer itself, so that every setting looks as it will for visitors. */
 export function Stage({ onPanorama }: { onPanorama: (panorama: PanoramaController | null) => void }) {
   const { t } = useTranslation('vrBuilder');
   const language = useViewerLanguage();
@@ -129,7 +129,7 @@ export function Stage({ onPanorama }: { onPanorama: (panorama: PanoramaControlle
   );
 }
 
-/** What it leads to is chosen already where there is only one choice. */
+/** If there is only one possible target, the new hotspot gets it right away. */
 function newHotspot(kind: VrHotspotDesignKind, place: ViewAngles, { project, sceneId }: ShownScene) {
   if (kind === 'info') return createVrInfoHotspot(place);
   const scene = memberOf(project.scenes, sceneId);

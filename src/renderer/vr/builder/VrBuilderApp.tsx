@@ -1,4 +1,4 @@
-/** The page of the builder window: the list of tours, and the tour that is open. */
+/** The page of the builder window: the list of tours, or the open tour. */
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -15,7 +15,7 @@ import { Workspace } from './Workspace.tsx';
 
 export function VrBuilderApp() {
   const session = useSession();
-  // The window closes with its account, so there is always somebody signed in soon after its start.
+  // This window closes on a sign-out, so a user is signed in soon after it has opened.
   const userId = session.status === 'signed-in' || session.status === 'locked' ? session.user.id : null;
   return userId && <Builder key={userId} />;
 }
@@ -23,7 +23,7 @@ export function VrBuilderApp() {
 function Builder() {
   const { t } = useTranslation('vrBuilder');
   const id = useTour().project?.id;
-  /** After a tour is closed, the list that contains it is shown. */
+  /** Where to return after a tour is closed: the user's own tours, or those of a team. */
   const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
 
@@ -51,12 +51,14 @@ function Builder() {
   );
 }
 
-// The main process closes the window only after this page has answered that its edits are saved. That must work without
-// the components above: React removes them when one of them fails, and the window could never be closed.
+// The main process closes the window only after this page has answered that its edits are saved. This listener is
+// outside of React on purpose: React unmounts the components above when one of them fails, and the window could then
+// never be closed.
 onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) => {
   const success = await tourSession.flush();
   const error = tourSession.store.getState().saveError;
   sendToMain('vr-builder:flush-autosave-response', { requestId, success, ...(error && { error }) });
 });
-// Signing out in the main window closes this one without asking. The user has to leave this window for that.
+// A sign-out in the main window closes this window without asking. To do that, the user has to leave this window first,
+// so saving on blur is early enough.
 addEventListener('blur', () => void tourSession.flush());

@@ -5,9 +5,9 @@ import styles from './VrTopBar.module.css';
 
 export interface VrTopBarProps {
   project: Pick<VrProject, 'title'> | null;
-  /** Before the brand, for example the way back. */
+  /** Shown before the logo, for example the back button. */
   start?: ReactNode;
-  /** In place of the title, for example a field for it. */
+  /** Replaces the title, for example with a text field. */
   title?: ReactNode;
   children?: ReactNode;
 }

@@ -1,7 +1,7 @@
 import { Image } from 'lucide-react';
 import { useVrAssetUrl } from '../viewer/assets.tsx';
 
-/** A small picture of a scene. Its placeholder stays where there is none. */
+/** The thumbnail of a scene, or a placeholder if it has none. */
 export function VrWorkflowThumbnail({ assetId }: { assetId: string | null | undefined }) {
   const url = useVrAssetUrl(assetId);
   return (

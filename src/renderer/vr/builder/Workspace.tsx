@@ -22,7 +22,7 @@ import { VrTopBar } from './VrTopBar.tsx';
 import styles from './Workspace.module.css';
 import { type HotspotSelection, WorkspaceContext, type WorkspaceValue } from './workspaceContext.ts';
 
-// The panorama library is large, and the list of tours does without it.
+// The panorama library is large, and the list of tours does not need it.
 const Stage = lazy(async () => ({ default: (await import('./Stage.tsx')).Stage }));
 const Preview = lazy(async () => ({ default: (await import('./Preview.tsx')).Preview }));
 
@@ -70,7 +70,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
         const nextTypeId = id === null ? null : memberOf(project.scenes, id)?.typeId;
         if (!nextTypeId || nextTypeId === typeId) return;
         setTypeId(nextTypeId);
-        // New scenes join this type.
+        // New scenes are added to the active type.
         tourSession.edit((current) => ({ ...current, activeTypeId: nextTypeId }));
       },
       selection,

@@ -1,4 +1,4 @@
-/** The controls of the settings panels. */
+/** The input fields of the settings panels. */
 import { ColorInput } from '@mantine/core';
 import { type ReactNode, useId } from 'react';
 import type { Scale } from '../../../shared/vr/viewer/fieldRules.ts';
@@ -34,7 +34,7 @@ export function ColorField({ label, value, onChange, disabled }: FieldProps<stri
       disabled={disabled}
       value={value}
       onChange={(color) => {
-        // While somebody types, the text is no color yet.
+        // While the user is typing, the text is not a valid color yet.
         if (/^#[0-9a-f]{6}$/i.test(color)) onChange(color.toUpperCase());
       }}
     />

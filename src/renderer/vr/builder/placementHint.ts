@@ -10,7 +10,7 @@ export interface PlacementState {
 
 const ACTIVE = 'var(--sorn-tarvex-active)';
 
-/** What the user is told over the panorama. */
+/** Returns the instruction that is shown over the panorama while a hotspot is being placed. */
 export function vrHotspotPlacementHint(
   t: TFunction<'vrBuilder'>,
   state: PlacementState,

@@ -11,7 +11,7 @@ const CONFLICTS: Readonly<Record<string, SourceProblem>> = {
   vr_source_unreachable: 'offline',
 };
 
-/** What stands between the user and saving, the most pressing first. Null while all is well. */
+/** Returns the most urgent reason why edits can't be saved or sent, or null if there is none. */
 export function sourceProblemOf(
   { readOnly, error, editor, dirty }: SourceStatus,
   saveError: string | null,
@@ -20,6 +20,6 @@ export function sourceProblemOf(
   if (known) return known;
   if (readOnly) return editor ? 'editor' : 'read-only';
   if (saveError) return 'refused';
-  // Saved on this computer, but colleagues don't get it, for example because a file is too large for the cloud.
+  // The edits are saved on this computer, but were not sent to colleagues, for example because a file is too large.
   return error && dirty ? 'unsent' : null;
 }

@@ -7,7 +7,7 @@ export function useViewerLanguage(): ViewerLanguage {
   return i18n.language === 'en' ? 'en' : 'ko';
 }
 
-/** The words for what can be chosen in a tour, the same as its visitors read. */
+/** The names of the settings, in the same words that visitors see. */
 export function useVrTexts(): VrTexts {
   return VR_TEXTS[useViewerLanguage()];
 }

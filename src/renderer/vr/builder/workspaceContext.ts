@@ -8,10 +8,10 @@ export interface HotspotSelection {
   id: string;
 }
 
-/** What the panels share: the open tour, the scene that is shown, and what is selected in it. */
+/** The state that the panels share: the open tour, the scene that is shown, and the selection. */
 export interface WorkspaceValue {
   project: VrProject;
-  /** Edits with the same name that follow each other closely are undone together. */
+  /** Edits with the same name are undone together if they follow each other closely. */
   edit(change: TourEdit, name?: string): void;
   isReadOnly: boolean;
   /** The type whose scenes and plans are shown. */

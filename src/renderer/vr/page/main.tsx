@@ -1,6 +1,6 @@
 /**
- * The page of a finished tour. An exported tour has everything in files beside the page and is opened from a disk; a
- * published one loads the same from its server.
+ * The page of an exported or published tour. An exported tour is opened from a disk and has all its data in files next
+ * to the page. A published tour loads the same data from its server.
  */
 import 'pretendard/dist/web/variable/pretendardvariable-dynamic-subset.css';
 import { createRoot } from 'react-dom/client';
@@ -18,7 +18,10 @@ import { TourViewer } from '../viewer/TourViewer.tsx';
 import type { ViewerLanguage } from '../viewer/viewerTexts.ts';
 import { scriptAssets, servedAssets } from './tourAssets.ts';
 
-/** Set by the server of a published tour: where requests go, and the folder above the tour's files. */
+/**
+ * Global variables that the server of a published tour sets: the URL for lead forms, and the folder that contains the
+ * tour's files.
+ */
 const LEAD_URL_GLOBAL_NAME = '__VR_LEAD_URL__';
 const ASSET_BASE_GLOBAL_NAME = '__VR_ASSET_BASE__';
 
@@ -31,7 +34,7 @@ async function loadTour(): Promise<unknown> {
   return response.json();
 }
 
-/** Undefined where nobody receives requests: the tour then has no form. */
+/** Returns undefined if the tour has no server that accepts lead forms. The viewer then hides the form. */
 function leadSender(): SubmitLead | undefined {
   const address = cleanString(globals[LEAD_URL_GLOBAL_NAME], null);
   if (!address) return undefined;
@@ -39,7 +42,7 @@ function leadSender(): SubmitLead | undefined {
     const response = await fetch(address, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
-      // The form can't be sent without it.
+      // The form can only be sent with the visitor's consent.
       body: JSON.stringify({ ...entry, consent: true }),
     });
     if (!response.ok) throw codedError('vr_lead_not_sent');

@@ -1,11 +1,14 @@
-/** The files of a finished tour. */
+/** Loads the files of an exported or published tour. */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { buildVrExportManifest } from '../../../shared/vr/exports/vrExportManifest.ts';
 import { buildVrAssetDataEntryPath, VR_ASSETS_GLOBAL_NAME } from '../../../shared/vr/exports/vrExportZipPlanner.ts';
 import type { VrProject } from '../../../shared/vr/model.ts';
 import type { VrAssets } from '../viewer/assets.tsx';
 
-/** Browsers let a page that is opened from a disk load scripts only, so each file is the data of a script. */
+/**
+ * A page that is opened from a disk may only load scripts, not other files. So an export stores each file as a script
+ * that contains its data.
+ */
 export const scriptAssets: VrAssets = {
   async resolveAssetUrl({ assetId }) {
     const id = assetId ?? '';
@@ -29,7 +32,8 @@ function loadAssetData(assetId: string): Promise<string> {
       ];
       const data = assets?.[assetId];
       if (!assets || !data) return fail();
-      // A tour may be larger than the memory of a phone. The script is loaded again when the file is shown again.
+      // Frees the data, because a tour may be larger than the memory of a phone. If the file is needed again, the
+      // script is loaded again.
       delete assets[assetId];
       script.remove();
       resolve(data);

@@ -7,7 +7,7 @@ export interface SceneSoundProps {
   isMuted: boolean;
 }
 
-/** Plays the sound of a scene in a loop. It goes on without a break when the next scene has the same one. */
+/** Plays the sound of a scene in a loop. If the next scene has the same sound, it continues without a break. */
 export function SceneSound({ asset, isMuted }: SceneSoundProps) {
   const url = useVrAssetUrl(asset);
   const audio = useRef<HTMLAudioElement>(null);
@@ -17,7 +17,7 @@ export function SceneSound({ asset, isMuted }: SceneSoundProps) {
     if (!element || !url) return;
     const waiting = new AbortController();
     const play = () => element.play().then(() => waiting.abort());
-    // Browsers refuse to play sound before the visitor has pressed something on the page.
+    // Browsers refuse to play sound before the visitor's first click or key press, so try again then.
     const { signal } = waiting;
     for (const event of ['click', 'keydown']) addEventListener(event, () => play().catch(() => undefined), { signal });
     play().catch(() => undefined);

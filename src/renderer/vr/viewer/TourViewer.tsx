@@ -1,6 +1,6 @@
 /**
- * The viewer of a tour, as its visitors see it. It needs nothing of the program: the builder, an exported tour and the
- * published page hand it a tour and a way to its files.
+ * The viewer of a tour, as visitors see it. It does not depend on the desktop program: the builder, exported tours and
+ * published pages pass in a tour and a way to load its files.
  */
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import type {
@@ -37,20 +37,20 @@ export interface TourViewerProps {
   tour: ViewerTour;
   assets: VrAssets;
   language: ViewerLanguage;
-  /** Without it the viewer goes its own way, from the tour's start. */
+  /** The scene to show. Without it, the viewer starts with the first scene and handles the navigation itself. */
   sceneId?: string | null;
   onSceneChange?: (sceneId: string) => void;
-  /** Where requests go. Without it the tour has no lead form. */
+  /** Sends the lead form. Without it, the form is hidden. */
   submitLead?: SubmitLead;
   editing?: ViewerEditing;
 }
 
-/** What the builder adds: the same viewer, but everything in it can be pressed to select it, and moved. */
+/** Used by the builder: everything in the viewer can then be selected and moved. */
 export interface ViewerEditing extends HotspotEditing {
   isPlacing: boolean;
   onPanoramaPress(coords: ViewAngles): void;
   onOverlayMove(key: VrOverlayKey, position: VrOverlayPosition): void;
-  /** The controller while there is one. */
+  /** Receives the controller of the panorama, and null when it is destroyed. */
   onPanorama(panorama: PanoramaController | null): void;
 }
 
@@ -161,7 +161,7 @@ export function TourViewer(props: TourViewerProps) {
           tabIndex={0}
           aria-label={scene?.name ?? texts.scene}
           data-shown={shownId ?? undefined}
-          // The scene before must not stay behind the message.
+          // Hides the previous scene while a message is shown.
           style={{ visibility: message ? 'hidden' : undefined }}
           onPointerDown={(event: PointerEvent) => {
             pressed.current = { x: event.clientX, y: event.clientY };

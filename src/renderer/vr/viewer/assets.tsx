@@ -1,9 +1,12 @@
-/** How the viewer gets at a tour's files: the builder asks the main process, an exported tour has them at hand. */
+/**
+ * How the viewer loads the files of a tour. The builder, exported tours and published pages each have their own
+ * implementation.
+ */
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import type { VrAssetRef } from '../../../shared/vr/model.ts';
 
 export interface VrAssets {
-  /** Every address is released exactly once. */
+  /** The caller must release each URL exactly once. */
   resolveAssetUrl(asset: VrAssetRef): Promise<string>;
   releaseAssetUrl(url: string): void;
 }
@@ -20,7 +23,7 @@ export function useVrAssets(): VrAssets {
   return assets;
 }
 
-/** Null until the address has come, and when there is none. */
+/** Returns null while the URL is being loaded, and if there is no asset. */
 export function useVrAssetUrl(reference: string | VrAssetRef | null | undefined): string | null {
   const assets = useVrAssets();
   const assetId = (typeof reference === 'string' ? reference : reference?.assetId) || null;
@@ -36,7 +39,7 @@ export function useVrAssetUrl(reference: string | VrAssetRef | null | undefined)
         address = url;
         setHeld({ assetId, url });
       },
-      () => undefined, // The placeholder stays.
+      () => undefined, // The placeholder stays visible.
     );
     return () => {
       isShown = false;

@@ -5,7 +5,10 @@ export interface ReservationEntry {
   reservationTime?: string;
 }
 
-/** The moment in UTC, an empty text without a reservation, and null for one that lies in the past or is no time. */
+/**
+ * Returns the time of the reservation in UTC, an empty string if there is none, or null if it is invalid or in the
+ * past.
+ */
 export function resolveVrReservationAt(
   { reservationDate, reservationTime }: ReservationEntry,
   { enabled, dateEnabled, timeEnabled }: Partial<VrProjectFormConfig['reservation']>,

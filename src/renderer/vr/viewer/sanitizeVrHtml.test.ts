@@ -19,7 +19,7 @@ test.each([
   expect(sanitizeVrInfoHtml(html)).toBe(clean);
 });
 
-it('keeps only harmless declarations of a style', () => {
+it('keeps only the allowed declarations of a style', () => {
   const style = 'COLOR: #ff0000 ; font-size:12px; position: fixed; color; color: expression (1); font-size: URL (a)';
   expect(sanitizeVrInlineStyle(style)).toBe('color: #ff0000; font-size: 12px');
 });
@@ -31,7 +31,7 @@ test.each([
   ['one<div><br></div>', 'one'],
   ['one<br>two', 'one\ntwo'],
   [' ', ''],
-])('reads the text of %s', (html, text) => {
+])('converts %s to plain text', (html, text) => {
   expect(vrInfoHtmlToText(html)).toBe(text);
 });
 
@@ -47,6 +47,6 @@ test.each([
   [{ label: 'Shop', url: 'javascript:alert(1)' }, null],
   [{ label: 'Shop', url: 'file:///etc/passwd' }, null],
   [{ label: 'Shop', url: '/b' }, null],
-])('opens only links to the web: %o', (link, opened) => {
+])('accepts only http and https links: %o', (link, opened) => {
   expect(webLinkOf(link)).toEqual(opened);
 });

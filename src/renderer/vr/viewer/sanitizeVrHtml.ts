@@ -1,4 +1,7 @@
-/** Notices and descriptions come from other people: text and its looks reach the page, nothing that loads or runs. */
+/**
+ * Sanitizes notices and descriptions, because their authors are not trusted. Formatted text is kept, everything that
+ * loads or runs something is removed.
+ */
 import createPurifier, { type Config, type DOMPurify } from 'dompurify';
 
 const MAX_INPUT_LENGTH = 20_000;
@@ -33,7 +36,7 @@ export function sanitizeVrInfoHtml(value: unknown): string {
   return purifier.isSupported ? purifier.sanitize(value.slice(0, MAX_INPUT_LENGTH), SETTINGS).trim() : '';
 }
 
-/** Its own instance: the hook must not change what other parts of the program clean. */
+/** Creates a separate instance, because its hook must not affect other users of the library. */
 function createOwnPurifier(): DOMPurify {
   const own = createPurifier(window);
   if (own.isSupported) {
@@ -61,7 +64,7 @@ export function sanitizeVrInlineStyle(style: unknown): string {
     .join('; ');
 }
 
-/** One line for each innermost block. Browsers leave the first line that somebody types outside of any block. */
+/** Returns one line for each innermost block. Browsers leave the first line that a user types outside of any block. */
 export function vrInfoHtmlToText(html: unknown): string {
   if (typeof html !== 'string' || !html.trim() || typeof DOMParser === 'undefined') return '';
   const { body } = new DOMParser().parseFromString(html, 'text/html');

@@ -25,12 +25,15 @@ export interface SceneImageRequest {
   sceneId: string | null;
   scene: ViewerScene | undefined;
   image: ViewerImage | null;
-  /** Where the view begins, where that is not the scene's initial view. */
+  /** Returns the view to start with. Null to use the scene's initial view. */
   startView: ((view: VrInitialView) => VrInitialView) | null;
   withMotion: boolean;
 }
 
-/** Brings the picture of the scene onto the sphere. Answers which scene is shown: its hotspots come with it. */
+/**
+ * Shows the panorama of a scene. Returns the id of the scene that is visible, so that the hotspots appear together with
+ * their panorama.
+ */
 export function useSceneImage({ panorama, assets, sceneId, scene, image, startView, withMotion }: SceneImageRequest) {
   const [shownId, setShownId] = useState<string | null>(null);
   const [hasFailed, setFailed] = useState(false);

@@ -1,4 +1,4 @@
-/** The viewer's own words. An exported tour runs without the program, so they are no part of its text files. */
+/** The texts of the viewer. They are not in the locale files, because exported tours run without the program. */
 export interface ViewerTexts {
   start: string;
   scene: string;

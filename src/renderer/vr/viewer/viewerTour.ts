@@ -1,4 +1,4 @@
-/** What the viewer reads of a tour. The builder's documents and the public form of a tour both fit. */
+/** The data that the viewer needs. Both the tours of the builder and the public form of a tour have this type. */
 
 import type {
   VrAssetRef,
@@ -29,13 +29,13 @@ export interface SceneEntry {
   scene: ViewerScene;
 }
 
-/** The versions that a visitor has chosen. */
+/** The option sets that the visitor has chosen. */
 export interface OptionChoice {
   groupSetId: string | null;
   toggleSetIds: readonly string[];
 }
 
-/** In the author's order. */
+/** Returns the scenes in the author's order. */
 export function scenesOfType(tour: ViewerTour, typeId: string | null): SceneEntry[] {
   return getProjectSceneEntries(tour).flatMap(([id]) => {
     const scene = memberOf(tour.scenes, id);
@@ -49,7 +49,10 @@ export function startSceneOfType(tour: ViewerTour, typeId: string | null): strin
   return (entries.find(({ id }) => id === chosen) ?? entries[0])?.id ?? null;
 }
 
-/** A toggle that is on counts more than the chosen group. Where a scene lacks a version, its base picture is shown. */
+/**
+ * Toggles that are on take priority over the chosen group. If the scene has no panorama for any of them, the one of the
+ * base set is shown.
+ */
 export function resolveSceneImage(
   scene: ViewerScene,
   sets: readonly VrGlobalOptionSet[],
@@ -79,7 +82,7 @@ export interface VrSceneMenuItem {
   thumbnailAssetId: string | null;
 }
 
-/** With the pictures of the versions that are shown now. */
+/** The thumbnails show the option sets that the visitor has chosen. */
 export function buildVrSceneMenuItems(
   entries: readonly SceneEntry[],
   sets: readonly VrGlobalOptionSet[],
@@ -98,7 +101,7 @@ export interface MenuLink {
   url: string;
 }
 
-/** Menu links come from other people, too: only addresses of the web are ever opened. */
+/** Returns null unless the link is an http or https URL, because the authors of tours are not trusted. */
 export function webLinkOf(link: Readonly<Record<string, unknown>>): MenuLink | null {
   const { label, url } = link;
   if (typeof url !== 'string' || !URL.canParse(url)) return null;

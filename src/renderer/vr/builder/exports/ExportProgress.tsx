@@ -4,7 +4,7 @@ import { Progress } from '../../../ui/Progress.tsx';
 import styles from './ExportProgress.module.css';
 import { cancelExport, exporting } from './exporting.ts';
 
-/** Shown above the list and above an open tour. */
+/** Shown above the list of tours and above an open tour. */
 export function ExportProgress() {
   const { t } = useTranslation('vrExports');
   const running = useStore(exporting, (state) => state.running);

@@ -4,9 +4,9 @@ import type { MenuAction } from '../../../ui/index.ts';
 import type { OpenTarget } from '../tour/openTour.ts';
 import { exporting, exportTour } from './exporting.ts';
 
-/** The ways in which a tour leaves the program as a file; the list and the open tour offer the same. */
+/** The menu entries that save a tour as a file. The list and the open tour both use them. */
 export function exportActions(target: OpenTarget, name: string): MenuAction[] {
-  // Only one at a time, because there is one progress bar.
+  // Only one export runs at a time, because there is only one progress bar.
   const disabled = exporting.getState().running !== null;
   return [
     { label: i18n.t('vrExports:zip'), icon: Download, disabled, run: () => void exportTour('zip', target, name) },

@@ -1,4 +1,4 @@
-/** The export, backup or restore that runs now. It goes on while the user edits or opens another tour. */
+/** Runs exports, backups and restores. They continue while the user edits or opens another tour. */
 import { createStore } from 'zustand/vanilla';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain, onMainEvent, sendToMain } from '../../../bridge/index.ts';
@@ -12,9 +12,9 @@ export type ExportKind = 'zip' | 'backup' | 'restore';
 
 export interface Exporting {
   kind: ExportKind;
-  /** Of the tour; empty for a restore. */
+  /** The name of the tour, or an empty string for a restore. */
   name: string;
-  /** Null until the work has begun: the user may still be choosing a file. */
+  /** Null until the work has begun, because the user may still be choosing a file. */
   percent: number | null;
   isCanceling: boolean;
 }
@@ -27,7 +27,7 @@ export async function exportTour(kind: 'zip' | 'backup', target: OpenTarget, nam
     const isSaved = project?.id !== target.projectId || (await tourSession.flush());
     if (kind === 'zip' && !isSaved) throw codedError('vr_save_failed');
     const { projectId, organizationId } = target;
-    // A backup also rescues edits that can't be saved.
+    // A backup contains the current edits even if they can't be saved, so that users can rescue them.
     const unsaved = isSaved ? undefined : project;
     const answer = answerOf(
       kind === 'zip'
@@ -56,7 +56,7 @@ export async function exportTour(kind: 'zip' | 'backup', target: OpenTarget, nam
   });
 }
 
-/** Returns the new tour, or null when there is none. */
+/** Returns the new tour, or null if the restore failed or was canceled. */
 export async function restoreTour(organizationId: string | undefined): Promise<OpenTarget | null> {
   return run('restore', '', async () => {
     const answer = answerOf(await invokeMain('vr-builder:import-vrproj', { organizationId }));
@@ -116,7 +116,7 @@ const FAILURES = {
 } as const;
 
 function textOfFailure(kind: ExportKind, error: string): string {
-  // Some codes name the file after a colon.
+  // Some codes are followed by a colon and the name of the file.
   const [code = ''] = error.split(':');
   const isOfBackup = kind === 'restore' && /^(?:vrproj_(?!import_disk_)|zip_|asset_id_)/.test(code);
   if (isOfBackup) return i18n.t('vrExports:failures.badBackup');

@@ -5,7 +5,7 @@ import type { VrTexts } from '../../../../shared/vr/vrTexts.ts';
 import { ChoiceField, ColorField, ScaleField, SwitchField } from '../fields.tsx';
 import { useVrTexts } from '../useVrTexts.ts';
 
-/** The names of the choices are those of the texts that all parts of a tour share. */
+/** The names of the options are keys of `VrTexts`, the texts that all parts of a tour share. */
 type Control = 'color' | 'switch' | Scale | keyof Pick<VrTexts, 'buttonStyles' | 'menuLayouts' | 'menuAligns'>;
 type Fields = Readonly<Record<string, Control>>;
 

@@ -72,7 +72,7 @@ export function FloorplanPanel() {
   );
 }
 
-/** A press puts the scene that is shown there; its own and the other markers can be dragged. */
+/** A click places the current scene on the plan. The markers of all scenes can be dragged. */
 function Plan({ floorplan }: { floorplan: VrFloorplan }) {
   const { t } = useTranslation('vrBuilder');
   const { project, edit, isReadOnly, typeId, sceneId, scene, showScene } = useWorkspace();

@@ -24,7 +24,7 @@ import styles from './SettingsPanel.module.css';
 
 const ROTATION = { min: 0, max: 360 - VR_ROTATION_STEP_DEG, step: VR_ROTATION_STEP_DEG };
 
-/** The hotspot that is selected. */
+/** The settings of the selected hotspot. */
 export function HotspotPanel() {
   const { t } = useTranslation(['vrBuilder', 'common']);
   const { project, edit, scene, sceneId, selection, select } = useWorkspace();

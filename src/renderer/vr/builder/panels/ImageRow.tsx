@@ -14,7 +14,7 @@ export interface ImageRowProps {
   canRemove?: boolean;
 }
 
-/** The panorama of one version of a scene. */
+/** The panorama that a scene shows in one option set. */
 export function ImageRow({ name, image, onChange, canRemove = true }: ImageRowProps) {
   const { t } = useTranslation('vrBuilder');
   const [isBusy, setBusy] = useState(false);

@@ -23,7 +23,7 @@ export function NoticePanel() {
   );
 }
 
-/** Older notices have no markup. */
+/** Older notices are plain text and have to be converted to HTML. */
 function escapeHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>');
 }

@@ -14,7 +14,7 @@ import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SettingsPanel.module.css';
 
-/** The versions in which the whole tour can be shown. Each scene has its pictures for them in its own panel. */
+/** The option sets of the whole tour. The panoramas of each scene for them are in the panel of the scene. */
 export function OptionsPanel() {
   const { t } = useTranslation(['vrBuilder', 'common']);
   const texts = useVrTexts();

@@ -16,7 +16,7 @@ export interface RichTextFieldProps {
 
 const FONT_SIZES = [12, 14, 16, 20, 24, 32];
 const DEFAULT_SIZE = 14;
-/** Visitors would see them as a gap below the text. */
+/** Empty lines at the end. Visitors would see them as a gap below the text. */
 const EMPTY_LINES_AT_END = /(?:<(div|p)><br><\/\1>|<br>)+$/;
 const MARKS = [
   ['bold', Bold],
@@ -37,7 +37,7 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
   const [format, setFormat] = useState<{ size: number; align: string }>({ size: DEFAULT_SIZE, align: 'left' });
 
   useEffect(() => {
-    // What was typed here comes back as a new value: setting it again would move the caret.
+    // What the user typed here comes back as the new `html`. Writing it to the editor again would move the caret.
     if (!editor.current || written.current === html) return;
     editor.current.innerHTML = sanitizeVrInfoHtml(html);
     written.current = html;
@@ -78,7 +78,7 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
               icon={icon}
               size="sm"
               label={t(`rich.${command}`)}
-              // The text keeps the selection.
+              // Keeps the selection in the text.
               onMouseDown={(event) => event.preventDefault()}
               onClick={() => run(command)}
             />

@@ -48,7 +48,7 @@ export function ScenePanel() {
         };
       }),
     );
-  // From the current options: others may be edited while a panorama is imported.
+  // Starts from the current options, because the user may edit others while a panorama is being imported.
   const setOptions = (change: (options: readonly VrIndividualOption[]) => VrIndividualOption[], name?: string) =>
     edit(
       updateScene(sceneId, (current) => ({ ...current, individualOptions: change(current.individualOptions) })),

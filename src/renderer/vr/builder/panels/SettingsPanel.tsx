@@ -36,7 +36,7 @@ const PANELS = {
 type PanelName = keyof typeof PANELS;
 const PANEL_NAMES = Object.keys(PANELS) as PanelName[];
 
-/** Everything that can be set, by subject. A selected hotspot takes the place of its scene. */
+/** All settings by topic. A selected hotspot replaces the settings of its scene. */
 export function SettingsPanel() {
   const { t } = useTranslation('vrBuilder');
   const { isReadOnly, selection, select } = useWorkspace();

@@ -1,6 +1,9 @@
-/** Font size and alignment of an editable text, where the browser's own commands know too little. */
+/** Font size and alignment of the rich text editor, for which the browser's own commands are too limited. */
 
-/** The browser's command has seven sizes. The largest marks the selection, and is then replaced by the real size. */
+/**
+ * The browser's command only supports the sizes 1 to 7. The largest one marks the selection, and is then replaced with
+ * the real size.
+ */
 const MARKER_SIZE = '7';
 
 export function applyEditorFontSize(root: HTMLElement | null, size: number): void {
@@ -13,7 +16,7 @@ export function applyEditorFontSize(root: HTMLElement | null, size: number): voi
     span.style.fontSize = `${size}px`;
     span.append(...marker.childNodes);
     marker.replaceWith(span);
-    // Older sizes inside would win over the new one.
+    // Otherwise, elements inside the selection would keep their old size.
     for (const inner of span.querySelectorAll<HTMLElement>('[style]')) inner.style.fontSize = '';
   }
 }

@@ -41,10 +41,10 @@ export const OWN_TOURS = 'own';
 const teams = createTeamMembership({ onChanged: () => {} });
 
 export interface TourListProps {
-  /** `OWN_TOURS` or the id of a team. */
+  /** `OWN_TOURS`, or the id of a team. */
   place: string;
   onPlace: (place: string) => void;
-  /** The tour that is being opened. */
+  /** The id of the tour that is currently loading. */
   opening: string | null;
   onOpen: (target: OpenTarget) => Promise<void>;
 }
@@ -68,7 +68,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   }, [windowTitle]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list of another place is another list
   useEffect(() => void reload(), [reload, place]);
-  // Until the tour that was just left is released, the list names this user as its editor.
+  // The tour that was just closed still names this user as its editor until it is released, so reload the list then.
   useEffect(() => void runningRelease()?.then(reload), [reload]);
 
   const run = async (work: () => Promise<unknown>, failed: string) => {
@@ -88,7 +88,8 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       await reload();
     }, t('list.duplicateFailed'));
   const remove = async (entry: Entry) => {
-    // Without an answer the tour can still be deleted: its page has nothing to do with the copy here.
+    // If the check fails, the tour can still be deleted: its published page does not depend on the copy on this
+    // computer.
     const check = { ...targetOf(entry), checkOnly: true };
     const answer = await invokeMain('vr-builder:delete-project', check).catch(() => null);
     const isPublished = answer?.success === true && answer.published === true;

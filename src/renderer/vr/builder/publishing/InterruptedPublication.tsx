@@ -4,12 +4,12 @@ import { Dialog } from '../../../ui/index.ts';
 import styles from './Publishing.module.css';
 import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
 
-/** Offered when the builder opens, before anything else: until it is finished, nothing new can be published. */
+/** Offers to finish an interrupted publication when the builder opens. Until then, nothing new can be published. */
 export function InterruptedPublication() {
   const { t } = useTranslation('vrPublishing');
   const [isShown, setShown] = useState(false);
   useEffect(() => {
-    // If this fails, the publish dialog asks again.
+    // If the check fails, the publish dialog repeats it.
     void hasInterruptedPublication().then(setShown, () => undefined);
   }, []);
   const close = () => setShown(false);

@@ -8,7 +8,7 @@ import { PublishDialog } from './PublishDialog.tsx';
 import { PublishedPages } from './PublishedPages.tsx';
 import { publication } from './publication.ts';
 
-/** Also shows how far a publication is while its dialog is closed. */
+/** Also shows the progress of a publication while its dialog is closed. */
 export function PublishButton({ project }: { project: VrProject }) {
   const { t } = useTranslation('vrPublishing');
   const [view, setView] = useState<'publish' | 'pages' | null>(null);

@@ -22,7 +22,7 @@ import { publishAnswerOf } from './publishCalls.ts';
 
 export interface PublishFormProps {
   project: VrProject;
-  /** Of whoever owns the tour. */
+  /** The pages of the owner of the tour (the user or a team). */
   pages: readonly VrPublishedPage[];
   publicOrigin: string;
   teamName: string | null;
@@ -35,7 +35,7 @@ const CHECK_DELAY_MS = 400;
 export function PublishForm({ project, pages, publicOrigin, teamName, onManage }: PublishFormProps) {
   const { t, i18n } = useTranslation('vrPublishing');
   const own = pages.filter((page) => page.projectId === project.id && isActivePublishRow(page));
-  /** The slug of the page to update. */
+  /** The slug of the page that will be updated, or `NEW_ADDRESS`. */
   const [target, setTarget] = useState(own[0]?.slug ?? NEW_ADDRESS);
   const [slug, setSlug] = useState(() => suggestSlug(project.title ?? ''));
   const [chosenMonths, setMonths] = useState<number | null>(null);
@@ -123,7 +123,10 @@ const PROBLEMS = [
 ] as const;
 type SlugProblem = (typeof PROBLEMS)[number] | null;
 
-/** What is wrong with the slug: at once where its form tells, and a moment later whether it is taken. */
+/**
+ * Returns what is wrong with the slug. The format is checked immediately, and after a short delay the server is asked
+ * whether the slug is taken.
+ */
 function useSlugProblem(projectId: string, slug: string | null): SlugProblem {
   const [taken, setTaken] = useState<{ slug: string; code: SlugProblem } | null>(null);
   const code = slug === null ? null : validateSlug(slug).code;
@@ -131,7 +134,7 @@ function useSlugProblem(projectId: string, slug: string | null): SlugProblem {
     if (slug === null || code) return;
     let isWanted = true;
     const timer = setTimeout(async () => {
-      // Without an answer the server says it when the tour is published.
+      // If the request fails, the server checks the slug again when the tour is published.
       const answer = await invokeMain('vr-builder:publish-v2-slug', { projectId, slug }).then(
         publishAnswerOf,
         () => null,
@@ -147,7 +150,7 @@ function useSlugProblem(projectId: string, slug: string | null): SlugProblem {
   return code ?? (taken?.slug === slug ? taken.code : null);
 }
 
-/** Korean titles leave nothing of an address. */
+/** Returns a random slug if the title has no usable characters, as with Korean titles. */
 function suggestSlug(title: string): string {
   const slug = normalizeSlug(title).slice(0, VR_PUBLISH_SLUG_MAX_LENGTH).replace(/-$/, '');
   if (slug.length >= VR_PUBLISH_SLUG_MIN_LENGTH && validateSlug(slug).ok) return slug;

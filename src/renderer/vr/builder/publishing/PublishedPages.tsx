@@ -25,7 +25,7 @@ import { teams } from './teams.ts';
 
 const OWN_PAGES = 'own';
 
-/** All pages of the user or of a team, whichever tour is open. */
+/** Shows all pages of the user or of a team, not only those of the open tour. */
 export function PublishedPages({
   organizationId = null,
   onClose,

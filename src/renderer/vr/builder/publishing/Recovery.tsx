@@ -9,7 +9,7 @@ export async function hasInterruptedPublication(): Promise<boolean> {
   return publishAnswerOf(await invokeMain('vr-builder:publish-v2-pending')).pending;
 }
 
-/** Finishes what was interrupted. `onDone` also when that was no longer possible: then it is given up. */
+/** Finishes an interrupted publication. `onDone` is also called if that failed. */
 export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () => void }) {
   const { t } = useTranslation('vrPublishing');
   const [percent, setPercent] = useState<number | null>(null);

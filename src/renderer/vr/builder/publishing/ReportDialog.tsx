@@ -9,7 +9,7 @@ import { copyLink, publishAnswerOf, publishFailureText } from './publishCalls.ts
 
 const CODE = /^\d{6}$/;
 
-/** The access code of a page's report, and its visits. */
+/** Shows the visitor statistics of a page and their access code. */
 export function ReportDialog({ page, onClose }: { page: VrPublishedPage; onClose: () => void }) {
   const { t } = useTranslation('vrPublishing');
   const { slug, reportUrl, organizationId = null } = page;
@@ -20,7 +20,7 @@ export function ReportDialog({ page, onClose }: { page: VrPublishedPage; onClose
 
   useEffect(() => {
     if (!page.reportEnabled) return;
-    // A code that can't be read can still be replaced.
+    // If the code can't be read, the user can still replace it.
     void invokeMain('vr-builder:publish-v2-report-access-code', { slug, organizationId })
       .then(publishAnswerOf)
       .then(

@@ -1,4 +1,4 @@
-/** The publication that runs now. It goes on while its dialog is closed, and the dialog finds it again. */
+/** Runs a publication. It continues while its dialog is closed, and the dialog shows it again when it is opened. */
 import { createStore } from 'zustand/vanilla';
 import type { VrPublishProgress } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -29,7 +29,7 @@ export type PublicationState =
 
 export const publication = createStore<PublicationState>(() => ({ status: 'idle' }));
 
-/** A new page is published in two rounds, each of which counts to 100. */
+/** A new page is published in two rounds, and the main process reports each of them from 0 to 100 percent. */
 export function overallPercent(percent: number, round: number, rounds: number): number {
   return Math.round(((round - 1) * 100 + Math.min(100, percent)) / rounds);
 }
@@ -47,7 +47,7 @@ export async function startPublication({ projectId, slug, months, mode }: Publis
       ...{ status: 'running', projectId, stage, isCanceling },
       percent: overallPercent(percent, round, rounds),
       files: stage === 'uploading' && total > 0 ? { completed, total } : null,
-      // In its second round a new page is online already.
+      // In the second round, a new page is already online.
       canCancel: stage !== 'finalizing' && stage !== 'completed' && round === 1,
     });
     if (isCanceling) void askToCancel(projectId);
@@ -71,7 +71,7 @@ export async function startPublication({ projectId, slug, months, mode }: Publis
   }
 }
 
-/** Between two steps there may be nothing to cancel; then it is asked again with the next one. */
+/** Cancels the publication. Between two steps the request may be ignored, so it is repeated with the next step. */
 export function cancelPublication(): void {
   const running = publication.getState();
   if (running.status !== 'running') return;
@@ -84,5 +84,5 @@ export function dismissPublication(): void {
 }
 
 async function askToCancel(projectId: string): Promise<void> {
-  await invokeMain('vr-builder:publish-v2-cancel', { projectId }).catch(() => null); // The next step asks again.
+  await invokeMain('vr-builder:publish-v2-cancel', { projectId }).catch(() => null); // The next step retries.
 }

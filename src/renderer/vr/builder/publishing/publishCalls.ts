@@ -4,7 +4,7 @@ import { invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 
-/** By what the code says, from the first that fits. */
+/** Error texts by a pattern in the code. The first match counts. */
 const FAILURES = [
   [/slug_taken|project_mismatch|slug_reserved|vr_publish_(expired|inactive|gc_deleted)/, 'slugTaken'],
   [/already_running|busy/, 'running'],
@@ -18,7 +18,7 @@ const FAILURES = [
   [/abandoned|expired|not_found|lease_|lineage|manual_review/, 'ended'],
 ] as const;
 
-/** The payload of an answer; a failure is thrown with its code. */
+/** Returns the answer of a call. Throws an error with its code if the call failed. */
 export function publishAnswerOf<Payload extends object>(answer: VrPublishReply<Payload>): { success: true } & Payload {
   if (!answer.success) throw codedError(answer.code ?? answer.error ?? 'vr_publish_desktop_failed');
   return answer;

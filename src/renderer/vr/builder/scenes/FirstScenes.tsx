@@ -5,7 +5,7 @@ import styles from '../Workspace.module.css';
 import { useWorkspace } from '../workspaceContext.ts';
 import { useImport } from './useImport.ts';
 
-/** In place of the panorama, while there is none. */
+/** Shown instead of the panorama while the tour has no scenes. */
 export function FirstScenes() {
   const { t } = useTranslation('vrBuilder');
   const { isReadOnly } = useWorkspace();

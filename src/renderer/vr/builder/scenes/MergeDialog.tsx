@@ -9,7 +9,7 @@ import { answerOf, tourSession } from '../tour/tourSession.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SceneList.module.css';
 
-/** Brings another tour in as a new type of this one. */
+/** Adds the scenes of another tour to this one, as a new type. */
 export function MergeDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('vrBuilder');
   const { project, showType } = useWorkspace();

@@ -10,7 +10,7 @@ import { useWorkspace } from '../workspaceContext.ts';
 import { MergeDialog } from './MergeDialog.tsx';
 import styles from './SceneList.module.css';
 
-/** The types of the tour, such as the unit types of a building. The lists show one of them. */
+/** Selects the type whose scenes and plans are shown, for example a unit type of a building. */
 export function TypeChoice() {
   const { t } = useTranslation(['vrBuilder', 'common']);
   const { project, edit, isReadOnly, typeId, showType } = useWorkspace();
@@ -73,7 +73,7 @@ export function TypeChoice() {
           {
             entries: [
               { label: t('types.create'), icon: Plus, run: create },
-              // The main process merges only into tours of the user's own.
+              // The main process can only merge into the user's own tours.
               !project.teamSource && { label: t('types.merge'), icon: Combine, run: () => setMerging(true) },
               { label: t('types.rename'), icon: Pencil, run: () => setNaming(true) },
               place > 0 && { label: t('types.moveUp'), icon: ChevronUp, run: () => edit(moveType(typeId, -1)) },

@@ -3,7 +3,7 @@ import { chooseFiles } from '../../../bridge/index.ts';
 import { importProgress, importScenes, PICTURES } from '../tour/importFiles.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 
-/** Brings panoramas in as new scenes, and shows the first of them. */
+/** Imports panoramas as new scenes and shows the first one. */
 export function useImport() {
   const { showScene } = useWorkspace();
   const progress = useStore(importProgress);

@@ -2,7 +2,7 @@ import { invokeMain } from '../../../bridge/index.ts';
 import type { VrAssets } from '../../viewer/assets.tsx';
 import { answerOf } from './tourSession.ts';
 
-/** The files of tours on this computer. */
+/** Loads the files of tours from this computer. */
 export const builderAssets: VrAssets = {
   async resolveAssetUrl({ assetId }) {
     const { buffer, mimeType } = answerOf(await invokeMain('vr-builder:get-asset-url', { assetId: assetId ?? '' }));

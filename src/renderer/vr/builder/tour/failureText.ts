@@ -31,7 +31,7 @@ const KNOWN = {
   vr_save_failed: 'unsaved',
 } as const;
 
-/** What the user reads for the code of a failed call. */
+/** Returns the message for the error code of a failed call. */
 export function failureText(code: string): string {
   const name = Object.hasOwn(KNOWN, code) ? KNOWN[code as keyof typeof KNOWN] : 'unknown';
   return i18n.t(`vrBuilder:failures.${name}`);

@@ -1,4 +1,4 @@
-/** Brings files of this computer into the open tour. */
+/** Imports files of this computer into the open tour. */
 import { createStore } from 'zustand';
 import type { VrMediaKind } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -18,7 +18,7 @@ const MEDIA_FILES: Readonly<Record<VrMediaKind, string>> = {
   floorplan: PICTURES,
 };
 
-/** Imports that run now; null without any. */
+/** The progress of the running import, or null. */
 export const importProgress = createStore<{ done: number; count: number } | null>(() => null);
 
 export async function importScenes(files: readonly File[]): Promise<string | null> {
@@ -32,7 +32,7 @@ export async function importScenes(files: readonly File[]): Promise<string | nul
   return firstId;
 }
 
-/** For another version of a scene: only its picture counts. */
+/** Lets the user choose the panorama of another option set. Only the image of the imported scene is used. */
 export async function choosePanorama(): Promise<VrImageRef | null> {
   const [file] = await chooseFiles(PICTURES);
   let image: VrImageRef | null = null;
@@ -67,16 +67,16 @@ async function importPanorama(file: File): Promise<VrScene | null> {
   if (!isPanorama(scene.image)) {
     addToast({ type: 'warning', title: file.name, message: i18n.t('vrBuilder:failures.notPanorama') });
   }
-  // Another tour may have been opened meanwhile.
+  // The user may have opened another tour in the meantime.
   return tourSession.store.getState().project?.id === project.id ? scene : null;
 }
 
-/** Ordinary photos can be added, too, but the viewer stretches them around the visitor. */
+/** Panoramas are twice as wide as high. Ordinary photos can be imported too, but the viewer would distort them. */
 function isPanorama({ width, height }: VrImageRef): boolean {
   return !width || !height || Math.abs(width / height - 2) < 0.1;
 }
 
-/** One after the other; a file that fails does not keep the next ones back. */
+/** Processes the files one after another. If one fails, the others are still processed. */
 async function eachFile(files: readonly File[], run: (file: File) => Promise<void>): Promise<void> {
   for (const [done, file] of files.entries()) {
     importProgress.setState({ done, count: files.length }, true);
@@ -89,7 +89,10 @@ async function eachFile(files: readonly File[], run: (file: File) => Promise<voi
   importProgress.setState(null, true);
 }
 
-/** A path keeps large files out of the bridge. Files without one, such as pasted pictures, go as bytes. */
+/**
+ * Sends the path if there is one, so that large files are not copied through the bridge. Files without a path, such as
+ * pasted images, are sent as bytes.
+ */
 async function contentOf(file: File) {
   const path = pathForFile(file);
   return { fileName: file.name, fileBytesOrPath: path || new Uint8Array(await file.arrayBuffer()) };

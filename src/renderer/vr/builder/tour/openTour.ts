@@ -6,15 +6,15 @@ import { answerOf, hasCloudCopy, tourSession } from './tourSession.ts';
 
 export interface OpenTarget {
   projectId: string;
-  /** For the tour of a team. */
+  /** Set for tours of a team. */
   organizationId?: string | undefined;
-  /** Takes the cloud's version in place of the edits on this computer. */
+  /** Discards the edits on this computer and loads the version from the cloud. */
   discardLocalChanges?: boolean;
 }
 
 let releasing: Promise<void> | null = null;
 
-/** Nothing of the tour before is lost: it must be saved before another one takes its place. */
+/** Saves the open tour first, and throws if that fails, so that no edits are lost. */
 export async function openTour(target: OpenTarget): Promise<void> {
   if (!(await tourSession.flush())) throw codedError('vr_save_failed');
   tourSession.open(answerOf(await invokeMain('vr-builder:load-project', target)));
@@ -23,7 +23,7 @@ export async function openTour(target: OpenTarget): Promise<void> {
 export async function createTour(title: string, language: 'ko' | 'en', organizationId?: string): Promise<void> {
   const sent = { title, organizationId, persist: true };
   const { project, ...source } = answerOf(await invokeMain('vr-builder:create-project', sent));
-  // Visitors read the name of the base version, which a new tour has in Korean.
+  // Visitors see the name of the base option set, which is Korean in a new tour.
   const name = VR_TEXTS[language].optionSetNames[VR_GLOBAL_OPTION_PRESET_NAME_DISPLAY];
   const globalOptionSets = project.globalOptionSets.map((set) => ({ ...set, name }));
   const named = answerOf(await invokeMain('vr-builder:save-config', { project: { ...project, globalOptionSets } }));
@@ -43,10 +43,10 @@ export async function leaveTour(): Promise<boolean> {
   return true;
 }
 
-/** Ends when colleagues can edit the tour that was left last; null when they can already. */
+/** Resolves when colleagues can edit the tour that was closed last. Null if they already can. */
 export const runningRelease = (): Promise<void> | null => releasing;
 
-/** Lets colleagues edit the tour. If its last edits can't be sent now, the main process goes on trying. */
+/** Releases the tour, so that colleagues can edit it. If the last edits can't be sent now, the main process retries. */
 async function releaseTour(projectId: string): Promise<void> {
   try {
     answerOf(await invokeMain('vr-builder:team-source', { action: 'release', projectId }));

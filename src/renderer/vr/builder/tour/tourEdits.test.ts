@@ -30,14 +30,14 @@ function tour(): VrProject {
   return { ...project, floorplans: [{ id: 'plan', name: 'Plan', typeId, image }] };
 }
 
-it('shows a new scene in a tour whose base set has an id of its own', () => {
+it('shows a new scene in a tour whose base set has another id than usual', () => {
   const empty = createEmptyVrProject();
   const project = { ...empty, globalOptionSets: [{ id: 'evening', name: 'Evening', role: 'group' as const }] };
   const scene = createVrScene({ id: 'a', typeId: empty.activeTypeId, image: { assetId: 'pano' } });
   expect(normalizeVrProject(addScene(scene)(project)).scenes.a?.image.assetId).toBe('pano');
 });
 
-it('leaves no trace of a removed scene', () => {
+it('removes all references to a deleted scene', () => {
   const project = tour();
   const types = project.types.map((type) => ({ ...type, startSceneId: 'b' }));
   const { scenes, sceneOrder, types: after } = removeScene('b')({ ...project, types });
@@ -45,12 +45,12 @@ it('leaves no trace of a removed scene', () => {
   expect(scenes.a?.linkHotspots[0]?.target).toBeNull();
 });
 
-it('puts a dragged scene where the other one is, in both directions', () => {
+it('moves a dragged scene to the position of its target, in both directions', () => {
   expect(moveScene('a', 'c')(tour()).sceneOrder).toEqual(['b', 'c', 'a']);
   expect(moveScene('c', 'a')(tour()).sceneOrder).toEqual(['c', 'a', 'b']);
 });
 
-it('orders option sets below the base set, which scenes fall back on', () => {
+it('reorders option sets, but keeps the base set first', () => {
   const globalOptionSets = ['base', 'oak', 'evening'].map((id) => ({ id, name: id, role: 'group' as const }));
   const orderAfter = (id: string, places: number) =>
     moveOptionSet(id, places)({ ...tour(), globalOptionSets }).globalOptionSets.map((set) => set.id);
@@ -58,12 +58,12 @@ it('orders option sets below the base set, which scenes fall back on', () => {
   for (const id of ['oak', 'base']) expect(orderAfter(id, -1)).toEqual(['base', 'oak', 'evening']);
 });
 
-it('keeps the last type of a tour', () => {
+it('does not remove the last type of a tour', () => {
   const project = tour();
   expect(removeType(project.activeTypeId)(project)).toBe(project);
 });
 
-it('places scenes on plans of their own type only, and keeps what is not moved', () => {
+it('places scenes only on plans of their own type, and keeps coordinates that are not in the patch', () => {
   const project = placeSceneOnFloorplan(tour(), 'a', 'plan', { x: 0.2, y: 0.3, headingOffset: 1 });
   const moved = placeSceneOnFloorplan(project, 'a', 'plan', { x: 2 });
   expect(moved.scenes.a?.floorplanPos).toEqual({ floorplanId: 'plan', x: 1, y: 0.3, headingOffset: 1 });
@@ -73,7 +73,7 @@ it('places scenes on plans of their own type only, and keeps what is not moved',
   expect(placeSceneOnFloorplan(project, 'b', 'gone', { x: 0 })).toBe(project);
 });
 
-it('switches the lead form on only with a purpose for the data', () => {
+it('enables the lead form only if the purpose of the data is given', () => {
   const { formConfig } = tour();
   expect(mergeVrLeadFormConfig(formConfig, { enabled: true }, ' ')).toMatchObject({ enabled: false });
   const form = mergeVrLeadFormConfig(formConfig, { enabled: true }, ' To answer ');
@@ -81,7 +81,7 @@ it('switches the lead form on only with a purpose for the data', () => {
   expect(mergeVrLeadFormConfig(form, { consent: { purposeText: 'Visits' } }, 'x').consent.purposeText).toBe('Visits');
 });
 
-it('changes single fields of the design', () => {
+it('merges single fields into the design', () => {
   const { design } = tour().settings.viewer;
   const changed = mergeVrViewerDesign(design, { menu: { scale: 1.5 }, hotspots: { link: { iconColor: '#aa0000' } } });
   expect(changed).toEqual({

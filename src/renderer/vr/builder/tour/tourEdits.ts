@@ -1,4 +1,4 @@
-/** Changes of a tour: each takes the document and answers the changed one. */
+/** The edits of a tour. Each one takes the tour and returns a changed copy. */
 
 import type {
   VrHotspotDesignKind,
@@ -38,7 +38,9 @@ export function updateScene(id: string, change: (scene: VrScene) => VrScene): To
 export const patchScene = (id: string, patch: Partial<VrScene>): TourEdit =>
   updateScene(id, (scene) => ({ ...scene, ...patch }));
 
-/** New scenes bear their picture under the usual id of a base set, which this tour's need not have. */
+/**
+ * `createVrScene` stores the panorama under the usual id of a base set. The base set of this tour may have another id.
+ */
 export function addScene(scene: VrScene): TourEdit {
   return (project) => {
     const id = scene.id ?? createId('vr_scene');
@@ -66,7 +68,7 @@ export function removeScene(id: string): TourEdit {
   };
 }
 
-/** Puts the scene where the other one is. */
+/** Moves the scene to the position of the target scene. */
 export function moveScene(id: string, targetId: string): TourEdit {
   return (project) => {
     const order = sceneOrderOf(project);
@@ -81,7 +83,7 @@ function sceneOrderOf(project: VrProject): string[] {
   return getProjectSceneEntries(project).map(([id]) => id);
 }
 
-/** Without a picture the scene shows its base version there. */
+/** With null, the scene has no panorama for this option set and shows the one of the base set instead. */
 export function setSceneImage(sceneId: string, setId: string, image: VrImageRef | null): TourEdit {
   return (project) =>
     updateScene(sceneId, (scene) => {
@@ -124,7 +126,7 @@ export function addHotspot<Kind extends VrHotspotDesignKind>(
   }));
 }
 
-/** A member set to undefined is removed. */
+/** Fields that are undefined in the patch are removed. */
 export function patchHotspot<Kind extends VrHotspotDesignKind>(
   sceneId: string,
   kind: Kind,
@@ -152,7 +154,7 @@ function withoutUndefined<Value extends object>(value: Value): Value {
 
 // Plans, types and option sets
 
-/** Nothing happens for a scene of another type than the plan's. */
+/** Does nothing if the scene and the plan belong to different types. */
 export function placeSceneOnFloorplan(
   project: VrProject,
   sceneId: string,
@@ -184,12 +186,12 @@ export function patchType(typeId: string, patch: Partial<VrType>): TourEdit {
   });
 }
 
-/** `places` is negative to move it up. */
+/** A negative number of `places` moves the type up. */
 export function moveType(typeId: string, places: number): TourEdit {
   return (project) => ({ ...project, types: moved(project.types, typeId, places) });
 }
 
-/** With its scenes and plans. The last type stays. */
+/** Removes the type with its scenes and plans. Does nothing for the last type. */
 export function removeType(typeId: string): TourEdit {
   return (project) => {
     const types = project.types.filter(({ id }) => id !== typeId);
@@ -207,7 +209,7 @@ export function removeType(typeId: string): TourEdit {
   };
 }
 
-/** The base set stays the first: scenes fall back on its panoramas. */
+/** The base set always stays first, because scenes without a panorama for another set show the one of the base set. */
 export function moveOptionSet(setId: string, places: number): TourEdit {
   return (project) => {
     const [base, ...others] = project.globalOptionSets;
@@ -221,7 +223,7 @@ function moved<Item extends { id: string }>(items: readonly Item[], id: string, 
   return item && items[place + places] ? items.toSpliced(place, 1).toSpliced(place + places, 0, item) : [...items];
 }
 
-/** With its pictures in every scene. The base set stays. */
+/** Removes the option set and its panoramas in all scenes. Does nothing for the base set. */
 export function removeOptionSet(setId: string): TourEdit {
   return (project) => {
     if (setId === getBaseGlobalSetId(project.globalOptionSets)) return project;
@@ -272,7 +274,7 @@ export interface LeadFormPatch extends Partial<Omit<VrProjectFormConfig, 'fields
   consent?: Partial<VrProjectFormConfig['consent']>;
 }
 
-/** Personal data is never collected without saying what for: such a form is switched off. */
+/** Personal data must not be collected without a stated purpose, so the form is disabled if there is none. */
 export function mergeVrLeadFormConfig(
   form: VrProjectFormConfig,
   patch: LeadFormPatch,

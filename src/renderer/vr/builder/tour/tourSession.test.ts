@@ -23,7 +23,7 @@ function start() {
   return { session, saved, answers };
 }
 
-it('saves edits that were made during a save before it says that all is saved', async () => {
+it('a flush also saves edits that were made while it was running', async () => {
   const { session, saved } = start();
   session.edit(titled('one'));
   const flushed = session.flush();
@@ -33,7 +33,7 @@ it('saves edits that were made during a save before it says that all is saved', 
   expect([await flushed, saved]).toEqual([true, ['one', 'two']]);
 });
 
-it('keeps edits that were refused, says so, and tries again', async () => {
+it('keeps edits that could not be saved, reports the error, and retries', async () => {
   const { session, saved, answers } = start();
   answers.push({ success: false, error: 'vr_team_source_lease_lost' });
   session.edit(titled('one'));
@@ -46,7 +46,7 @@ it('keeps edits that were refused, says so, and tries again', async () => {
   expect(session.store.getState()).toMatchObject({ saveError: null, hasUnsaved: false });
 });
 
-it('lets the window close once the user has given up edits that cannot be saved', async () => {
+it('lets the window close after the user has discarded edits that cannot be saved', async () => {
   const { session, answers } = start();
   answers.push({ success: false, error: 'vr_team_source_lease_lost' });
   session.edit(titled('one'));
@@ -67,7 +67,7 @@ it('undoes typing in one field as one step', () => {
   expect(session.store.getState().project?.title).toBe('abc');
 });
 
-it('takes no edits of a tour that can only be read', () => {
+it('ignores edits of a read-only tour', () => {
   const { session } = start();
   session.open({ project: createEmptyVrProject('Loft'), readOnly: true });
   session.edit(titled('x'));

@@ -11,12 +11,12 @@ export type SourceStatus = Partial<VrTeamSourceStatus>;
 
 export interface TourState {
   project: VrProject | null;
-  /** Of the copy in the cloud; empty for a tour that is only on this computer. */
+  /** The state of the tour's copy in the cloud. Empty if the tour is only on this computer. */
   source: SourceStatus;
-  /** Edits that are not on disk yet. */
+  /** True if there are edits that are not on the disk yet. */
   hasUnsaved: boolean;
   isSaving: boolean;
-  /** The code of the last save, where it failed. */
+  /** The error code of the last save, or null if it succeeded. */
   saveError: string | null;
   canUndo: boolean;
   canRedo: boolean;
@@ -31,11 +31,11 @@ const EMPTY: TourState = {
   canUndo: false,
   canRedo: false,
 };
-/** Short: an account change closes the window without asking. */
+/** The delay is short because an account change closes the window without asking. */
 const SAVING = { delayMs: 400, longestMs: 2_000 };
 const RETRY_MS = 5_000;
 const MOST_UNDO_STEPS = 100;
-/** Edits of one thing that follow each other as fast are one step. */
+/** Edits with the same name within this time are undone as one step. */
 const ONE_STEP_MS = 1_000;
 
 export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain } = {}) {
@@ -81,7 +81,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       if (error !== null) {
         store.setState({ isSaving: false, saveError: error });
         retry = setTimeout(() => void flush(), RETRY_MS);
-        // The reason is often the cloud copy: somebody else took it over, or changed it.
+        // A save often fails because of the cloud copy: somebody else is editing it, or has changed it.
         void refreshSource().catch(() => undefined);
         return false;
       }
@@ -128,7 +128,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       store.setState(EMPTY, true);
     },
 
-    /** Edits with the same name that follow each other closely are undone together. */
+    /** Edits with the same name are undone together if they follow each other closely. */
     edit(change: TourEdit, name = ''): void {
       const { project, source } = store.getState();
       if (!project || source.readOnly) return;
@@ -142,7 +142,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       show(next);
     },
 
-    /** Takes over a document that the main process has written already. */
+    /** Takes over a version of the tour that the main process has already saved. */
     adopt(project: VrProject): void {
       const { project: before } = store.getState();
       if (before) past.push(before);
@@ -151,7 +151,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       show(project);
     },
 
-    /** The tour has a cloud copy from now on. */
+    /** Call it when the tour has got a copy in the cloud. */
     attachSource({ projectId, source, status }: VrPersonalSourceSession): void {
       const { project } = store.getState();
       if (project?.id !== projectId || !source) return;
@@ -165,13 +165,13 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
 
     refreshSource,
 
-    /** The edits in this window are given up; the last saved version stays. */
+    /** Discards the unsaved edits and returns to the last saved version. */
     discard(): void {
       if (saved) show(saved);
       store.setState({ saveError: null, hasUnsaved: false });
     },
 
-    /** Writes what this window shows as a tour of the user's own. Returns its id. */
+    /** Saves the current state of the window as a new tour of the user. Returns its id. */
     async saveAsCopy(title: string): Promise<string> {
       const { project } = store.getState();
       if (!project) throw codedError('vr_project_not_found');
@@ -188,7 +188,7 @@ export function hasCloudCopy({ teamSource, personalSource }: VrProject): boolean
   return Boolean(teamSource || personalSource);
 }
 
-/** The payload of an answer; a failure is thrown with its code. */
+/** Returns the answer of a call. Throws an error with its code if the call failed. */
 export function answerOf<Payload extends object>(answer: VrReply<Payload>): { success: true } & Payload {
   if (!answer.success) throw codedError(answer.error);
   return answer;

@@ -9,7 +9,7 @@ export interface HotspotProps {
   label: string;
   onPress: () => void;
   onDoublePress?: (() => void) | undefined;
-  /** Lets the hotspot be dragged to another place. */
+  /** Makes the hotspot draggable. */
   onMove?: ((coords: ViewAngles) => void) | undefined;
   selected?: boolean;
   children: ReactNode;
@@ -24,7 +24,7 @@ const KEY_STEPS: Readonly<Record<string, ViewAngles>> = {
   ArrowDown: { yaw: 0, pitch: DEGREE },
 };
 
-/** Sticks to its place on the panorama while the view turns. */
+/** An element that stays at its place in the panorama while the view turns. */
 export function Hotspot({
   panorama,
   yaw,

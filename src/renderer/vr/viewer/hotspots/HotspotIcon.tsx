@@ -49,7 +49,7 @@ export function HotspotIcon({ icon, rotationDeg, design }: HotspotIconProps) {
   const { iconColor, iconScale, iconStrokeScale, iconBgColor, iconBgEnabled } = design;
   const size = SIZE * iconScale;
   const isOnFloor = icon === VR_LINK_HOTSPOT_ICON_FLOOR_ARROW;
-  // Only links choose their background; the others are a disc in their own color.
+  // Only link hotspots have a background setting. The others are a filled circle in the icon color.
   const isLink = iconBgColor !== undefined;
   const background = isLink
     ? iconBgEnabled && `color-mix(in srgb, ${iconBgColor} ${VR_HOTSPOT_ICON_BG_ALPHA * 100}%, transparent)`

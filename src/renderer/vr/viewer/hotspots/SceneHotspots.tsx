@@ -17,7 +17,7 @@ import { VrHotspotLabel } from './VrHotspotLabel.tsx';
 
 export type AnyHotspot = VrLinkHotspot | VrInfoHotspot | VrIndividualHotspot;
 
-/** Makes the hotspots movable. */
+/** Makes the hotspots selectable and movable. */
 export interface HotspotEditing {
   selectedHotspotId: string | null;
   onHotspotSelect(kind: VrHotspotDesignKind, id: string): void;
@@ -79,7 +79,7 @@ export function SceneHotspots(props: SceneHotspotsProps) {
         const target = spot.target === null ? undefined : memberOf(tour.scenes, spot.target);
         const hasPhoto =
           spot.photoPreview && !VR_LINK_HOTSPOT_THUMBNAIL_DISABLED_ICONS.some((icon) => icon === spot.icon);
-        // A link that leads nowhere is the author's business alone.
+        // Links without a target are only shown in the builder.
         if (!target && !editing) return null;
         const text = spot.label || target?.name || '';
         return hotspot('link', spot, {

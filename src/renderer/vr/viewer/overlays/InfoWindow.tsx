@@ -12,7 +12,7 @@ export interface InfoWindowProps {
   onClose: () => void;
 }
 
-/** What an info hotspot tells, over the panorama. */
+/** Shows the content of an info hotspot over the panorama. */
 export function InfoWindow({ hotspot, closeLabel, onClose }: InfoWindowProps) {
   const { title, description, mediaType, image, video } = hotspot;
   const html = useMemo(() => sanitizeVrInfoHtml(description), [description]);
@@ -36,7 +36,7 @@ export interface CardProps {
   children: React.ReactNode;
 }
 
-/** Escape and a press beside it close the card; the focus goes back to where it was. */
+/** A card that Escape and a click outside close. The focus then returns to the previous element. */
 export function Card({ label, closeLabel, onClose, children }: CardProps) {
   const card = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -54,7 +54,7 @@ export function Card({ label, closeLabel, onClose, children }: CardProps) {
         role="dialog"
         aria-label={label}
         tabIndex={-1}
-        // For a page around the viewer that has a use for Escape itself.
+        // Tells the page around the viewer not to handle Escape itself.
         data-own-escape
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return;

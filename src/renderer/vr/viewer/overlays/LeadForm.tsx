@@ -9,11 +9,11 @@ import { Card } from './InfoWindow.tsx';
 
 export interface LeadEntry {
   fields: Partial<Record<VrFormFieldKey, string>>;
-  /** In UTC; an empty text without a reservation. */
+  /** In UTC. An empty string if there is no reservation. */
   reservationAt: string;
 }
 
-/** Resolves when the request has arrived. */
+/** Resolves when the server has received the form. */
 export type SubmitLead = (entry: LeadEntry) => Promise<void>;
 
 export interface LeadFormProps {

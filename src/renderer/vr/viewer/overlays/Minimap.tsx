@@ -12,7 +12,7 @@ import styles from './Minimap.module.css';
 export interface MinimapProps {
   panorama: PanoramaController;
   floorplan: VrFloorplan;
-  /** Those that stand on this plan. */
+  /** The scenes that have a place on this plan. */
   entries: readonly SceneEntry[];
   currentId: string;
   design: VrMinimapDesign;
@@ -62,7 +62,7 @@ export function Minimap({ panorama, floorplan, entries, currentId, design, label
   );
 }
 
-/** Shows where the visitor looks. Turned without a new render: the view changes with every frame. */
+/** Shows the viewing direction. It changes with every frame, so it is updated without a React render. */
 export function Heading({ panorama, offset }: { panorama: PanoramaController; offset: number }) {
   const cone = useRef<HTMLSpanElement>(null);
   useEffect(() => {

@@ -7,7 +7,7 @@ export interface OptionButtonsProps {
   design: VrButtonDesign;
   label: string;
   isActive: (id: string) => boolean;
-  /** The scene has no picture of its own for this version. */
+  /** Returns true if the scene has no panorama for this option set. */
   isEmpty: (id: string) => boolean;
   onPress: (id: string) => void;
 }

@@ -5,18 +5,18 @@ import styles from '../TourViewer.module.css';
 export interface OverlayProps {
   overlayKey: VrOverlayKey;
   position: VrOverlayPosition;
-  /** Lets the overlay be dragged. */
+  /** Makes the overlay draggable. */
   onMove: ((key: VrOverlayKey, position: VrOverlayPosition) => void) | undefined;
   children: ReactNode;
 }
 
 const DRAG_THRESHOLD_PX = 5;
-/** As a share of the height. */
+/** A fraction of the view's height. Overlays closer to the top or bottom than this count as being at the edge. */
 const EDGE = 0.15;
 
 /**
- * A part of the viewer that stands over the panorama. It is anchored by the same share of its own size as of the view's,
- * so it lies inside of the view at every position, however large it is.
+ * An element over the panorama. A position of 30% aligns the point at 30% of the element with the point at 30% of the
+ * view, so the element never leaves the view, whatever its size.
  */
 export function Overlay({ overlayKey, position, onMove, children }: OverlayProps) {
   const [dragged, setDragged] = useState<VrOverlayPosition | null>(null);
@@ -31,7 +31,7 @@ export function Overlay({ overlayKey, position, onMove, children }: OverlayProps
     const [left, top] = [offsetLeft - x * offsetWidth, offsetTop - y * offsetHeight];
     let latest: VrOverlayPosition | null = null;
 
-    // On the window: a quick pointer leaves the overlay before its first move arrives.
+    // Listen on the window, because a fast pointer leaves the overlay before the first move event.
     const listening = new AbortController();
     const { signal } = listening;
     const move = (next: globalThis.PointerEvent) => {
@@ -56,7 +56,8 @@ export function Overlay({ overlayKey, position, onMove, children }: OverlayProps
   };
 
   const isDragging = dragged !== null;
-  // Narrow views move what is at an edge. A dragged part stays under the pointer.
+  // In narrow views, the style sheet moves overlays that are at an edge. A dragged overlay has to stay under the
+  // pointer.
   const edge = isDragging ? undefined : y < EDGE ? 'top' : y > 1 - EDGE ? 'bottom' : undefined;
   const style: CSSProperties = {
     left: `${x * 100}%`,
@@ -85,7 +86,7 @@ export function Overlay({ overlayKey, position, onMove, children }: OverlayProps
   );
 }
 
-/** A button that was dragged along is not meant to be pressed. */
+/** Prevents the click that follows a drag from pressing a button inside the overlay. */
 function swallowNextClick(): void {
   const swallow = (event: Event) => {
     event.preventDefault();

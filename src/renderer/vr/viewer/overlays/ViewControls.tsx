@@ -21,9 +21,9 @@ export interface ViewControlsProps {
   texts: ViewerTexts;
   isRotating: boolean;
   onRotate: () => void;
-  /** Null where the tour does not offer it. */
+  /** Null if fullscreen is disabled in this tour. */
   onFullscreen: (() => void) | null;
-  /** Null for a scene without sound. */
+  /** Null if the scene has no sound. */
   sound: { isMuted: boolean; onMute: (isMuted: boolean) => void } | null;
   showMoves: boolean;
 }

@@ -34,7 +34,7 @@ export interface ViewerOverlaysProps {
   onFullscreen: () => void;
 }
 
-/** Everything that stands over the panorama, each at the place that the tour gives it. */
+/** All elements over the panorama, at the positions that the tour defines. */
 export function ViewerOverlays(props: ViewerOverlaysProps) {
   const { panorama, tour, sceneId, choice, texts, isEditing, onOverlayMove, onChoice, onScene, onLead } = props;
   const { viewer } = tour.settings;
@@ -48,7 +48,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
 
   useEffect(() => setRotating(viewer.autorotate), [viewer.autorotate]);
   useEffect(() => {
-    // A view that turns by itself is no ground for edits.
+    // Don't rotate while the author is editing: hotspots could not be placed.
     panorama.setAutorotate(isRotating && !isEditing ? viewer.autorotateSpeed : 0);
   }, [panorama, isRotating, isEditing, viewer.autorotateSpeed]);
 
@@ -63,7 +63,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
       label={texts.options}
       isActive={(id) => id === groupId}
       isEmpty={isEmpty}
-      // A toggle that stays on would hide the version that was just chosen.
+      // Switches all toggles off, because they would hide the chosen option set.
       onPress={(id) => onChoice({ groupSetId: id, toggleSetIds: [] })}
     />
   );
@@ -82,7 +82,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
     />
   );
   const { globalGroupButtons, globalToggleButtons } = positions;
-  // New tours have both at one place: there they share it, one below the other.
+  // In new tours, both groups of buttons have the same position. They are then shown below each other.
   const isOneStack = globalGroupButtons.x === globalToggleButtons.x && globalGroupButtons.y === globalToggleButtons.y;
 
   const floorplan =
@@ -171,7 +171,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
             title={viewer.viewerTitle}
             menu={menu}
             design={design.menu}
-            // A type that is still empty leads nowhere.
+            // Hide types that have no scenes yet.
             types={tour.types.filter(({ id }) => startSceneOfType(tour, id) !== null)}
             typeId={typeId}
             scenes={buildVrSceneMenuItems(entries, sets, choice, texts.scene)}

@@ -5,12 +5,12 @@ export interface NadirPatch {
   remove(): void;
 }
 
-/** Within the sphere of the panorama, whose radius is 10. */
+/** The distance below the camera. The sphere of the panorama has a radius of 10. */
 const DEPTH = 5;
-/** Seen from the camera the patch reaches this far from straight down: about as far as a tripod. */
+/** The angle between straight down and the edge of the patch, which covers about the size of a tripod. */
 const HALF_ANGLE = (20 * Math.PI) / 180;
 
-/** A picture on the floor below the camera, where the panorama shows the tripod. */
+/** Shows an image on the floor below the camera, to hide the tripod. */
 export function addNadirPatch(viewer: Viewer, address: string): NadirPatch {
   const side = 2 * DEPTH * Math.tan(HALF_ANGLE);
   const geometry = new PlaneGeometry(side, side);

@@ -1,6 +1,6 @@
 /**
- * The panorama itself: one picture on a sphere, the view of it, and the page elements that stick to places on it.
- * Angles are the ones that a tour stores: radians, yaw growing to the right, pitch growing downwards.
+ * Shows a panorama on a sphere, controls the view, and positions page elements in it. Angles are in radians, as tours
+ * store them: yaw grows to the right, pitch grows downwards.
  */
 import { EquirectangularAdapter, Viewer } from '@photo-sphere-viewer/core';
 import '@photo-sphere-viewer/core/index.css';
@@ -16,10 +16,10 @@ export interface ViewAngles {
 }
 
 export interface ReplaceImageOptions {
-  /** Where the view begins; without it the view stays. */
+  /** The initial view. Without it, the current view stays. */
   view?: VrInitialView;
   yawLimits?: VrSceneYawLimits;
-  /** Milliseconds of the fade from the picture before. */
+  /** The duration of the cross-fade from the previous image, in milliseconds. */
   transitionMs?: number;
 }
 
@@ -29,19 +29,19 @@ export interface TrackedHotspot {
 }
 
 export interface PanoramaController {
-  /** Answers false if another picture was asked for meanwhile. */
+  /** Returns false if another image was requested in the meantime. */
   replaceSceneImage(address: string, options?: ReplaceImageOptions): Promise<boolean>;
   setYawLimits(limits: VrSceneYawLimits | null): void;
   view(): VrInitialView;
-  /** Resolves when the view has arrived, or was turned elsewhere. */
+  /** Resolves when the view has arrived, or when another movement has interrupted it. */
   lookTo(target: Partial<VrInitialView>, transitionMs: number): Promise<void>;
   zoomBy(share: number): void;
   turnBy(angles: Partial<ViewAngles>): void;
-  /** Radians a second; 0 stops. It waits while somebody turns the view. */
+  /** In radians per second; 0 stops the rotation. It pauses after the visitor has turned the view. */
   setAutorotate(speed: number): void;
-  /** Covers what stood below the camera. Without an address nothing does. */
+  /** Covers the floor below the camera with an image, or removes it if the address is null. */
   setNadirPatch(address: string | null): void;
-  /** Null outside of the panorama. */
+  /** Returns null if the point is outside of the panorama. */
   screenToViewCoordinates(point: { clientX: number; clientY: number }): ViewAngles | null;
   createTrackedHotspot(element: HTMLElement, coords: ViewAngles): TrackedHotspot;
   onView(listener: (view: VrInitialView) => void): () => void;
@@ -59,15 +59,15 @@ const DEGREES = 180 / Math.PI;
 const MIN_FOV_DEGREES = 30;
 const MAX_FOV_DEGREES = VR_VIEWER_MAX_FOV_RADIANS * DEGREES;
 const ZOOM_STEP = 18;
-/** How long the view rests after somebody has turned it. */
+/** How long the automatic rotation pauses after the visitor has touched the view. */
 const AUTOROTATE_PAUSE_MS = 4_000;
-/** A turn that nothing reports as done is taken for done after this. */
+/** If the library does not report the end of an animation, it counts as finished after this additional time. */
 const LATE_MS = 50;
 
 export function createPanoramaController(container: HTMLElement): PanoramaController {
   const viewer = new Viewer({
     container,
-    // Pictures are at hand on this computer. Data in them that says they fill a part of the sphere only is often wrong.
+    // Ignores the XMP data of images: it often says wrongly that an image covers only a part of the sphere.
     adapter: EquirectangularAdapter.withConfig({ useXmpData: false }),
     navbar: false,
     minFov: MIN_FOV_DEGREES,
@@ -123,7 +123,7 @@ export function createPanoramaController(container: HTMLElement): PanoramaContro
   viewer.addEventListener('before-rotate', (event) => {
     event.position = { ...event.position, yaw: clampYawToLimits(event.position.yaw, yawLimits) };
   });
-  // Inertia does not pass through the event above.
+  // Movement by inertia does not fire the event above.
   viewer.addEventListener('position-updated', ({ position }) => {
     const yaw = clampYawToLimits(position.yaw, yawLimits);
     if (Math.abs(normalizeYawRadians(yaw - position.yaw)) > 1e-4) viewer.rotate({ yaw, pitch: position.pitch });
@@ -132,7 +132,7 @@ export function createPanoramaController(container: HTMLElement): PanoramaContro
     if (!autorotateSpeed || !isShown || turning || performance.now() - lastTouched < AUTOROTATE_PAUSE_MS) return;
     const { yaw, pitch } = viewer.getPosition();
     const next = yaw + (autorotateSpeed * Math.min(elapsed, 100)) / 1000;
-    // Between two limits the view swings to and fro.
+    // At a yaw limit, the rotation changes its direction.
     if (yawLimits?.enabled && clampYawToLimits(next, yawLimits) !== normalizeYawRadians(next)) autorotateSpeed *= -1;
     else viewer.rotate({ yaw: next, pitch });
   });
