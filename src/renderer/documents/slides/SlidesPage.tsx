@@ -16,10 +16,10 @@ import styles from './SlidesPage.module.css';
 import { drawingSpaceOf } from './session/drawingCalls.ts';
 import { createSlideSession, type SlideSession } from './session/slideSession.ts';
 
-/** On this computer, and on the server. */
+/** The error codes for documents that don't exist, on this computer and on the server. */
 const GONE = ['drawing_document_not_found', 'markup_document_not_found'];
 
-/** `#/slides?id=<project>&document=<slides>`, with `page` for one of its pages. */
+/** The page at `#/slides?id=<project>&document=<slides>`. The optional parameter `page` selects one of the pages. */
 export default function SlidesPage({ params: { id = '', document: documentId = '', page, canvas } }: PageProps) {
   const { t } = useTranslation(['markup', 'common']);
   const { status } = useStore(projects.store);
@@ -30,7 +30,7 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
   useEffect(() => {
     if (!isReady || !documentId) return;
     const place = findBoard(projects.store.getState().projects, id);
-    // A project that is only on this computer has only this user.
+    // A project that is only on this computer has no other users, so there are no rights to check.
     const isReadOnly = place !== null && place.board.isOnlyHere !== true && !canEditProjectItems(place);
     const opened = createSlideSession({ documentSpace: drawingSpaceOf(id), id: documentId }, { isReadOnly });
     setSession(opened);

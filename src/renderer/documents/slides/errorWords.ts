@@ -1,12 +1,12 @@
-/** Words for the codes with which drawing documents refuse something. */
+/** Error messages for the error codes of slides. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { i18n } from '../../locales/index.ts';
 
 export const MAX_PDF_MB = 256;
-/** With everything that is wrong as its message. */
+/** The error of an invalid AI draft. Its message lists all problems. */
 export const DRAFT_INVALID = 'markup_draft_invalid';
 
-/** What a user can do about it, in one sentence. */
+/** Returns a sentence that tells the user what to do. */
 export function describeSlideError(error: unknown): string {
   const code = typeof error === 'string' ? error : (codeOf(error) ?? messageOf(error));
   const key = `markup:errors.${code}`;

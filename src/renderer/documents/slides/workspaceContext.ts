@@ -6,7 +6,7 @@ import type { SlideState } from './session/slideState.ts';
 
 export const WorkspaceContext = createContext<Workspace | null>(null);
 
-/** Only below the workspace, which shows nothing else before the canvas is there. */
+/** Throws outside of a `SlideWorkspace`, and until its canvas has been created. */
 export function useWorkspace(): Workspace {
   const workspace = useContext(WorkspaceContext);
   if (!workspace) throw new Error('There is no workspace around this component.');

@@ -19,7 +19,10 @@ import { type PlacedSlides, placeSlides, placeWantedSlides } from './slideCards.
 import { closeSlideDialog, slideDialogs } from './slideDialogs.ts';
 import { loadSlideRows, slideRows } from './slideRows.ts';
 
-/** A board that opens first goes back to where it was left; cards are put where somebody looks. */
+/**
+ * When a board opens, it first restores its last view. Cards are placed after this delay, so that they appear in the
+ * visible part.
+ */
 const VIEW_SETTLES_MS = 600;
 
 const TITLES: CardTitles = {
@@ -46,7 +49,7 @@ export function SlideLayer() {
   const { boardId } = canvas.board;
   const place = (row: PlacedSlides, at?: Point) => {
     placeSlides(canvas, row, at);
-    void loadSlideRows(boardId).catch(() => {}); // The card asks again.
+    void loadSlideRows(boardId).catch(() => {}); // The card repeats the request.
   };
   if (open.kind === 'decks') {
     const { files, at } = open;

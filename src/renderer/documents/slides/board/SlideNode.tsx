@@ -48,7 +48,10 @@ function SlideNode({ node }: NodeViewProps) {
   );
 }
 
-/** For a card whose slides are missing from the lists; null if they aren't. */
+/**
+ * Returns whether the slides of a card were deleted. `missingId` is the id of slides that are missing from the lists,
+ * or null if they are listed.
+ */
 function useIsDeleted(missingId: string | null, projects: string): boolean {
   const [deletedId, setDeletedId] = useState<string | null>(null);
   useEffect(() => {

@@ -1,4 +1,4 @@
-/** Slides that mark up a picture of the board. Drawing on the same picture again opens the same slides. */
+/** Opens slides for drawing on an image of the board. Drawing on the same image again opens the same slides. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { DrawingDocumentListEntry } from '../../../../shared/drawing/drawingDocument.ts';
 import { PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
@@ -45,7 +45,10 @@ export async function openDrawingFromNode(canvas: BoardCanvasCore, node: BoardNo
   }
 }
 
-/** A node can show another picture later, so that the picture counts more than the node. */
+/**
+ * Returns the slides that were last changed for this image. The image counts more than the node, because a node can
+ * show another image later.
+ */
 export function latestDocumentForSource<Entry extends Pick<DrawingDocumentListEntry, 'updatedAt'> & PictureSource>(
   documents: readonly Entry[],
   { sourceAssetId, sourceNodeId }: PictureSource,
@@ -60,7 +63,7 @@ export function latestDocumentForSource<Entry extends Pick<DrawingDocumentListEn
 async function createAround(canvas: BoardCanvasCore, node: BoardNode, source: PictureSource): Promise<string> {
   const { boardId, assets } = { boardId: canvas.board.boardId, assets: canvas.assets };
   const { assetId, turns } = pictureOf(node);
-  // As the board shows it: turned, and in a format that slides can store.
+  // Draws the image as the board shows it (with its rotation), and in a format that slides can store.
   const surface = drawPicture(await readPicture(assets, assetId), turns);
   const blob = await surface.convertToBlob({ type: 'image/webp', quality: 0.95 });
   const scale = LONG_SIDE / Math.max(surface.width, surface.height);

@@ -1,4 +1,4 @@
-/** Slides on a board: each is a card that opens them. */
+/** The cards on boards that open slides. */
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { createSlideDocumentNode } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
@@ -14,7 +14,7 @@ import { slideRows } from './slideRows.ts';
 
 export type SlideCardData = {
   documentId: string;
-  /** The project that the slides are in, or a copy of it. */
+  /** The project that contains the slides. A card in a copied project still has the id of the original project. */
   boardId: string;
   title: string;
   label: string;
@@ -29,7 +29,7 @@ export function slideCardOf({ data }: BoardNode): SlideCardData {
   };
 }
 
-/** Returns null if they are not known yet, and undefined if they were deleted. */
+/** Returns null if the lists are not loaded yet, and undefined if the slides are missing from them. */
 export function slidesOfCard(
   node: BoardNode,
   boardId: string,
@@ -46,7 +46,7 @@ export function openSlideCard(canvas: BoardCanvasCore, node: BoardNode): void {
   const { documentId, boardId: named } = slideCardOf(node);
   const row = slidesOfCard(node, boardId);
   if (!documentId || (row === undefined && isCardOfHiddenProject(node, boardId))) return;
-  // The card of a copied project still names the original one.
+  // A card in a copied project still has the id of the original project.
   const projectId = row?.boardId || named || boardId;
   openSlides(projectId, documentId, projectId === boardId ? canvas.viewId : null);
 }
@@ -54,7 +54,7 @@ export function openSlideCard(canvas: BoardCanvasCore, node: BoardNode): void {
 export interface PlacedSlides {
   id: string;
   title: string;
-  /** Their project, if it isn't that of the board. */
+  /** The project of the slides, if it differs from the project of the board. */
   boardId?: string | null;
 }
 
@@ -69,7 +69,7 @@ export function placeSlides(
   if (node) addNode(canvas, node);
 }
 
-/** Cards that are added to the next board that opens. */
+/** Cards to add when their board opens, by board id. */
 const wanted = new Map<string, PlacedSlides[]>();
 
 export function placeSlidesOnBoard(boardId: string, row: PlacedSlides): void {

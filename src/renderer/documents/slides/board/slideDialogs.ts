@@ -1,4 +1,4 @@
-/** The dialog that is open over a board. */
+/** The slide dialog that is open over a board, if any. */
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';

@@ -6,7 +6,7 @@ import { SlideLayer } from './SlideLayer.tsx';
 import { slideView } from './SlideNode.tsx';
 import { slideDialogs } from './slideDialogs.ts';
 
-/** Slides stand on a board as cards that open them, and presentations can become slides. */
+/** Shows slides on boards as cards, and converts presentations to slides. */
 export const slideFeature: BoardFeature = {
   id: 'slides',
   texts: ['slideCards', 'markup'],

@@ -1,4 +1,4 @@
-/** The slides that cards on boards stand for, as the lists of their projects know them. */
+/** Caches the lists of slides, by project, for the cards on boards. */
 import { createStore } from 'zustand/vanilla';
 import { pause } from '../../../../shared/async/pause.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
@@ -6,13 +6,18 @@ import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { listDeletedSlides } from '../list/slideCommands.ts';
 import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
-/** All cards of a board ask at the same moment. */
+/**
+ * All cards of a board request the list at the same moment. A list that was requested this recently is not requested
+ * again.
+ */
 const FRESH_MS = 1_000;
-/** New slides are sent to the server after their card, and later if their author's connection is slow. */
+/**
+ * The card of new slides can arrive before the slides themselves, for example if their author has a slow connection.
+ */
 const ARRIVAL_CHECKS_MS = [1_000, 3_000, 5_000, 10_000, 20_000, 40_000];
 
 interface SlideRows {
-  /** A project is missing until its list was read. */
+  /** Projects whose list is not loaded yet are missing. */
   rowsByBoard: Readonly<Record<string, readonly DrawingDocumentSummaryRow[]>>;
 }
 
@@ -29,7 +34,7 @@ export function refreshSlideRows(boardId: string): void {
   if (Date.now() - (readAt.get(boardId) ?? 0) < FRESH_MS) return;
   readAt.set(boardId, Date.now());
   void loadSlideRows(boardId).catch((error: unknown) => {
-    // The cards keep the titles that are stored with them.
+    // The cards then show the titles that are stored in them.
     console.warn('[slides] the slides of a board could not be listed:', error);
   });
 }
@@ -41,8 +46,8 @@ export async function loadSlideRows(boardId: string): Promise<void> {
 }
 
 /**
- * Returns whether slides that are missing from the lists were deleted. Somebody else's new slides are missing too at
- * first, so the lists are read again until the slides arrive or the trash names them.
+ * Returns whether slides that are missing from the lists were deleted. New slides of other users are also missing at
+ * first, so the lists are read repeatedly until the slides arrive or are found in the trash.
  */
 export async function areSlidesDeleted(
   documentId: string,

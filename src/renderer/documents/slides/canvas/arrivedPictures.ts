@@ -1,4 +1,6 @@
-/** Pictures that were still being downloaded when their page was shown: outlines stand in for them until they arrive. */
+/**
+ * Shows images that were still being downloaded when their page was opened. Until then, an outline takes their place.
+ */
 import type { Canvas, FabricObject } from 'fabric';
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
@@ -6,14 +8,17 @@ import { createStoredObjects, type MediaAddress, storedObject } from './storedOb
 export interface ArrivedPicturePorts {
   mediaAddress: MediaAddress;
   applyAccess: (object: FabricObject) => void;
-  /** The undo steps hold the JSON of every object. */
+  /** Replaces the JSON of objects in the undo history. */
   rewriteHistory: (texts: ReadonlyMap<string, string>) => void;
 }
 
-/** Returns what puts the arrived pictures in the place of their outlines. That is no change of the page. */
+/**
+ * Returns a function that replaces the outlines of images that have arrived. This does not count as a change of the
+ * page.
+ */
 export function createArrivedPictures(canvas: Canvas, ports: ArrivedPicturePorts): () => Promise<void> {
   let hasSelected = false;
-  // Somebody may be dragging a selected outline, so it stays until it is left.
+  // The user may be dragging a selected outline, so it is replaced after it is deselected.
   const isSelected = (object: FabricObject) => canvas.getActiveObjects().includes(object);
 
   async function drawArrived(): Promise<void> {

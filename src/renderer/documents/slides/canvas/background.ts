@@ -1,4 +1,4 @@
-/** The paper of a page: a color, or a grid or dots over it. */
+/** The background of a page: a color, with an optional grid or dots. */
 import { Pattern, Rect } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { markScaleOf } from '../objects/style.ts';
@@ -12,7 +12,7 @@ const PATTERNS: Readonly<Partial<Record<DrawingBackground['preset'], { paper: st
     'dot-dark': { paper: '#26282B', ink: '#5B5F66', dots: true },
   };
 
-/** Lies below everything, and is never stored. */
+/** Creates the bottom object of the page. It is never stored. */
 export function createPaper(size: { width: number; height: number }, background: DrawingBackground): Rect {
   return new Rect({
     ...size,
@@ -20,7 +20,7 @@ export function createPaper(size: { width: number; height: number }, background:
     originY: 'top',
     left: 0,
     top: 0,
-    // No shadow: it would be blurred anew in every frame of a drag.
+    // Without a shadow, because the browser would have to blur it again in every frame of a drag.
     strokeWidth: 0,
     fill: canvasBackgroundFill(background, markScaleOf(size)),
     objectCaching: false,
@@ -32,7 +32,7 @@ export function createPaper(size: { width: number; height: number }, background:
   });
 }
 
-/** A page without a background is white: it ends up on paper. */
+/** A page without a background is white, because it will be printed on paper. */
 export function canvasBackgroundFill({ preset, color, patternScale }: DrawingBackground, scale = 1): string | Pattern {
   const pattern = PATTERNS[preset];
   if (!pattern) return preset === 'none' ? '#FFFFFF' : color;

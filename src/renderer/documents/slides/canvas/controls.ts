@@ -1,4 +1,4 @@
-/** What can be done with an object: its handles, and the locks that follow from where it comes from. */
+/** The handles of objects, and which changes each kind of object allows. */
 import { Control, type FabricObject, Group, InteractiveFabricObject, Point, Textbox } from 'fabric';
 import { changedBubble } from '../objects/bubble.ts';
 import { isLineObject, lineControls, lineKindOf } from '../objects/lines.ts';
@@ -35,7 +35,7 @@ export function applyControls(object: FabricObject): void {
   }
 }
 
-/** The library draws cached pictures between the pixels of the screen, which blurs small texts. */
+/** The canvas library draws cached objects at fractional pixels, which blurs small text. */
 function keepSharp(bubble: Group): void {
   for (const object of [bubble, ...bubble.getObjects()]) object.objectCaching = false;
 }
@@ -44,7 +44,7 @@ export function lockInteractionProps(object: FabricObject) {
   const isOutOfReach = object.sornMasterObject === true;
   const locked = isLocked(object);
   const isMeasure = object.sornTool?.startsWith('measure-') === true;
-  // A pin is as small as its handles, which would hide its number and get in the way of a drag.
+  // A pin is so small that resize handles would cover its number and get in the way of a drag.
   const isPin = object.sornTool === 'review-pin';
   const isFixedSize = locked || isMeasure || isPin || isBubble(object);
   return {
@@ -65,7 +65,10 @@ export function isBubble(object: FabricObject): object is Group {
   return object instanceof Group && (object.sornTool === 'review-callout' || object.sornTool === 'speech-bubble');
 }
 
-/** Moves the tip of the tail. The bubble is drawn again in place, so that the drag goes on with the same object. */
+/**
+ * The handle at the tip of the tail. The bubble is redrawn within the same object, because a new object would end the
+ * drag.
+ */
 function anchorControl(): Control {
   return new Control({
     cursorStyle: 'crosshair',
@@ -86,11 +89,11 @@ function anchorControl(): Control {
   });
 }
 
-/** Shows what `next` shows, as the same object. */
+/** Replaces the parts of `target` with those of `next`, so that the object itself stays the same. */
 export function takeParts(target: Group, next: Group): void {
   target.remove(...target.getObjects());
   target.set({ angle: 0, scaleX: 1, scaleY: 1 });
-  // Outside of a group, parts have places on the canvas; the group then fits itself around them.
+  // Parts outside of a group have canvas coordinates. The group then adjusts its size to them.
   target.add(...next.removeAll());
   keepSharp(target);
   target.set({ sornCalloutAnchor: next.sornCalloutAnchor, dirty: true });

@@ -3,7 +3,7 @@ import { createDocumentMedia } from '../session/media.ts';
 import { loadSlideFonts } from './fonts.ts';
 import { createPageObjects, drawPicture } from './pageObjects.ts';
 
-/** Draws the page that the document was loaded with. */
+/** Draws the page that is included in the document. */
 export async function drawDocumentPreview(
   document: PublicDrawingDocument,
   documentSpace: DrawingSpace,

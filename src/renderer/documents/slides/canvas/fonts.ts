@@ -1,6 +1,6 @@
 import '../../../ui/pretendard.css';
 
-/** Texts are measured when they are created, so the typeface has to be there before. */
+/** Loads the font of the slides. Call it before texts are created, because they are measured at that moment. */
 export async function loadSlideFonts(): Promise<void> {
   await document.fonts.load('16px Pretendard');
 }

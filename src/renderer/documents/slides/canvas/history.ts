@@ -1,9 +1,9 @@
-/** Undo for one page. A step keeps the texts of the objects that it shares with the one before. */
+/** The undo history of one page. Steps share the JSON of objects that have not changed, to save memory. */
 
 export interface PageState {
-  /** The stored objects as JSON, the lowest first. */
+  /** The JSON of the stored objects, from bottom to top. */
   objects: readonly string[];
-  /** What belongs to the page beside its objects, also as JSON. */
+  /** The JSON of everything else that can be undone. */
   page: string;
 }
 
@@ -21,11 +21,14 @@ export function createHistory(start: PageState) {
     current,
     canUndo: () => position > 0,
     canRedo: () => position < steps.length - 1,
-    /** Replaces the JSON of objects that are stored differently now, without a step: nobody has changed them. */
+    /**
+     * Replaces the JSON of objects that are now stored differently. This adds no undo step, because the user has not
+     * changed them.
+     */
     rewrite(texts: ReadonlyMap<string, string>): void {
       steps = steps.map(({ objects, page }) => ({ objects: objects.map((json) => texts.get(json) ?? json), page }));
     },
-    /** Answers false when nothing has changed. */
+    /** Returns false if nothing has changed. */
     record({ objects, page }: PageState): boolean {
       const before = current();
       const known = new Map(before.objects.map((json) => [json, json]));

@@ -1,4 +1,4 @@
-/** The fields that drawing documents add to the objects of the canvas library. They are stored with every object. */
+/** The fields that slides add to the objects of the canvas library. They are stored with each object. */
 import { FabricObject, type XY } from 'fabric';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
@@ -21,7 +21,7 @@ export interface MeasureMark {
   kind: MeasureKind;
   name: string;
   color: string;
-  /** In the object's own coordinates. */
+  /** In the coordinates of the object. */
   points: XY[];
 }
 
@@ -35,13 +35,13 @@ export interface MarkupFields {
   sornMasterObject?: boolean;
   sornMasterBinding?: string;
   sornMasterPageNumberFormat?: string;
-  /** A drawing aid, never stored. */
+  /** A temporary drawing aid that is never stored. */
   sornDraft?: boolean;
   sornReview?: ReviewMark;
   sornStampKind?: string;
-  /** Where a callout or a speech bubble points, in its own coordinates. */
+  /** The place that a callout or a speech bubble points to, in the coordinates of the object. */
   sornCalloutAnchor?: XY;
-  /** The color of a mark that its status shows in another one. */
+  /** The user's color for the mark. The status of a review can temporarily replace it. */
   sornMarkColor?: string;
   sornMarkScale?: number;
   sornReviewCloud?: { width: number; height: number; scale: number };
@@ -52,9 +52,9 @@ export interface MarkupFields {
   sornArrow?: { start: XY; end: XY };
   sornLine?: { start: XY; end: XY };
   sornArc?: { start: XY; control: XY; end: XY };
-  /** Fields that the canvas does not use, such as the text of an imported page. */
+  /** Fields that the canvas does not use, such as the text layer of an imported page. */
   sornExtra?: LooseRecord;
-  /** What an object was stored as that this release cannot draw. It is stored again as it was. */
+  /** The stored form of an object that this version of the program cannot draw. It is stored again unchanged. */
   sornKept?: LooseRecord;
 }
 

@@ -6,7 +6,7 @@ const frame = createPageCoordinateFrame({ width: 1000, height: 500 });
 const texts = { documentTitle: '평면도', pageTitle: '거실', pageNumber: 2, pageCount: 5 };
 const bound = (binding: string, more = {}) => ({ type: 'i-text', text: binding, sornMasterBinding: binding, ...more });
 
-test('a page shows the master page above its own objects, mapped onto its frame and out of reach', () => {
+test('shows the locked objects of the master page above those of the page, scaled to the size of the page', () => {
   const master = {
     background: { left: 0, top: 0, width: 2000, height: 500 },
     objects: [{ type: 'rect', left: 400, top: 100, scaleX: 1, scaleY: 1 }],
@@ -25,13 +25,13 @@ test.each([
   ['page-number', { sornMasterPageNumberFormat: 'number-total' }, {}, '2 / 5', true],
   ['page-total', {}, { pageNumberEnabled: false }, '5', false],
   ['page-number', { visible: false }, {}, '2', false],
-])('the master text %s %j with %j reads %s', (binding, more, chromeOverrides, text, visible) => {
+])('the master text %s %j with the page settings %j shows %s', (binding, more, chromeOverrides, text, visible) => {
   const master = { objects: [bound(binding, more)] };
   const shown = composePageOverlay({ overlayJson: null, chromeOverrides, texts }, master, frame);
   expect(shown.master).toMatchObject([{ text, visible }]);
 });
 
-test('an edited master page is stored without the titles of the page that it was opened from', () => {
+test('stores an edited master page without the titles of the page that was open', () => {
   const master = { objects: [bound('page-title', { sornLocked: true, selectable: false })] };
   const [edited] = unlockedOverlay(master, frame, texts);
   expect(edited).toEqual({ type: 'i-text', text: '거실', sornMasterBinding: 'page-title' });

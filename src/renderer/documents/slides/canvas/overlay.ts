@@ -1,14 +1,14 @@
-/** Which objects a page shows: its own, and above them those of the master page with their texts filled in. */
+/** Combines the objects of a page with those of the master page, which are above them, and fills in their texts. */
 import type { DrawingPage } from '../../../../shared/drawing/drawingPages.ts';
 import type { DrawingChromeOverrides } from '../../../../shared/drawing/pageChrome.ts';
 import { createPageCoordinateFrame, type DrawingPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 
-/** What a page fills into the texts of the master page. */
+/** The values for the texts of the master page. */
 export interface PageTexts {
   documentTitle: string;
   pageTitle: string;
-  /** From 1. */
+  /** Starts at 1. */
   pageNumber: number;
   pageCount: number;
 }
@@ -57,7 +57,7 @@ export function composePageOverlay(
   };
 }
 
-/** The objects of the master page as they are edited. */
+/** Returns the objects of the master page for editing, without their locks. */
 export function unlockedOverlay(master: unknown, frame: DrawingPageCoordinateFrame, texts: PageTexts): LooseRecord[] {
   return objectsIn(master, frame).map((object) => {
     const free = Object.fromEntries(Object.entries(object).filter(([key]) => !LOCK_FIELDS.includes(key)));
@@ -65,7 +65,10 @@ export function unlockedOverlay(master: unknown, frame: DrawingPageCoordinateFra
   });
 }
 
-/** The stored form of a bound text names what it shows, so that no page's own title ends up on the master page. */
+/**
+ * Stores the name of the field instead of its current value. Otherwise the title of one page would end up on the master
+ * page.
+ */
 export function unboundText(object: LooseRecord): LooseRecord {
   return typeof object.sornMasterBinding === 'string' ? { ...object, text: object.sornMasterBinding } : object;
 }
@@ -84,7 +87,7 @@ export function masterObjectVisible(object: LooseRecord, overrides: DrawingChrom
   }
 }
 
-/** Marks that were drawn on a canvas of another size land in the same place of the page. */
+/** Converts the position and size of an object that was drawn on a page of another size. */
 export function remapOverlayObjectToBackground(object: LooseRecord, from: Frame | null, to: Frame | null): LooseRecord {
   if (!from || !to) return { ...object };
   const [ratioX, ratioY] = [to.width / from.width, to.height / from.height];
@@ -115,7 +118,7 @@ export function pageTextsOf(
 
 export const UNNAMED_PAGE = 'Page';
 
-/** Pages that nobody has named are called "Page 1" in every language, so only their number is shown. */
+/** Returns an empty string for default titles. They are "Page 1" in every language, and only the number is shown. */
 export function givenPageTitle(title = ''): string {
   return /^Page( \d+)?$/.test(title) ? '' : title;
 }

@@ -1,4 +1,4 @@
-/** A whole page beside the canvas, for its small picture and for prints. */
+/** Creates the objects of a page without a visible canvas, for thumbnails and exports. */
 import type { FabricObject } from 'fabric';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
@@ -8,7 +8,7 @@ import { createPaper } from './background.ts';
 import { composePageOverlay, pageTextsOf } from './overlay.ts';
 import { createStoredObjects, type MediaAddress } from './storedObjects.ts';
 
-/** The paper first, then the page's objects and those of the master page. */
+/** Returns the background first, then the objects of the page, and then those of the master page. */
 export async function createPageObjects(
   { title, pages, page, masterPage, pageSetup }: PublicDrawingDocument,
   mediaAddress: MediaAddress,
@@ -22,7 +22,7 @@ export async function createPageObjects(
   return [paper, ...(await createStoredObjects([...own.filter(isShown), ...master], mediaAddress))];
 }
 
-/** Only what lies on the page, without handles. */
+/** Draws the objects that are on the page, without selection handles. */
 export function drawPicture(
   objects: readonly FabricObject[],
   page: { width: number; height: number },

@@ -1,6 +1,6 @@
 /**
- * The drawing surface of one page: its objects, what is selected, undo, and the view. It knows no document: whoever shows
- * a page on it is told of every change and stores it.
+ * The canvas of one page: its objects, selection, undo history and zoom. It does not know the document. The caller
+ * passes in a page, is notified of every change, and saves it.
  */
 import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -24,19 +24,22 @@ export interface CanvasPage {
   height: number;
   background: DrawingBackground;
   own: readonly LooseRecord[];
-  /** Shown above the page's own objects, out of reach. */
+  /** The objects of the master page. They are above the page's own objects and cannot be selected. */
   master: readonly LooseRecord[];
   viewport: DrawingViewport | null;
   measure: DrawingPageMeasure;
   isReadOnly: boolean;
-  /** Lets the caller see which page is on the canvas, since pictures load before a page is shown. */
+  /**
+   * Identifies the page. Images are loaded before a page is shown, so the caller needs it to check which page is on the
+   * canvas.
+   */
   key?: number;
 }
 
 export interface CanvasPorts {
   mediaAddress: MediaAddress;
   words: () => MeasureWords;
-  /** The page has other objects, or another scale, than it was stored with. */
+  /** Called if the objects or the scale of the page have changed. */
   onChange: () => void;
   onSelection: () => void;
   onView: () => void;
@@ -50,7 +53,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     preserveObjectStacking: true,
     renderOnAddRemove: false,
     fireRightClick: true,
-    // The page shows a menu of its own.
+    // The page has its own context menu.
     stopContextMenu: false,
     selectionColor: 'rgba(79,127,232,0.1)',
     selectionBorderColor: '#4f7fe8',
@@ -58,13 +61,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   const view = createViewport(canvas, ports.onView);
   let page: CanvasPage | null = null;
   let history: History = createHistory({ objects: [], page: '' });
-  /** Rises with every page that is shown: what was loaded for an earlier one is dropped. */
+  /** Incremented whenever a page is shown, to discard objects that were still being loaded for an earlier one. */
   let showing = 0;
-  /** Rises with every undo and every change: an undo that still loads pictures is dropped then. */
+  /** Incremented with every change and undo, to discard an undo whose images are still being loaded. */
   let steps = 0;
-  /** Objects of two pages are on the canvas for a moment: nothing of that is a change. */
+  /** True while the page is being replaced. Events in that time are not changes by the user. */
   let isSwapping = false;
-  /** Since the open text was opened. */
+  /** True if the user has typed since the text was opened. */
   let hasTyped = false;
   const pageSize = () => page ?? { width: 1, height: 1 };
   attachSnapping(canvas, pageSize);
@@ -75,9 +78,10 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       .getObjects()
       .filter((object) => !object.sornMasterObject && !object.sornDraft && object.sornRole !== 'background');
 
-  /** What the page is stored as. */
+  /** Returns the objects in the form in which they are stored. */
   function storedObjects(): LooseRecord[] {
-    // Of a multiple selection, the canvas writes each object with its place on the page.
+    // `toObject` of the canvas converts the coordinates in a multiple selection to those of the page. `toObject` of an
+    // object would not.
     const { objects } = recordOf(canvas.toObject());
     return Array.isArray(objects) ? objects.map(storedObject).filter((object) => object !== null) : [];
   }
@@ -115,13 +119,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (page?.isReadOnly) object.set({ selectable: false, evented: false });
   }
 
-  /** What is being written belongs to the page, also when it is left in the middle of a word. */
+  /** Accepts text that is still being edited, so that it is saved with the page. */
   function endTextEditing(): void {
     const active = canvas.getActiveObject();
     if (active instanceof IText && active.isEditing) active.exitEditing();
   }
 
-  /** Call it after every change that a user made, once per undo step. */
+  /** Call it after every change by the user, once per undo step. */
   function commit(): void {
     if (isSwapping) return;
     steps += 1;
@@ -132,7 +136,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   async function step(direction: 'undo' | 'redo'): Promise<void> {
-    // Leaving a text records a step of its own, so it comes before the history moves.
+    // This can add an undo step, so it has to happen before the history moves.
     endTextEditing();
     const state = history[direction]();
     if (!state || !page) return;
@@ -165,7 +169,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /** Above the page's own objects, below those of the master page. */
+  /** Adds objects above those of the page and below those of the master page. */
   function add(...objects: FabricObject[]): void {
     for (const object of objects) {
       object.id ??= newObjectId();
@@ -176,7 +180,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /** A tinted area lies over the plan, but below everything that is written on it. */
+  /** Adds a tinted area above the plan, but below all texts and marks. */
   function addArea(area: FabricObject): void {
     add(area);
     const lower = ({ sornRole, sornDrawingMediaId, sornTool }: FabricObject) =>
@@ -188,7 +192,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.moveObjectTo(area, others.findLastIndex(lower) + 1);
   }
 
-  /** Puts an object in the place of another one, with its name, its lock and its place in the stack. */
+  /** Replaces an object. The new one gets its id, lock and position in the stack. */
   function replace(old: FabricObject, next: FabricObject): void {
     const wasActive = canvas.getActiveObject() === old;
     const index = canvas.getObjects().indexOf(old);
@@ -201,7 +205,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /** All measures say their values in the new scale. */
+  /** Changes the scale of the page and updates the labels of all measures. */
   function setMeasure(measure: DrawingPageMeasure): void {
     if (!page) return;
     page = { ...page, measure };
@@ -236,7 +240,10 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /** A selection of several objects never moves a locked one along, and never resizes a measure or a callout. */
+  /**
+   * Removes locked objects from a multiple selection, because they would move along. Hides the resize handles if the
+   * selection contains an object of fixed size, such as a measure.
+   */
   function limitSelection(): void {
     const active = canvas.getActiveObjects();
     if (active.length > 1 && active.some(isLocked)) select(active.filter((object) => !isLocked(object)));
@@ -256,7 +263,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   });
   canvas.on('selection:cleared', ports.onSelection);
   canvas.on('object:modified', commit);
-  // What is being written is saved on the way, so that a crash takes none of it. It becomes one undo step at the end.
+  // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
+  // at the end.
   canvas.on('text:changed', () => {
     hasTyped = true;
     ports.onChange();
@@ -284,7 +292,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     replace,
     select,
     setMeasure,
-    /** After a change of an object's lock. */
+    /** Call it after an object was locked or unlocked. */
     refresh: applyAccess,
     ownObjects,
     storedObjects,
@@ -303,7 +311,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       canvas.insertAt(0, createPaper(page, background));
       canvas.requestRenderAll();
     },
-    /** The page as a small picture. */
+    /** Returns a thumbnail of the page. */
     preview: (width: number) => (page ? drawPicture(canvas.getObjects(), page, width) : null),
     dispose: () => canvas.dispose(),
   };

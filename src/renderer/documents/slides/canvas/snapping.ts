@@ -1,4 +1,4 @@
-/** Moved objects stick to the edges and middles of the others and of the page, with a line that shows to what. */
+/** Snaps moved objects to the edges and centers of other objects and of the page, and shows a guide line. */
 import type { Canvas, FabricObject, TBBox, TMat2D } from 'fabric';
 
 export interface SnapGuide {
@@ -10,7 +10,7 @@ export interface SnapGuide {
 
 const REACH_PX = 6;
 const GUIDE_COLOR = '#e5484d';
-/** With more objects on the page everything would stick to something. */
+/** With more objects than this, every position would snap to something. */
 const MOST_TARGETS = 300;
 
 interface Candidate {

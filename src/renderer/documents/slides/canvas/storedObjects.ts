@@ -1,4 +1,7 @@
-/** Objects between their stored form and the canvas. No stored object holds pixels; pictures name a file of the document. */
+/**
+ * Converts objects between their stored form and the canvas. Stored objects contain no pixels: images refer to a file
+ * of the document.
+ */
 import { type FabricObject, Rect, util } from 'fabric';
 import { normalizeTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -7,13 +10,13 @@ import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
 import { applyControls } from './controls.ts';
 import { newObjectId, unusedFieldsOf } from './markupObject.ts';
 
-/** Returns an address that shows the picture, or null when its file cannot be read. */
+/** Returns a URL for the image, or null if its file cannot be read. */
 export type MediaAddress = (mediaId: string) => Promise<string | null>;
 
-/** The library writes its class names; documents hold these. */
+/** The names of types in stored documents, by the class names of the canvas library. */
 const STORED_TYPES: Readonly<Record<string, string>> = { IText: 'i-text', Image: DRAWING_IMAGE_TYPE };
 const PLACE_KEYS = ['left', 'top', 'scaleX', 'scaleY', 'angle', 'originX', 'originY', 'flipX', 'flipY', 'sornLocked'];
-/** Of a table, the cells are drawn anew from the model. */
+/** The fields of a table that are stored. Its cells are drawn again from the model. */
 const TABLE_KEYS = [...PLACE_KEYS, 'id', 'type', 'sornTool', 'sornTable', 'opacity', 'visible'];
 
 export async function createStoredObjects(
@@ -23,7 +26,7 @@ export async function createStoredObjects(
   return Promise.all(stored.map((record) => createStoredObject(record, mediaAddress)));
 }
 
-/** An object that cannot be drawn stands in as an outline, and is stored again as it was. */
+/** An object that cannot be drawn is shown as an outline, and stored again unchanged. */
 async function createStoredObject(record: LooseRecord, mediaAddress: MediaAddress): Promise<FabricObject> {
   const object = await drawnObject(record, mediaAddress).catch((error: unknown) => {
     console.warn('[slides] an object cannot be drawn:', error);
@@ -54,7 +57,7 @@ async function drawnObject(record: LooseRecord, mediaAddress: MediaAddress): Pro
   return object ?? null;
 }
 
-/** Null when a picture's file is missing. */
+/** Returns null if the file of an image is missing. */
 async function withPictures(record: LooseRecord, mediaAddress: MediaAddress): Promise<LooseRecord | null> {
   const { type, sornDrawingMediaId, objects } = record;
   if (type === DRAWING_IMAGE_TYPE) {
@@ -66,7 +69,7 @@ async function withPictures(record: LooseRecord, mediaAddress: MediaAddress): Pr
   return members.includes(null) ? null : { ...withOrigin(record), objects: members };
 }
 
-/** Without an origin, stored positions mean the top left corner. */
+/** Stored objects without an origin are positioned by their top left corner. */
 function withOrigin(record: LooseRecord): LooseRecord {
   return { originX: 'left', originY: 'top', ...record };
 }
@@ -92,7 +95,7 @@ function keptObject(record: LooseRecord): FabricObject {
   });
 }
 
-/** Null for what is never stored. */
+/** Returns null for objects that are never stored. */
 export function storedObject(written: unknown): LooseRecord | null {
   const record = recordOf(written);
   if (isRecord(record.sornKept)) return { ...record.sornKept, ...pick(record, PLACE_KEYS) };

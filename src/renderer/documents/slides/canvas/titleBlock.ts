@@ -1,4 +1,7 @@
-/** The texts that the master page fills in on every page: the name of the slides, of the page, and its number. */
+/**
+ * The texts that the master page shows on every page: the title of the slides, the title of the page, and the page
+ * number.
+ */
 
 import { createMasterBindingDescriptor, type MasterBinding } from '../../../../shared/drawing/defaultMasterPage.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
@@ -10,7 +13,10 @@ export function isShownOnEveryPage({ masterPage }: PublicDrawingDocument, bindin
   );
 }
 
-/** The overlay of the master page with the text shown or hidden. One that was deleted comes back. */
+/**
+ * Returns the objects of the master page with the text shown or hidden. If the user has deleted the text, it is created
+ * again.
+ */
 export function withBinding(document: PublicDrawingDocument, binding: MasterBinding, isShown: boolean): LooseRecord {
   const overlay = recordOf(document.masterPage.overlayJson);
   const objects = objectsOf(overlay);

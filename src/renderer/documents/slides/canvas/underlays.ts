@@ -1,11 +1,12 @@
 /**
- * A plan that fills the page, tinted areas and everything locked would catch each drag that should select marks on them.
- * So a drag over them draws a selection frame, and a click selects them.
+ * A plan that fills the page would catch every drag that is meant to select the marks on it. The same is true for
+ * tinted areas and locked objects. So a drag that starts on one of them draws a selection frame, while a click still
+ * selects it.
  */
 import type { Canvas, FabricObject } from 'fabric';
 import { isLocked } from './controls.ts';
 
-/** Of the page's area. */
+/** Images that cover a larger part of the page than this count as underlays. */
 const UNDERLAY_SHARE = 0.6;
 
 export function attachUnderlays(canvas: Canvas, page: () => { width: number; height: number }): void {

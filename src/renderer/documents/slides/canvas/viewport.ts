@@ -1,11 +1,11 @@
-/** Zoom and pan: the wheel moves the page, with Ctrl or Cmd it zooms, and the space bar turns the pointer into a hand. */
+/** Zoom and pan. The wheel scrolls the page, or zooms it with Ctrl or Cmd. */
 import { type Canvas, Point } from 'fabric';
 import type { DrawingViewport } from '../../../../shared/drawing/pageView.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 
 const ZOOMS = [0.05, 32] as const;
 const MARGIN = 40;
-/** Of a wheel's step; a pinch sends many small ones. */
+/** The zoom per unit of the wheel's movement. A pinch gesture sends many small ones. */
 const WHEEL_SPEED = 0.002;
 
 interface Size {
@@ -15,7 +15,7 @@ interface Size {
 
 export function createViewport(canvas: Canvas, changed: () => void) {
   let page: Size = { width: 1, height: 1 };
-  /** Until somebody zooms or moves it, the page stays whole in a window of another size. */
+  /** True until the user zooms or pans. The page is then fitted to the canvas again whenever its size changes. */
   let isWhole = true;
 
   function set({ zoom, panX, panY }: DrawingViewport): void {
@@ -68,7 +68,7 @@ export function createViewport(canvas: Canvas, changed: () => void) {
       if (isWhole) showWhole();
     },
     zoomBy: (factor: number) => zoomTo(canvas.getZoom() * factor),
-    /** A page is shown whole until somebody has looked closer. */
+    /** Keeps the zoom if the user has changed it, otherwise fits the page to the canvas. */
     showPage(size: Size, viewport: DrawingViewport | null): void {
       page = size;
       if (viewport && !isWhole) set(viewport);

@@ -10,17 +10,17 @@ import { type DeckPlace, useDeckImport } from './useDeckImport.ts';
 
 export interface DeckDialogProps extends DeckPlace {
   files: readonly File[];
-  /** Offers to keep the files as they are. Without it, the import starts at once. */
+  /** Adds a button that keeps the files as they are. Without it, the import starts immediately. */
   onKeep?: () => void;
-  /** Adds the files to the project, where other programs can edit them. */
+  /** Adds the files to the project as PowerPoint files, which other programs can edit. */
   onAddAsOffice?: (() => void) | undefined;
   onMade?: (made: DeckImport) => void;
-  /** Not needed for slides that are open. */
+  /** Not needed if the pages are added to slides that are already open. */
   onOpen?: (documentId: string) => void;
   onClose: () => void;
 }
 
-/** Asks what presentations should become, imports them as slides, and lists what could not be taken over. */
+/** Asks whether presentations should become slides, imports them, and lists what could not be imported. */
 export function DeckDialog({
   files,
   boardId,

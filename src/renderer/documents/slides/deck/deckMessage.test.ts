@@ -20,6 +20,6 @@ test.each([
     [added('가'), added('나', 1, 2), added('다')],
     '슬라이드 2개를 추가하고 페이지 1개를 더했습니다 · 다 · 이미지 2개는 넣지 못했습니다',
   ],
-])('tells what was added: %j', (results, message) => {
+])('describes the result of an import: %j', (results, message) => {
   expect(slideImportMessage(results)).toBe(message);
 });

@@ -2,12 +2,12 @@ import { i18n } from '../../../locales/index.ts';
 
 export interface SlideImportResult {
   title: string;
-  /** The number of pages that were added to slides that existed before. */
+  /** The number of pages that were added to existing slides. Missing if new slides were created. */
   pages?: number;
   missingPictures: number;
 }
 
-/** Tells what an import has added. */
+/** Returns a message that says what an import has added. */
 export function slideImportMessage(results: readonly SlideImportResult[]): string {
   const slides = results.filter(({ pages }) => !pages).length;
   const pages = sumOf(results.map((result) => result.pages ?? 0));

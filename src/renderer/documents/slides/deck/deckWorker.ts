@@ -1,4 +1,4 @@
-/** Reads presentations beside the window, which would not react while it reads a large one. */
+/** Reads presentations in a worker, because a large one would block the window. */
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type ImportedPresentation, importPresentation } from '../../presentation/importPresentation.ts';
 

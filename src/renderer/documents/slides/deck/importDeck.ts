@@ -1,4 +1,4 @@
-/** Makes pages of a presentation, whose texts and shapes can be edited. */
+/** Converts a presentation to pages with editable texts and shapes. */
 import { inferPagePreset } from '../../../../shared/drawing/pageSetup.ts';
 import { transformDrawingOverlayForPageSetup } from '../../../../shared/drawing/pageSetupTransform.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -20,11 +20,11 @@ const PREVIEW_WIDTH = 960;
 export interface DeckImport {
   id: string;
   title: string;
-  /** The number of pages that were added to slides that existed before. */
+  /** The number of pages that were added to existing slides. Missing if new slides were created. */
   pages?: number;
-  /** Tell the user about these. */
+  /** The parts that could not be imported. Show them to the user. */
   omissions: readonly Omission[];
-  /** Every slide became one picture. */
+  /** True if each slide was imported as a single image. */
   isFlat?: boolean;
 }
 
@@ -39,7 +39,7 @@ interface PageContent {
   overlayJson: LooseRecord;
 }
 
-/** Makes new slides. None are left if it fails or `signal` aborts it. */
+/** Creates new slides. If it fails or `signal` aborts it, they are deleted again. */
 export async function importDeck(
   { boardId, title }: { boardId: string; title: string },
   deck: ImportedPresentation,
@@ -65,7 +65,7 @@ export async function importDeck(
   return { id, title, omissions };
 }
 
-/** Adds the pages to open slides and shows the first one. None are left if it fails or `signal` aborts it. */
+/** Adds the pages to open slides and shows the first one. If it fails or `signal` aborts it, they are removed again. */
 export async function importDeckIntoSlides(
   session: SlideSession,
   title: string,
@@ -81,7 +81,7 @@ export async function importDeckIntoSlides(
       async addPicture(bytes) {
         const known = session.store.getState().document?.overlayMedia ?? [];
         const media = await session.importPicture(bytes);
-        // A picture that the slides had before must stay when the import is canceled.
+        // Remember only images that this import has added: the others must stay if it is canceled.
         if (!known.some(({ id }) => id === media.id)) uploadedMediaIds.push(media.id);
         return media;
       },
@@ -143,7 +143,7 @@ async function addPages(
 
 type ReadPicture = (mediaRef: string) => Promise<StoredMedia | null>;
 
-/** Stores each file once, however many slides show it. */
+/** Stores each image once, even if several slides show it. */
 function createPictureStore(
   pictures: ImportedPresentation['pictures'],
   addPicture: DeckTarget['addPicture'],
@@ -155,7 +155,7 @@ function createPictureStore(
     try {
       return await addPicture(await toStoredPicture(bytes));
     } catch (error) {
-      // Another account or a missing document ends the import, a picture that can't be shown doesn't.
+      // A missing document or a changed account ends the import. An image that cannot be converted is only left out.
       if (/account|not_found|revision_conflict/.test(codeOf(error) ?? '')) throw error;
       console.warn('[slides] a picture of a presentation was left out:', error);
       return null;
@@ -178,7 +178,7 @@ async function drawPreview(slides: GrowingSlides, boardId: string): Promise<{ pr
   try {
     return { previewDataUrl: await drawDocumentPreview(slides.document(), drawingSpaceOf(boardId), PREVIEW_WIDTH) };
   } catch (error) {
-    // The workspace draws one when the slides are opened.
+    // The preview is created later, when the slides are opened.
     console.warn('[slides] no preview could be drawn:', error);
     return undefined;
   }

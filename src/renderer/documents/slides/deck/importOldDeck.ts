@@ -1,4 +1,4 @@
-/** Makes pages of a presentation in the older PPT format. Each slide becomes a picture with selectable text. */
+/** Converts a presentation in the older PPT format. Each slide becomes an image with selectable text. */
 import { discardPdfImport, importAsNewSlides, importIntoSlides, newImportBatchId } from '../import/runImport.ts';
 import { openSources } from '../import/sourceFiles.ts';
 import type { SlideSession } from '../session/slideSession.ts';

@@ -2,7 +2,7 @@ export function isDeck({ name }: File): boolean {
   return /\.pptx?$/i.test(name);
 }
 
-/** The older format can only be shown: its slides become pictures. */
+/** Files in the older PPT format can't be converted to editable objects, so their slides become images. */
 export function isEditableDeck({ name }: File): boolean {
   return /\.pptx$/i.test(name);
 }

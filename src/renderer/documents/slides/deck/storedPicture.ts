@@ -2,10 +2,10 @@ import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import { ALLOWED_SOURCE_MIMES } from '../../../../shared/drawing/sourcePictures.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 
-/** Drawings without pixels are drawn large enough to be printed. */
+/** Vector images have no size in pixels. They are drawn large enough for print. */
 const VECTOR_SIDE = 2_000;
 
-/** Documents store PNG, JPEG and WebP only, so that other pictures become PNGs. */
+/** Slides can only store PNG, JPEG and WebP, so other images are converted to PNG. */
 export async function toStoredPicture(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
   const kind = sniffImageKind(bytes);
   if (ALLOWED_SOURCE_MIMES.some((stored) => stored === kind)) return bytes;

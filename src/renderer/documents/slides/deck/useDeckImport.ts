@@ -27,11 +27,11 @@ export type DeckImportState =
 
 export interface DeckPlace {
   boardId: string;
-  /** The open slides that get the pages. Without it, each presentation becomes new slides. */
+  /** The open slides to which the pages are added. Without it, new slides are created for each presentation. */
   session?: SlideSession | undefined;
 }
 
-/** Imports one presentation after the other. */
+/** Imports presentations one after another. */
 export function useDeckImport({ boardId, session }: DeckPlace, onMade: (made: DeckImport) => void) {
   const [state, setState] = useState<DeckImportState>({ status: 'idle' });
   const abort = useRef<AbortController | null>(null);
@@ -51,7 +51,7 @@ export function useDeckImport({ boardId, session }: DeckPlace, onMade: (made: De
       return importOldDeck(file, { boardId, title: name, session: session ?? null }, runOf('adding'));
     }
     const deck = await readDeck(file, runOf('reading'));
-    // It draws a preview with the canvas library of the workspace.
+    // Loaded on demand, because it needs the large canvas library to draw a preview.
     const { importDeck, importDeckIntoSlides } = await import('./importDeck.ts');
     return session
       ? importDeckIntoSlides(session, name, deck, runOf('adding'))

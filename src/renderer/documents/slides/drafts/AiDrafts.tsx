@@ -10,7 +10,7 @@ import { DRAFT_INVALID } from '../errorWords.ts';
 import { askDrawings } from '../session/drawingCalls.ts';
 import styles from './AiDrafts.module.css';
 
-/** What AI programs have left for a project. Nothing is shown where there is nothing. */
+/** Lists the drafts that AI programs have created for a project. Renders nothing if there are none. */
 export function AiDrafts({ boardId }: { boardId: string }) {
   const { t } = useTranslation('markup');
   const [opening, setOpening] = useState<string | null>(null);

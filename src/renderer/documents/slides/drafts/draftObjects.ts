@@ -1,4 +1,4 @@
-/** The elements of an AI's slide draft as objects of a page. */
+/** Converts the elements of an AI draft to objects of a page. */
 import { type FabricObject, Rect, Textbox } from 'fabric';
 import { createTable, EMPTY_CELL } from '../../../../shared/board/table/tableModel.ts';
 import { slideDraftFontFamily } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
@@ -17,7 +17,7 @@ import { createTableObject } from '../objects/table.ts';
 const PLACEHOLDER = { color: '#8A8781', strokeWidth: 2 };
 const HEADER_COLOR = '#EFEDE8';
 
-/** Images have files of their own, so they are placed by whoever has them. */
+/** Images are not included, because their files have to be stored first. */
 export function draftElementObjects(element: Exclude<SlideDraftElement, SlideDraftImage>): FabricObject[] {
   switch (element.kind) {
     case 'text':
@@ -40,7 +40,7 @@ export function draftElementObjects(element: Exclude<SlideDraftElement, SlideDra
   }
 }
 
-/** Stands where a picture should be. */
+/** Returns a placeholder for an image that is missing. */
 export function draftImagePlaceholder({ x, y, w, h }: SlideDraftImage, caption: string): FabricObject[] {
   const fontSize = Math.min(32, Math.max(8, Math.floor(h / 4)));
   const corner = { originX: 'left', originY: 'top' } as const;

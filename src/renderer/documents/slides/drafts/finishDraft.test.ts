@@ -9,7 +9,7 @@ test.each([
   [['markup_ai_draft_not_claimed'], 'taken', []],
   [['drawing_document_account_changed'], 'failed', []],
   [['markup_server_timeout', 'markup_server_timeout', 'markup_server_timeout'], 'failed', [1_000, 2_000]],
-])('a draft whose end is answered with %j counts as %s', async (failures, outcome, waits) => {
+])('with the errors %j, finishing a draft returns "%s"', async (failures, outcome, waits) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const left = [...failures];
   const ask = vi.fn(async () => {
@@ -31,7 +31,7 @@ beforeEach(() => {
   });
 });
 
-test('remembers the slides of a draft until the server knows them', () => {
+test('remembers the slides of a draft until the server has deleted the draft', () => {
   rememberDraftDocument('a', { userId: 'user', documentId: 'drawing_1' });
   rememberDraftDocument('b', { userId: 'user', documentId: '../elsewhere' });
   expect(readDraftDocumentMemory()).toEqual({ a: { userId: 'user', documentId: 'drawing_1' } });

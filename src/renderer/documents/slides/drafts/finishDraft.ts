@@ -1,4 +1,7 @@
-/** Tells the server which slides an AI draft became. It then deletes the draft, so the slides are the only copy. */
+/**
+ * Reports to the server which slides were created from an AI draft. The server then deletes the draft, so the slides
+ * are the only copy.
+ */
 import { pause } from '../../../../shared/async/pause.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -13,7 +16,7 @@ interface FinishedDraft {
 const ATTEMPTS = 3;
 const BASE_DELAY_MS = 1_000;
 
-/** "taken": another computer has opened the draft meanwhile. */
+/** Returns "taken" if another computer has opened the draft in the meantime. */
 export async function finishSlideDraftWithRetry(
   ask: typeof askDrawings,
   finished: FinishedDraft,
@@ -38,7 +41,10 @@ export async function finishSlideDraftWithRetry(
 const MEMORY_KEY = 'sorn.slidesOfDrafts';
 const MOST_DRAFTS = 50;
 
-/** Slides whose draft the server still lists. Without this, opening the draft again would make the slides twice. */
+/**
+ * Returns the slides whose draft still exists on the server. Otherwise, opening such a draft again would create the
+ * slides twice.
+ */
 export function readDraftDocumentMemory(): Record<string, { userId: string; documentId: string }> {
   try {
     const stored = Object.entries(recordOf(JSON.parse(localStorage.getItem(MEMORY_KEY) ?? '{}')));
@@ -59,6 +65,6 @@ export function rememberDraftDocument(draftId: string, made: { userId: string; d
   try {
     localStorage.setItem(MEMORY_KEY, JSON.stringify({ ...(made && { [draftId]: made }), ...others }));
   } catch {
-    // The storage is full. It only matters if the server can't be reached now.
+    // The entry is only needed if the server cannot be reached now.
   }
 }

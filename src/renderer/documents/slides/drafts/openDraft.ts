@@ -1,4 +1,4 @@
-/** Makes slides of a draft. Until they are complete nobody sees them, and the draft stays where it is. */
+/** Creates slides from an AI draft. They are hidden until they are complete, and the draft is kept until then. */
 
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
@@ -22,7 +22,7 @@ import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 import { draftElementObjects, draftImagePlaceholder } from './draftObjects.ts';
 import { finishSlideDraftWithRetry, readDraftDocumentMemory, rememberDraftDocument } from './finishDraft.ts';
 
-/** Returns the id of the slides. */
+/** Returns the id of the slides. `pictureMissing` is the text that replaces missing images. */
 export async function openDraft(boardId: string, draftId: string, pictureMissing: string): Promise<string> {
   const userId = currentExpectedUserId() ?? '';
   const ofDraft = { draftId, expectedAccountUserId: userId };
@@ -30,13 +30,16 @@ export async function openDraft(boardId: string, draftId: string, pictureMissing
   const documentId =
     (await slidesMadeBefore(boardId, draftId, userId)) ?? (await makeSlides(boardId, ofDraft, claimed, pictureMissing));
   rememberDraftDocument(draftId, { userId, documentId });
-  // From here on, the slides stay whatever the server answers: it may have deleted the draft already.
+  // The server may have deleted the draft even if this request fails. So the slides must not be deleted from here on.
   const outcome = await finishSlideDraftWithRetry(askDrawings, { ...ofDraft, documentId });
   if (outcome !== 'failed') rememberDraftDocument(draftId, null);
   return documentId;
 }
 
-/** Slides that were made of the draft when the server couldn't be told, unless somebody has deleted them. */
+/**
+ * Returns the slides that were already created from this draft, if the server could not be notified then. Returns null
+ * if they were deleted.
+ */
 async function slidesMadeBefore(boardId: string, draftId: string, userId: string): Promise<string | null> {
   const made = readDraftDocumentMemory()[draftId];
   if (made?.userId !== userId) return null;
@@ -75,7 +78,7 @@ async function makeSlides(
     return document.id;
   } catch (error) {
     if (created) await askDrawings('drawing-document:delete', { documentSpace, id: created }).catch(() => {});
-    // Others may open it again at once, not only when the claim has run out.
+    // Otherwise, nobody could open the draft until the claim expires.
     await askDrawings('drawing-document:ai-draft-release', ofDraft).catch(() => {});
     throw error;
   }
@@ -93,7 +96,10 @@ function createHidden(boardId: string, { title, pageSetup, background }: Normali
   });
 }
 
-/** Slides refuse titles such as "Project data: overview", and a draft with one could never be opened. */
+/**
+ * Slides refuse titles that contain data markers, such as "Project data: overview". Without this, a draft with such a
+ * title could never be opened.
+ */
 function withStorableTitles(draft: NormalizedSlideDraft): NormalizedSlideDraft {
   const pages = draft.pages.map((page) => ({ ...page, title: withoutDataMarkers(page.title) }));
   return { ...draft, title: withoutDataMarkers(draft.title), pages };
@@ -103,7 +109,7 @@ interface Filling {
   documentSpace: ReturnType<typeof drawingSpaceOf>;
   boardId: string;
   pictureMissing: string;
-  /** New pages of slides that exist already stand behind this one. */
+  /** New pages are added after this one. Null for new slides. */
   afterPageId: string | null;
   isNew: boolean;
 }
@@ -155,7 +161,7 @@ async function fillDocument(
         for (const object of drawn) objects.push({ ...storedObject(object.toObject()), id: newObjectId() });
       }
     }
-    // In the draft's own frame, since the slides may have another paper.
+    // In the coordinates of the draft, because the slides may have another page size.
     return { ...overlayOf(objects, null), background: createPageCoordinateFrame(draft.pageSize) };
   }
 
@@ -190,7 +196,7 @@ function imageObject({ x, y, w, h, fit, angle }: SlideDraftImage, file: { id: st
   return { ...placed, ...stretched, id: newObjectId(), left: x + w / 2, top: y + h / 2, angle };
 }
 
-/** A new master page has both texts, hidden. */
+/** A new master page contains both texts, but hidden. This shows those that the draft asks for. */
 function shownMaster(
   { masterPage }: PublicDrawingDocument,
   { documentTitle, pageNumber }: NormalizedSlideDraft['master'],

@@ -1,6 +1,6 @@
 /**
- * Copied objects of slides. They stay in this window, so that they travel between pages and documents. The clipboard of
- * the system gets their texts and a mark, which tells later whether something else was copied since.
+ * Copies objects between pages and slides of this window. The system clipboard only gets their texts and a marker. When
+ * pasting, the marker shows whether something else was copied since.
  */
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -12,7 +12,7 @@ export interface CopiedObjects {
 }
 
 let copied: CopiedObjects | null = null;
-/** Null while the clipboard of the system cannot tell: the mark is still being written, or was refused. */
+/** The marker on the system clipboard. Null while it is still being written, and if writing failed. */
 let mark: string | null = null;
 
 export function keepCopied(next: CopiedObjects): void {
@@ -33,12 +33,12 @@ export function keepCopied(next: CopiedObjects): void {
   );
 }
 
-/** `html`: the markup on the clipboard of the system. Returns null if something else was copied after the objects. */
+/** `html` is the content of the system clipboard. Returns null if something else was copied after the objects. */
 export function copiedObjects(html: string): CopiedObjects | null {
   return mark === null || html.includes(mark) ? copied : null;
 }
 
-/** After a paste, so that the next one lands beside it. */
+/** Call it after a paste, so that the next copy is placed next to the last one. */
 export function moveCopied(next: CopiedObjects): void {
   copied = next;
 }

@@ -1,4 +1,7 @@
-/** Everything around the canvas that has a state: the chosen tool and its look, the selection, texts being edited. */
+/**
+ * The state of the editor around the canvas: the selected tool and its style, the selection, and the text that is being
+ * edited.
+ */
 import { type FabricObject, IText, PencilBrush, type TPointerEventInfo } from 'fabric';
 import { createStore } from 'zustand';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
@@ -31,13 +34,13 @@ export interface EditorState {
   style: MarkupStyle;
   stampKind: StampKind;
   selection: SelectionRecord | null;
-  /** The chosen cells of the selected table. */
+  /** The selected cells of the selected table. */
   cells: TableSelection | null;
   zoom: number;
   canUndo: boolean;
   canRedo: boolean;
   openText: OpenText | null;
-  /** The length on the page that waits for its real one. */
+  /** The length of the line that the user has drawn to set the scale, until the real length is entered. */
   calibrating: number | null;
 }
 
@@ -151,7 +154,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     applyMode();
   }
 
-  /** Only the pointer picks objects; every other tool draws over them. */
+  /** Objects can only be selected with the selection tool. All other tools draw over them. */
   function applyMode(): void {
     const { tool, style } = get();
     const isPicking = tool === 'select' && !isSpaceHeld;
@@ -222,7 +225,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       store.setState({ style: { ...get().style, ...style } });
       applyMode();
     },
-    /** A menu belongs to the object under the pointer, unless that is among the selected ones. */
+    /** Selects the object under the pointer for the context menu, unless it is already part of the selection. */
     selectForMenu(event: MouseEvent): void {
       const { target } = canvas.findTarget(event);
       if (target && target !== canvas.getActiveObject() && !surface.selected().includes(target))
@@ -234,14 +237,14 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       applyMode();
     },
     finish: () => run.finish?.(),
-    /** What Escape does: first the drawing, then the tool, then the selection. */
+    /** Handles Escape: cancels the drawing, else returns to the selection tool, else clears the selection. */
     cancel(): void {
       if (run.cancel?.()) return;
       if (get().tool === 'select') surface.select([]);
       else chooseTool('select');
     },
     closeText: () => store.setState({ openText: null }),
-    /** Follows what the canvas tells. */
+    /** Updates the state from the canvas. */
     refresh(): void {
       const objects = surface.selected();
       const before = get().selection;

@@ -1,4 +1,4 @@
-/** Connects the open document with the canvas: pages go onto it, and what is drawn there goes into the document. */
+/** Connects the open document with the canvas: shows its pages there, and saves what the user draws. */
 import type { FabricObject, XY } from 'fabric';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { createSourceImageDescriptor } from '../../../../shared/drawing/drawingImageObject.ts';
@@ -98,7 +98,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const { own, master } = isMasterOpen
       ? { own: unlockedOverlay(masterPage.overlayJson, frame, texts), master: [] }
       : composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
-    // The window may have another size than the one in which the page was last looked at.
+    // Keep the zoom only if the same page is shown again. Another page is fitted to the window.
     const key = `${document.id} ${page.id} ${pageSetup.width} ${pageSetup.height}`;
     const viewport = key === fittedPage ? surface.view.get() : null;
     fittedPage = key;
@@ -115,7 +115,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     });
   }
 
-  /** New objects appear where somebody looks, and always on the page. */
+  /** Returns the center of the visible area, but never a place outside of the page. New objects are placed there. */
   function middleOfView(): XY {
     const { x, y } = surface.canvas.getVpCenter();
     const { width, height } = surface.page() ?? { width: 0, height: 0 };
@@ -132,7 +132,9 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     surface.commit();
   }
 
-  /** `middle`: where they were dropped. Several lie side by side, and are one step. */
+  /**
+   * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
+   */
   async function insertPictures(files: readonly File[], middle = middleOfView()): Promise<void> {
     const added: FabricObject[] = [];
     try {

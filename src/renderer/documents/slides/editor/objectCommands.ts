@@ -1,4 +1,4 @@
-/** What can be done with selected objects whatever they are: copy, order, group, lock, move. */
+/** Commands for all kinds of objects: copy, order, group, lock and move. */
 import { type FabricObject, Group } from 'fabric';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -14,7 +14,7 @@ export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
 
 export interface CommandPorts {
   mediaAddress: MediaAddress;
-  /** Adds a copied picture to the open document, and answers its id there. */
+  /** Copies an image to the open document. Returns its new id. */
   adoptMedia: (documentId: string, mediaId: string) => Promise<DrawingOverlayMediaEntry['id']>;
   documentId: () => string;
   numberBase: () => number;
@@ -63,7 +63,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
 
   const idAndNumber = (number: number) => ({ id: newReviewMark(number, '').id, number });
 
-  /** Pictures belong to one document. */
+  /** Each document has its own images, so images from another document are copied. */
   async function adoptPictures(object: LooseRecord, documentId: string): Promise<LooseRecord> {
     const mediaId = object.sornDrawingMediaId;
     const members = Array.isArray(object.objects)
@@ -99,7 +99,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       const moves: Record<StackDirection, (object: FabricObject, index: number) => number> = {
         front: () => highest,
         back: (_object, index) => lowest + index,
-        // Objects that have reached the end keep their order.
+        // Objects that are already at the top or bottom keep their order.
         forward: (object, index) => Math.min(highest - index, canvas.getObjects().indexOf(object) + 1),
         backward: (object, index) => Math.max(lowest + index, canvas.getObjects().indexOf(object) - 1),
       };
@@ -112,7 +112,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       const objects = surface.selected();
       for (const object of objects) object.set({ sornLocked: locked });
       canvas.discardActiveObject();
-      // Puts the new locks into effect.
+      // Applies the new locks to the handles.
       for (const object of objects) surface.refresh(object);
       if (objects.length === 1 || !locked) select(objects);
       commit();

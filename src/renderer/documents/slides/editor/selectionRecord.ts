@@ -1,4 +1,4 @@
-/** What the panel beside the canvas shows of the selected objects, and how a change there reaches them. */
+/** The properties that the panel shows for the selected objects, and the functions that change them. */
 import { type FabricObject, FabricText, Group, IText } from 'fabric';
 import { isBubble, isLocked, takeParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
@@ -21,7 +21,7 @@ export interface TextLook {
 export interface SelectionRecord {
   count: number;
   id: string;
-  /** Of a single object; "several" for more. */
+  /** The kind of the selected object, or "several" for more than one. */
   kind:
     | 'text'
     | 'shape'
@@ -37,7 +37,7 @@ export interface SelectionRecord {
     | 'several';
   locked: boolean;
   opacity: number;
-  /** Absent where it cannot be changed. */
+  /** Properties that cannot be changed for this selection are missing. */
   color?: string;
   strokeWidth?: number;
   dash?: DashStyle;
@@ -90,7 +90,10 @@ export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRe
   return record;
 }
 
-/** Lists, scales and titles look for these among the objects of the page. Inside of a group they would be overlooked. */
+/**
+ * Returns false for objects that other features search among the top-level objects of the page. They would not be found
+ * inside a group.
+ */
 export function canBeGrouped({
   sornReview,
   sornMeasure,
@@ -132,7 +135,7 @@ function textLookOf(text: TextStyle): TextLook {
   return { fontFamily, fontSize: Math.round(fontSize), bold, italic: fontStyle === 'italic', underline, align };
 }
 
-/** Marks that are made of parts are drawn again. */
+/** Objects that consist of several parts are drawn again with the new style. */
 export function changeLook(
   surface: SlideCanvas,
   objects: readonly FabricObject[],
@@ -172,7 +175,7 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
   object.setCoords();
 }
 
-/** While characters are selected, only they change. */
+/** If characters are selected, only they change. */
 function changeText(object: FabricText, { color, text }: LookChange): void {
   const look = {
     ...(color && { fill: color }),
@@ -192,7 +195,7 @@ function changeText(object: FabricText, { color, text }: LookChange): void {
   object.initDimensions();
 }
 
-/** Only the fields that the panel offers. */
+/** Only the fields that the panel can edit. */
 export function updateReview(
   surface: SlideCanvas,
   object: FabricObject,

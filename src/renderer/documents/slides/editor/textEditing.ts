@@ -1,4 +1,4 @@
-/** Texts inside of objects, such as the cells of a table, are written in a field over the canvas. */
+/** Edits texts inside of objects, such as table cells, in a text field over the canvas. */
 import { type FabricObject, Group, IText, Point, util } from 'fabric';
 import type { StoreApi } from 'zustand';
 import { applyTableCommand, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
@@ -17,7 +17,7 @@ import { updateReview } from './selectionRecord.ts';
 
 export interface OpenText {
   text: string;
-  /** In screen pixels from the corner of the canvas. */
+  /** In screen pixels, from the top left corner of the canvas. */
   left: number;
   top: number;
   width: number;
@@ -25,13 +25,13 @@ export interface OpenText {
   fontSize: number;
   align: string;
   done: (text: string) => void;
-  /** Of a table: opens the cell beside it. */
+  /** Only for tables: opens the next or the previous cell. */
   next?: (step: 1 | -1) => void;
 }
 
 interface TextState {
   openText: OpenText | null;
-  /** The chosen cells of the selected table. */
+  /** The selected cells of the selected table. */
   cells: TableSelection | null;
 }
 
@@ -42,7 +42,7 @@ interface Box {
   height: number;
 }
 
-/** Without chosen cells, new rows and columns go to the end, and a color fills all cells. */
+/** Used if no cells are selected: new rows and columns are then added at the end, and a color applies to all cells. */
 const WHOLE_TABLE = { mode: 'table' };
 const CELL_COLOR = 'rgba(79,127,232,0.18)';
 
@@ -120,7 +120,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const { cells } = store.getState();
     const state = applyTableCommand(before, cells ?? WHOLE_TABLE, command);
     if (!state || !before) return null;
-    // New rows and columns are as large as the others are on average.
+    // New rows and columns get the average size of the existing ones.
     const fontSize = before.cells.find((cell) => cell !== null)?.fontSize ?? EMPTY_CELL.fontSize;
     const next = createTableObject(withTextSize(state.model, fontSize), {
       width: ((object.width - TABLE_BORDER) / before.columns) * state.model.columns,
@@ -134,7 +134,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     return next;
   }
 
-  // A click on the selected table chooses a cell, with Shift all up to there.
+  // A click on the selected table selects a cell. With Shift, it extends the selection to that cell.
   let pressed: FabricObject | null = null;
   canvas.on('mouse:down:before', () => {
     pressed = canvas.getActiveObject() ?? null;

@@ -15,9 +15,9 @@ const CHOICES = [
 
 export interface PdfDialogProps {
   place: { documentSpace: DrawingSpace; id: string };
-  /** What is unsaved has to be in the file. */
+  /** Called before the export, to save unsaved changes. */
   beforeReading?: () => Promise<unknown>;
-  /** Starts at once instead of asking. */
+  /** Starts with this variant immediately instead of asking. */
   chosen?: PdfVariant;
   onClose: () => void;
 }

@@ -1,10 +1,10 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 
-/** The whole document travels to the printer as one text. */
+/** The whole document is sent to the print window as a single string, which limits its size. */
 export const MAX_PDF_PAGES = 150;
 const PAGE_READ_MS = 30_000;
 
-/** Settles once: with the page, when the user cancels, or when the page takes too long. */
+/** Resolves with the page. Rejects if the user cancels or if the request takes too long. */
 export function withPageReadTimeout<Result>(
   read: Result | Promise<Result>,
   signal?: AbortSignal,

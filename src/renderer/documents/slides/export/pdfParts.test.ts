@@ -8,7 +8,7 @@ const mark = (number: unknown, more = {}, object = {}) => ({
   ...object,
 });
 
-test('the pins of a page are listed by number, once, and without those of the master page', () => {
+test('lists each review mark of a page once, sorted by number, and without those of the master page', () => {
   const objects = [
     mark(3, { memo: ' 방수\n  다시 ', status: 'lost' }),
     mark(1, {}, { sornTool: 'review-callout' }),
@@ -25,7 +25,7 @@ test('the pins of a page are listed by number, once, and without those of the ma
   expect(reviewPinsFromOverlay('{')).toEqual([]);
 });
 
-test('a page read ends with its answer, with the abort, or with the time-out, whichever comes first', async () => {
+test('settles with the page, the cancellation or the timeout, whichever comes first', async () => {
   vi.useFakeTimers();
   const never = new Promise<never>(() => {});
   const late = expect(withPageReadTimeout(never)).rejects.toThrow('drawing_pdf_export_page_read_timeout');

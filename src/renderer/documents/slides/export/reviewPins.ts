@@ -1,4 +1,4 @@
-/** The review marks that a PDF lists, with their whole comments. */
+/** The review marks that a PDF lists, with their full comments. */
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
 import { isRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { foldedLine } from '../../../../shared/records/texts.ts';
@@ -7,7 +7,7 @@ const REVIEW_ID = /^[A-Za-z0-9_-]{1,80}$/;
 const TOOLS: Readonly<Record<string, DrawingReviewItem['tool']>> = { 'review-pin': 'pin', 'review-callout': 'callout' };
 const STATUSES = ['open', 'in-progress', 'done'] as const;
 
-/** By number. Of two marks with one id, the first counts. */
+/** Returns the marks sorted by number. If two of them have the same id, the first one is used. */
 export function reviewPinsFromOverlay(overlay: unknown): DrawingReviewItem[] {
   const { objects } = recordOf(typeof overlay === 'string' ? parsedJson(overlay) : overlay);
   const pins = new Map<string, DrawingReviewItem>();

@@ -1,4 +1,4 @@
-/** Slides as a PDF in the size of their paper. Lines and texts stay what they are, so they are sharp at any zoom. */
+/** Exports slides as a PDF with their page size. Lines and texts stay vectors, so they are sharp at any zoom. */
 
 import { StaticCanvas } from 'fabric';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
@@ -17,7 +17,7 @@ import { askDrawings } from '../session/drawingCalls.ts';
 import { MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
 import { reviewPinsFromOverlay } from './reviewPins.ts';
 
-/** With the comments of a review and their list, or without any mark of it. */
+/** "notes" includes the review marks and a list of their comments. "clean" leaves them out. */
 export type PdfVariant = 'notes' | 'clean';
 
 export interface PdfWords {
@@ -34,12 +34,12 @@ export interface PdfRun {
   onProgress: (done: number, total: number) => void;
 }
 
-/** In millimeters a pixel: the long side of A4 has 1684. */
+/** Millimeters per pixel. The long side of an A4 page has 1684 pixels. */
 const PAPER_MM = 297 / 1684;
-/** Larger pictures are compressed, since a print does not show the difference. */
+/** Images with more bytes than this are compressed. The difference is not visible in print. */
 const LARGE_PICTURE = 2 * 1024 * 1024;
 
-/** Answers false when nobody chose a place for the file. */
+/** Returns false if the user cancels the save dialog. */
 export async function downloadSlidesPdf(run: PdfRun): Promise<boolean> {
   const { place, variant, words, signal, onProgress } = run;
   const read = (pageId: string | null) =>
@@ -89,14 +89,14 @@ async function pageSvg(
     canvas.add(...objects);
     const viewBox = { x: 0, y: 0, width, height };
     const svg = canvas.toSVG({ suppressPreamble: true, width: `${width}px`, height: `${height}px`, viewBox });
-    // The document that is printed brings the typeface under its technical name.
+    // The font has another name in the document that is printed.
     return svg.replace(/(font-family="[^"]*)Pretendard\b/g, '$1Pretendard Variable');
   } finally {
     void canvas.dispose();
   }
 }
 
-/** The printer reaches nothing outside of the document, so pictures travel inside. */
+/** The print window cannot load other files, so images are embedded. */
 function printedMedia(place: PdfRun['place']): MediaAddress {
   const known = new Map<string, Promise<string | null>>();
   async function read(mediaId: string): Promise<string | null> {
@@ -111,7 +111,7 @@ function printedMedia(place: PdfRun['place']): MediaAddress {
   };
 }
 
-/** Keeps its size in pixels, and its type where it is transparent. */
+/** Keeps the size in pixels. Images with transparency also keep their format. */
 async function compressed(picture: Blob): Promise<Blob> {
   const bitmap = await createImageBitmap(picture);
   const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);

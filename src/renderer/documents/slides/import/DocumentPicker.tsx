@@ -19,7 +19,7 @@ export interface DocumentPickerProps {
   onClose: () => void;
 }
 
-/** Chooses a document that is on a board of the project or in the library. */
+/** Selects a document from the boards of the project or from the library. */
 export function DocumentPicker({ boardId, onChoose, onClose }: DocumentPickerProps) {
   const { t } = useTranslation('markup');
   const [source, setSource] = useState<Source>('board');

@@ -17,16 +17,16 @@ import {
 export interface ImportDialogProps {
   files: readonly File[];
   boardId: string;
-  /** The slides that get the pages; without any, new ones are made. */
+  /** The slides to which the pages are added. Null to create new slides. */
   session: SlideSession | null;
   onClose: () => void;
-  /** With the id of the slides. */
+  /** Receives the id of the slides. */
   onDone: (documentId: string) => void;
 }
 
 type Phase = 'reading' | 'choosing' | 'importing' | 'discarding' | 'failed' | 'partial-error';
 
-/** Shows the pages of the files, and imports the chosen ones. */
+/** Shows the pages of the files and imports the selected ones. */
 export function ImportDialog({ files: given, boardId, session, onClose, onDone }: ImportDialogProps) {
   const { t } = useTranslation(['markup', 'common']);
   const [files, setFiles] = useState(given);
@@ -92,7 +92,7 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
     }
   }
 
-  /** Returns whether nothing of the import is left. */
+  /** Removes the pages that were already imported. Returns whether that succeeded. */
   async function discard(target: SlideSession): Promise<boolean> {
     setPhase('discarding');
     try {
@@ -203,7 +203,7 @@ function PageChoice({
   const { t } = useTranslation('markup');
   const place = useRef<HTMLLIElement>(null);
   const [picture, setPicture] = useState<string | null>(null);
-  // Only the pages in sight are drawn: a file may have hundreds.
+  // A file may have hundreds of pages, so only the visible ones are drawn.
   useEffect(() => {
     const watcher = new IntersectionObserver(([entry]) => {
       if (!entry?.isIntersecting) return;

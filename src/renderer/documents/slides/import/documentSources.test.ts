@@ -6,7 +6,7 @@ import { boardDocumentSources, listLibraryDocuments, localDocumentSources } from
 
 const node = (data: object, type = 'documentFileNode') => ({ id: 'n', type, data }) as unknown as BoardNode;
 
-test('lists the documents of a board that can become slides', () => {
+test('lists the documents of a board that can be converted to slides', () => {
   const nodes = [
     node({ assetId: 'a', kind: 'pptx', fileName: 'Deck', sizeBytes: 12 }),
     node({ assetId: 'b', fileName: 'Plan.PDF' }),
@@ -20,13 +20,13 @@ test('lists the documents of a board that can become slides', () => {
   ]);
 });
 
-test('finds the format of library items also where only the extension is stored', () => {
+test('detects the format of library items for which only the extension is stored', () => {
   const item = { id: 'i', assetType: 'Document', assetId: 'a', fileName: null, name: 'Deck', fileExt: '.ppt' };
   const items = [item, { ...item, assetType: 'image' }, { ...item, fileExt: '.dwg' }] as LibraryItem[];
   expect(localDocumentSources(items)).toMatchObject([{ id: 'local:i', name: 'Deck.ppt', extension: 'ppt' }]);
 });
 
-test('lists the documents of a large library to the last one', async () => {
+test('loads all pages of the list of a large library', async () => {
   const all = Array.from({ length: 450 }, (_, index) => ({
     id: `${index}`,
     assetType: 'document',

@@ -1,4 +1,4 @@
-/** Documents that can become slides and are in the program already: on the boards of the project, or in the library. */
+/** Finds documents in the program that can be converted to slides: on the boards of the project and in the library. */
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { LibraryItem } from '../../../../shared/library/libraryRecords.ts';
@@ -10,11 +10,11 @@ import { canvasLists } from '../../../project/state/canvasLists.ts';
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 
 export interface DocumentSourceEntry {
-  /** The source, and the id of the node or item there. */
+  /** Consists of the source and the id of the node or library item. */
   id: string;
   source: 'board' | 'local';
   assetId: string;
-  /** With its extension. */
+  /** Includes the extension. */
   name: string;
   extension: SlideExtension;
   sizeBytes: number;
@@ -79,7 +79,7 @@ export async function listBoardDocuments(boardId: string): Promise<DocumentSourc
   const boards = answers.flatMap((answer) => (answer.kind === 'board' ? [answer.board] : []));
   if (boards.length === 0) throw codedError('project_boards_unreachable');
   const entries = boardDocumentSources(boards.flatMap(({ nodes }) => (nodes ?? []) as BoardNode[]));
-  // The same file can be on several boards.
+  // The same file can be on several boards, but is listed once.
   return [...new Map(entries.map((entry) => [entry.assetId, entry])).values()];
 }
 
@@ -97,7 +97,7 @@ export async function readDocumentSource(
   { source, assetId, name, extension }: DocumentSourceEntry,
   boardId: string,
 ): Promise<File> {
-  // Other parts recognize PDFs by their type.
+  // Other modules detect PDFs by their MIME type.
   const type = extension === 'pdf' ? 'application/pdf' : '';
   if (source === 'board') {
     const readShared = () => createAccountAssets({ sharedBoardId: boardId }).readFile(assetId);

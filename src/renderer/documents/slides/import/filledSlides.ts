@@ -1,4 +1,4 @@
-/** New slides that an import fills. They stay hidden until they are complete, and are deleted if that fails. */
+/** Creates slides for an import. They stay hidden until they are complete, and are deleted if the import fails. */
 import type { CreateDrawingDocument, DrawingChange } from '../../../../shared/channels/drawingDocument.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
@@ -50,7 +50,7 @@ export async function createFilledSlides(
     return document.id;
   } catch (error) {
     await askDrawings('drawing-document:delete', place).catch((failure: unknown) => {
-      // They stay hidden, and the next start removes them.
+      // The slides stay hidden, and are removed the next time the program starts.
       console.warn('[slides] an unfinished import is left:', codeOf(failure) ?? messageOf(failure));
     });
     throw error;

@@ -1,4 +1,4 @@
-/** Adds pages to slides one by one. When it ends early, none of them stay. */
+/** Adds pages to slides one by one. If the import fails or is canceled, all of them are removed. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { createFilledSlides } from './filledSlides.ts';
@@ -37,7 +37,7 @@ export async function importIntoSlides(
   if (first) await session.openPage(first.id);
 }
 
-/** Name the pictures that were added before their pages. */
+/** `mediaIds` are the images that were uploaded before their pages were created. */
 export async function discardPdfImport(
   session: SlideSession,
   importBatchId: string,

@@ -1,4 +1,4 @@
-/** What can become pages: PDFs and pictures, each page as one picture. */
+/** Reads PDFs and images for the import. Each page becomes one image. */
 
 import { inferPagePreset, type NamedPagePreset } from '../../../../shared/drawing/pageSetup.ts';
 import { ALLOWED_SOURCE_MIMES } from '../../../../shared/drawing/sourcePictures.ts';
@@ -11,11 +11,11 @@ import { MAX_PDF_MB } from '../errorWords.ts';
 export interface SourcePage {
   key: string;
   title: string;
-  /** In points, or in pixels for a picture. */
+  /** In points for a PDF, in pixels for an image. */
   width: number;
   height: number;
   thumbnail: () => Promise<string>;
-  /** The bytes of its picture, large enough to print. */
+  /** Returns the image of the page in a resolution for print. */
   read: () => Promise<{ bytes: Uint8Array; textLayer: DrawingTextLayer | null }>;
 }
 
@@ -24,10 +24,10 @@ export interface OpenedSources {
   close: () => void;
 }
 
-/** Fine lines of a plan stay readable when somebody zooms in. */
+/** The resolution at which the fine lines of a plan stay readable when zoomed in. */
 const PAGE_SIDE = 4200;
 const THUMBNAIL_SIDE = 260;
-/** A page of A4 has as many pixels a point. */
+/** The resolution of an A4 page in slides. */
 const PIXELS_PER_POINT = 2;
 
 export function isImportable({ type }: File): boolean {
@@ -66,12 +66,12 @@ export async function openSources(files: readonly File[]): Promise<OpenedSources
   };
 }
 
-/** The main process converts presentations to PDF. */
+/** The main process converts presentations to PDF first. */
 function isPresentation({ name }: File): boolean {
   return /\.pptx?$/i.test(name);
 }
 
-/** The paper that a new document gets. */
+/** Returns the page size of a new document. */
 export function presetFor({ width, height }: Pick<SourcePage, 'width' | 'height'>): NamedPagePreset {
   const preset = inferPagePreset(width * PIXELS_PER_POINT, height * PIXELS_PER_POINT);
   if (preset !== 'legacy') return preset;
@@ -124,7 +124,7 @@ async function pdfPage(file: File, document: PdfPages, number: number): Promise<
   };
 }
 
-/** A page is imported without its text when that cannot be read. */
+/** Returns null if the text cannot be read. The page is then imported without selectable text. */
 async function textLayerOf(document: PdfPages, number: number): Promise<DrawingTextLayer | null> {
   try {
     const page = await document.getPage(number);

@@ -9,9 +9,9 @@ import styles from './slides.module.css';
 export interface SlideCardProps extends HTMLAttributes<HTMLLIElement> {
   row: DrawingDocumentSummaryRow;
   onOpen: () => void;
-  /** Replaces the name while it is being changed. */
+  /** Replaces the name while the user is renaming the slides. */
   nameField?: ReactNode;
-  /** Its buttons. */
+  /** The buttons of the card. */
   children?: ReactNode;
 }
 

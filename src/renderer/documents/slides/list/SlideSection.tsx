@@ -25,11 +25,11 @@ const CHIP_LABELS = { all: 'chipAll', tarvex: 'chipTarvex', pptx: 'chipPptx' } a
 export interface SlideSectionProps {
   boardId: string;
   canEdit: boolean;
-  /** The PowerPoint files of the project, which stand below its slides. */
+  /** The PowerPoint files of the project, shown below its slides. */
   presentations?: { count: number; list: ReactNode };
 }
 
-/** The slides of a project, and what AI programs have left for it. */
+/** The slides of a project, and the drafts that AI programs have created for it. */
 export function SlideSection({ boardId, canEdit, presentations }: SlideSectionProps) {
   const { t } = useTranslation(['markup', 'slideCards', 'common']);
   const [loaded, reload] = useSlideList(boardId, 'current');
@@ -42,7 +42,7 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
   const rows = loaded.status === 'ready' ? loaded.value : [];
   const fileCount = presentations?.count ?? 0;
   const chips = slideKindFilterChips({ slides: rows.length, presentations: fileCount });
-  // The last file may be gone while only files are shown.
+  // If the last PowerPoint file was deleted, the filter for such files no longer exists.
   const kind = chips.length > 0 ? chosenKind : 'all';
   if (!canEdit && rows.length + fileCount === 0 && loaded.status !== 'failed') return null;
   const create = () =>

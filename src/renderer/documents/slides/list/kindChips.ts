@@ -1,4 +1,4 @@
-/** A project has slides of its own and PowerPoint files. Where it has both, people choose what they see. */
+/** The filters for a project's slides and PowerPoint files. They are only shown if the project has both. */
 export type SlideKind = 'all' | 'tarvex' | 'pptx';
 
 export function slideKindFilterChips(count: { slides: number; presentations: number }): readonly SlideKind[] {

@@ -1,4 +1,4 @@
-/** Slides come into being here, from the project screen as well as from the workspace. */
+/** Creates, copies and deletes slides, for the project screen and for the workspace. */
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
@@ -25,7 +25,7 @@ export async function createBlankSlides(boardId: string): Promise<PublicDrawingD
   return document;
 }
 
-/** A double click creates one set of slides. */
+/** Prevents a double click from creating two documents. */
 const creations = createSingleFlight<void>();
 
 export async function createSlides(boardId: string, canvas: string | null = null): Promise<void> {
@@ -36,7 +36,7 @@ export async function createSlides(boardId: string, canvas: string | null = null
   });
 }
 
-/** A copy with everything in it, which is opened in place of the original. */
+/** Creates a full copy and opens it instead of the original. */
 export async function saveSlidesAs(session: SlideSession, boardId: string): Promise<void> {
   if (!(await session.flush({ withPreview: true }))) throw codedError(session.store.getState().error ?? 'unsaved');
   const { document } = session.store.getState();
@@ -52,7 +52,7 @@ export async function saveSlidesAs(session: SlideSession, boardId: string): Prom
   openNext('slides', { id: boardId, document: copy.document.id });
 }
 
-/** Returns whether they are gone. */
+/** Returns whether the slides were deleted. */
 export async function deleteSlides(boardId: string, { id, title }: { id: string; title: string }): Promise<boolean> {
   const isAgreed = await confirm({
     title: i18n.t('markup:documents.removeQuestion', { name: title }),
@@ -65,12 +65,12 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
     const place = { documentSpace: drawingSpaceOf(boardId), id };
     const { deleted, trashed } = await askDrawings('drawing-document:delete', { ...place, trash: true }).catch(
       (error: unknown) => {
-        // Any other failure must not turn into deleting them for good.
+        // Delete permanently only if the slides cannot be moved to the trash. After any other error, they must stay.
         if (codeOf(error) !== 'drawing_document_not_restorable') throw error;
         return askDrawings('drawing-document:delete', place);
       },
     );
-    // Slides that are only on the server have nothing to delete here.
+    // Slides that are only on the server have no local copy to delete, so either answer is enough.
     return deleted || trashed;
   } catch (error) {
     console.warn('[slides] could not be deleted:', error);
@@ -82,18 +82,18 @@ export async function deleteSlides(boardId: string, { id, title }: { id: string;
 export async function renameSlides(boardId: string, id: string, title: string): Promise<void> {
   const place = { documentSpace: drawingSpaceOf(boardId), id };
   const editor = { ...place, editToken: crypto.randomUUID() };
-  // Another window that has them open would otherwise lose its next save.
+  // If another window has the slides open, its next save would fail. So this throws if they are in use.
   await askDrawings('drawing-document:claim-edit', { ...editor, onlyIfFree: true });
   try {
     const { document } = await askDrawings('drawing-document:load', place);
     const change = { operation: 'update-document', expectedRevision: document.revision, title } as const;
     await askDrawings('drawing-document:save', { ...place, ...change });
   } finally {
-    await askDrawings('drawing-document:release-edit', editor).catch(() => {}); // It ends with the window.
+    await askDrawings('drawing-document:release-edit', editor).catch(() => {}); // It expires when the window closes.
   }
 }
 
-/** Without a target, the copy is in the same project. */
+/** Without a target, the copy is created in the same project. */
 export async function copySlides(
   boardId: string,
   { id: itemId, title }: { id: string; title: string },

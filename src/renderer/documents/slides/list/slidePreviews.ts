@@ -1,4 +1,4 @@
-/** Pictures for slides that have none stored: those that come from another computer, and new copies. */
+/** Draws previews for slides that have none stored, such as new copies and slides from another computer. */
 import { type RefObject, useEffect, useState } from 'react';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
@@ -9,12 +9,15 @@ import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 const WIDTH = 480;
 
 const drawn = createPromiseCache<string>({ maxEntries: 200 });
-/** Slides from another computer are fetched first. */
+/** Slides from another computer have to be downloaded first, so previews are drawn one at a time. */
 const permits = createPermits(1);
 
 onAccountCleanup(drawn.clear);
 
-/** Nothing is fetched before `place` comes into view, or is drawn for an export. Undefined until it is known. */
+/**
+ * Returns the preview, or undefined while it is unknown. It is only loaded when `place` is visible, or when it is drawn
+ * for an export.
+ */
 export function useSlidePreview(
   row: DrawingDocumentSummaryRow | null | undefined,
   boardId: string,
@@ -40,7 +43,7 @@ export function useSlidePreview(
       watcher.disconnect();
       void show();
     });
-    // An export draws its frame where nothing ever comes into view.
+    // An export renders its frame outside of the visible area, where the observer would never fire.
     if (current.closest('[data-export-stage]')) void show();
     else watcher.observe(current);
     return () => {

@@ -3,7 +3,7 @@ import { useLoaded } from '../../../platform/useLoaded.ts';
 import { byLastUse, recentItems } from '../../items/recentItems.ts';
 import { askDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
-/** "all": also the account's slides of other projects, and those that belong to none. */
+/** "all" includes the account's slides in other projects, and those that are in no project. */
 export function useSlideList(boardId: string, view: 'current' | 'all') {
   return useLoaded(async () => {
     const documentSpace = drawingSpaceOf(boardId);
@@ -16,7 +16,7 @@ export function useSlideList(boardId: string, view: 'current' | 'all') {
   });
 }
 
-/** What was opened or changed last comes first. */
+/** Sorts by the last opening or change, with the latest first. */
 export function documentListRows(
   documents: readonly DrawingDocumentSummaryRow[],
   onlyBoardId: string | null,

@@ -16,7 +16,7 @@ import { copySlides, deleteSlides, openSlides, renameSlides } from './slideComma
 type Row = DrawingDocumentSummaryRow;
 const NO_GROUP: MenuGroup = { entries: [] };
 
-/** What can be done with the slides of a project's list. */
+/** The menu of the slides in a project's list. */
 export function useSlideMenu(boardId: string, canEdit: boolean, reload: () => Promise<void>) {
   const { t } = useTranslation(['slideCards', 'markup', 'pages', 'common']);
   const [menu, setMenu] = useState<{ row: Row; anchor: MenuAnchor } | null>(null);

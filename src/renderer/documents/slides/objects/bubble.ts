@@ -1,4 +1,4 @@
-/** Speech bubbles and review callouts: a text in a box whose tail points at a place of the page. */
+/** Speech bubbles and review callouts: a text in a box with a tail that points to a place on the page. */
 import { type FabricObject, Group, Path, Point, Textbox, type TSimplePathData, util, type XY } from 'fabric';
 import type { ReviewMark } from '../canvas/markupObject.ts';
 import { createNumberBadge, statusColorOf } from './reviewMarks.ts';
@@ -6,14 +6,14 @@ import { breaksBetweenCharacters, MARKUP_FONT, PAPER_COLOR } from './style.ts';
 
 export interface BubbleLook {
   text: string;
-  /** The middle of the box. */
+  /** The center of the box. */
   center: XY;
-  /** Where the tail ends. */
+  /** The tip of the tail. */
   anchor: XY;
   color: string;
   scale: number;
   fontSize?: number;
-  /** Makes it a review callout. */
+  /** Set for review callouts. */
   review?: ReviewMark | undefined;
 }
 
@@ -47,7 +47,7 @@ export function createBubble({ text, center, anchor, color, scale, fontSize, rev
   return bubble;
 }
 
-/** As wide as its longest line, within bounds. */
+/** The text box is as wide as the longest line, within limits. */
 function createCalloutText(text: string, scale: number, fontSize: number): Textbox {
   const maxWidth = TEXT.maxWidth * scale;
   const words = new Textbox(text, {
@@ -72,7 +72,10 @@ export function speechBubbleParts(object: FabricObject): { border: FabricObject;
   return border && text ? { border, text } : null;
 }
 
-/** Draws it again with another text, place or look, as large as it is now. */
+/**
+ * Draws the bubble again with another text, position or style, at its current size. Returns null if the object is not a
+ * bubble.
+ */
 export function changedBubble(bubble: Group, change: Partial<BubbleLook>): Group | null {
   const parts = speechBubbleParts(bubble);
   if (!parts) return null;
@@ -92,7 +95,7 @@ export function changedBubble(bubble: Group, change: Partial<BubbleLook>): Group
   });
 }
 
-/** A rounded box, open where the tail leaves it. */
+/** A rounded rectangle with an opening for the tail. */
 function bubblePath(center: XY, half: XY, anchor: XY, tail: number): TSimplePathData {
   const radius = Math.min(half.x, half.y, tail);
   const [left, right, top, bottom] = [center.x - half.x, center.x + half.x, center.y - half.y, center.y + half.y];

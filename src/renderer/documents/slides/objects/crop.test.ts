@@ -24,7 +24,7 @@ test.each([
     { width: 200, height: 100, angle: 90 },
     { x: 300, y: 350 },
   ],
-])('keeps the visible part of %j in its place', (look, center) => {
+])('keeps the position of the visible part of %j', (look, center) => {
   const image = picture(look);
   cropImage(image, RIGHT_HALF);
   expect(image.getCenterPoint().x).toBeCloseTo(center.x);

@@ -1,7 +1,7 @@
 import { type FabricImage, Point, util } from 'fabric';
 import type { Region } from '../../../board/stage/region.ts';
 
-/** The part of the file that the picture shows. */
+/** Returns the part of the original image that is visible. */
 export function shownPart(image: FabricImage): Region {
   const { width, height } = image.getOriginalSize();
   return {
@@ -12,7 +12,7 @@ export function shownPart(image: FabricImage): Region {
   };
 }
 
-/** What stays visible keeps its place and size on the page. */
+/** Changes the visible part. What stays visible keeps its position and size on the page. */
 export function cropImage(image: FabricImage, { x, y, width, height }: Region): void {
   const file = image.getOriginalSize();
   const next = {

@@ -30,7 +30,7 @@ test.each([
   expect(pieces?.map((piece) => piece.map(({ x }) => x)) ?? null).toEqual(left);
 });
 
-test('the label of an L-shaped room stands in its bounding box when its center of gravity lies outside', () => {
+test('places the label of an L-shaped room in the center of its bounding box if the centroid is outside of the room', () => {
   const points = [
     [0, 0],
     [100, 0],
@@ -43,7 +43,7 @@ test('the label of an L-shaped room stands in its bounding box when its center o
   expect(polygonLabelPoint(points)).toEqual({ x: 50, y: 50 });
 });
 
-test.each([2, 3, 5, 12])('%i new pictures lie on the page, side by side', (count) => {
+test.each([2, 3, 5, 12])('places %i new images side by side on the page', (count) => {
   const page = { width: 1000, height: 700 };
   const places = picturePlaces(count, page, { x: 0, y: 0 });
   const overlaps = places.flatMap((a, index) =>

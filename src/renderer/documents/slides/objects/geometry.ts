@@ -1,11 +1,11 @@
-/** Points, polygons and strokes. No canvas is needed here. */
+/** Calculations with points, polygons and strokes. They don't need a canvas. */
 import type { XY } from 'fabric';
 
 export function distance(a: XY, b: XY): number {
   return Math.hypot(a.x - b.x, a.y - b.y);
 }
 
-/** Twice the signed area; negative when the points run the other way round. */
+/** Returns twice the signed area. It is negative if the points are in the opposite order. */
 export function shoelace(points: readonly XY[]): number {
   return points.reduce((sum, point, index) => {
     const next = points[(index + 1) % points.length] ?? point;
@@ -17,7 +17,10 @@ export function polygonArea(points: readonly XY[]): number {
   return Math.abs(shoelace(points)) / 2;
 }
 
-/** The centroid where it lies inside; the middle of the bounding box for an L-shaped room. */
+/**
+ * Returns the centroid if it is inside the polygon, otherwise the center of the bounding box (for example for an
+ * L-shaped room).
+ */
 export function polygonLabelPoint(points: readonly XY[]): XY {
   const doubled = shoelace(points);
   if (Math.abs(doubled) > 1e-9) {
@@ -50,7 +53,7 @@ export function boundsOf(points: readonly XY[]): { left: number; top: number; wi
   return { left, top, width: Math.max(...xs) - left, height: Math.max(...ys) - top };
 }
 
-/** Keeps a side straight: with Shift, lines turn in steps of 45 degrees. */
+/** With Shift, lines are limited to steps of 45 degrees. */
 export function constrainedLine(start: XY, end: XY, isConstrained: boolean): XY {
   if (!isConstrained) return end;
   const step = Math.PI / 4;
@@ -59,7 +62,7 @@ export function constrainedLine(start: XY, end: XY, isConstrained: boolean): XY 
   return { x: start.x + Math.cos(angle) * length, y: start.y + Math.sin(angle) * length };
 }
 
-/** With Shift, boxes are squares. */
+/** With Shift, boxes become squares. */
 export function constrainedBox(start: XY, end: XY, isConstrained: boolean): XY {
   if (!isConstrained) return end;
   const side = Math.max(Math.abs(end.x - start.x), Math.abs(end.y - start.y));
@@ -69,7 +72,7 @@ export function constrainedBox(start: XY, end: XY, isConstrained: boolean): XY {
   };
 }
 
-/** What is left of a stroke, or null when the eraser does not touch it. */
+/** Returns the remaining parts of a stroke, or null if the eraser does not touch it. */
 export function eraseFromPolyline(points: readonly XY[], eraser: XY, radius: number, extra = 0): XY[][] | null {
   if (points.length < 2) return null;
   const reach = Math.max(0, radius) + Math.max(0, extra);
@@ -95,7 +98,7 @@ function distanceToSegment(point: XY, from: XY, to: XY): number {
   return distance(point, { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along });
 }
 
-/** Points close enough together that cutting a gap out of the stroke looks round. */
+/** Adds points to the stroke, so that the edge of an erased gap looks round. */
 export function densePolyline(points: readonly XY[], step: number): XY[] {
   return points.flatMap((point, index) => {
     const next = points[index + 1];
@@ -113,13 +116,16 @@ interface PictureBox extends XY {
   height: number;
 }
 
-/** A new picture leaves room around it. */
+/** The size of a single new image, as a fraction of the page. */
 const PICTURE_SHARE = 0.6;
-/** Of the page, for several pictures, each in a cell of a grid. */
+/**
+ * Several new images are placed in a grid. These are the size of the grid as a fraction of the page, and of an image as
+ * a fraction of its cell.
+ */
 const GRID_SHARE = 0.9;
 const CELL_SHARE = 0.92;
 
-/** The middles and the largest sizes of new pictures on a page. */
+/** Returns the centers and maximum sizes of new images on a page. */
 export function picturePlaces(count: number, page: { width: number; height: number }, middle: XY): PictureBox[] {
   if (count === 1) return [{ ...middle, width: page.width * PICTURE_SHARE, height: page.height * PICTURE_SHARE }];
   const columns = Math.ceil(Math.sqrt(count));

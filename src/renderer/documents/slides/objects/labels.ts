@@ -1,4 +1,4 @@
-/** Texts on marks: they are drawn for their place, and never edited on the canvas itself. */
+/** The texts on marks. They cannot be edited directly on the canvas. */
 import { type FabricObject, FabricText, Rect, type XY } from 'fabric';
 import { MARKUP_FONT, PAPER_COLOR } from './style.ts';
 
@@ -14,7 +14,7 @@ export function createText(text: string, { x, y }: XY, options: Partial<FabricTe
   return new FabricText(text, { left: x, top: y, fontFamily: MARKUP_FONT, ...options });
 }
 
-/** A text in a rounded box, centered on the point. */
+/** A text in a rounded box that is centered on the point. */
 export function createLabel(text: string, point: XY, { tone, filled, scale }: LabelLook): FabricObject[] {
   const words = createText(text, point, {
     fontSize: LABEL.fontSize * scale,

@@ -1,4 +1,4 @@
-/** Lines, arrows and arcs: paths that know their end points, so that each end can be dragged by itself. */
+/** Lines, arrows and arcs. These paths know their end points, so that each end can be dragged separately. */
 import { Control, type FabricObject, Path, Point, type TSimplePathData, util, type XY } from 'fabric';
 import { dashArrayOf, type MarkupStyle } from './style.ts';
 
@@ -8,7 +8,7 @@ type LineEnd = 'start' | 'end' | 'control';
 interface LineGeometry {
   start: XY;
   end: XY;
-  /** Only an arc has one. */
+  /** The point that bends the line. Only arcs have one. */
   control?: XY;
 }
 
@@ -43,7 +43,7 @@ export function isLineObject(object: FabricObject): object is Path {
   return object instanceof Path && lineKindOf(object) !== null;
 }
 
-/** After a change of the stroke's width, since the head of an arrow grows with it. */
+/** Call it after a change of the stroke width, because the size of an arrowhead depends on it. */
 export function redrawLine(line: Path): void {
   const geometry = geometryOnCanvas(line);
   if (geometry) setGeometry(line, geometry);
@@ -75,7 +75,7 @@ export function lineKindOf(object: FabricObject): LineKind | null {
   return object.sornLine ? 'line' : null;
 }
 
-/** The path takes the places of the points on the canvas, so whatever turned or scaled it before is gone. */
+/** Draws the path between the given canvas points and removes any earlier rotation and scale. */
 function setGeometry(line: Path, geometry: LineGeometry): void {
   const kind = lineKindOf(line);
   if (!kind) return;

@@ -1,4 +1,6 @@
-/** Lengths, areas, counts, and the legend that sums them up. All are drawn anew when the page gets another scale. */
+/**
+ * Lengths, areas and counts, and the legend that lists them. All are drawn again when the scale of the page changes.
+ */
 import { Circle, type FabricObject, Group, Line, Path, Point, Polygon, Rect, type XY } from 'fabric';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import type { MeasureKind } from '../canvas/markupObject.ts';
@@ -8,7 +10,7 @@ import { PAPER_COLOR, withAlpha } from './style.ts';
 
 export interface MeasureLook {
   kind: Exclude<MeasureKind, 'legend'>;
-  /** On the canvas. */
+  /** In canvas coordinates. */
   points: readonly XY[];
   name: string;
   color: string;
@@ -16,7 +18,7 @@ export interface MeasureLook {
   scale: number;
 }
 
-/** Words that stand on the page. */
+/** The texts that are drawn on the page. */
 export interface MeasureWords {
   legend: string;
   pieces: (count: number) => string;
@@ -58,7 +60,7 @@ export function measurePointsOnCanvas(object: FabricObject, minimum: number): XY
   });
 }
 
-/** The same measure with the scale of the page as it is now, or null for what is none. */
+/** Returns the same measure, drawn with the current scale of the page. Returns null if the object is not a measure. */
 export function redrawnMeasure(
   object: FabricObject,
   change: Pick<MeasureLook, 'measure' | 'scale'> & { name?: string; color?: string },
@@ -70,7 +72,7 @@ export function redrawnMeasure(
   return createMeasure({ ...mark, kind: mark.kind, ...change, points }, words);
 }
 
-/** What a measure says: "거실 3.20 m". */
+/** Returns the label of a measure, for example "거실 3.20 m". */
 export function measureText(
   { kind, points, measure, name }: Omit<MeasureLook, 'color' | 'scale'>,
   words: MeasureWords,
@@ -84,7 +86,7 @@ export function measureText(
   return [normalizeMeasureName(name), value].filter(Boolean).join(' ');
 }
 
-/** Without a scale, the length on the page. */
+/** Returns the length in pixels if the page has no scale. */
 export function lengthText(length: number, { mmPerPx, unit }: DrawingPageMeasure): string {
   if (mmPerPx === null) return `${Math.round(length).toLocaleString('en')} px`;
   const millimeters = length * mmPerPx;
@@ -144,7 +146,7 @@ export function createLegend(
   });
 }
 
-/** Whether the legend still says what the page shows. */
+/** Returns whether the legend matches the measures on the page. */
 export function isLegendCurrent(
   legend: FabricObject,
   measures: readonly FabricObject[],
@@ -196,7 +198,7 @@ function measureParts(look: MeasureLook, words: MeasureWords): FabricObject[] {
   return [path, ...ends.flat(), ...createLabel(text, middleOf(points), { tone: color, filled: false, scale })];
 }
 
-/** A short line across the end, as on a dimension line. */
+/** The short line across each end, as in a dimension line. */
 function endTick(end: XY | undefined, other: XY | undefined, { color, scale }: MeasureLook): FabricObject[] {
   if (!end || !other) return [];
   const length = distance(end, other) || 1;

@@ -1,4 +1,4 @@
-/** Marks of a review: numbered pins, stamps, and clouds around what has to change. */
+/** The marks of a review: numbered pins, stamps, and clouds around areas that have to change. */
 import { Circle, type FabricObject, Group, Path, Rect, type TSimplePathData, type XY } from 'fabric';
 import { newObjectId, type ReviewMark, type ReviewStatus } from '../canvas/markupObject.ts';
 import { createText } from './labels.ts';
@@ -12,7 +12,7 @@ const PIN_COLOR = '#E5484D';
 const CLOUD_COLOR = '#E5484D';
 const CLOUD_WIDTH = 4;
 const PIN_RADIUS = 20;
-/** An open mark keeps the color that it was made in. */
+/** Open marks keep the color that the user chose. */
 const STATUS_COLORS: Readonly<Record<Exclude<ReviewStatus, 'open'>, string>> = {
   'in-progress': '#C77D0A',
   done: '#2F8F57',
@@ -36,7 +36,7 @@ export function newReviewMark(number: number, author: string): ReviewMark {
   };
 }
 
-/** Numbers are never given twice on a page, also after their marks were deleted. */
+/** Returns the next free number. Numbers of deleted marks are not used again. */
 export function nextReviewNumber(objects: readonly FabricObject[], base: number): number {
   const numbers = objects
     .filter(({ sornMasterObject }) => !sornMasterObject)
@@ -49,7 +49,7 @@ export function statusColorOf({ status }: Pick<ReviewMark, 'status'>, color: str
   return status === 'open' ? color : STATUS_COLORS[status];
 }
 
-/** The color is kept apart, since a mark that is opened again gets it back. */
+/** The user's color is stored separately, because the status can change the visible one. */
 export function createPin(point: XY, review: ReviewMark, color: string | undefined, scale: number): Group {
   const own = color ?? PIN_COLOR;
   return new Group(createNumberBadge(review.number, point, statusColorOf(review, own), scale), {
@@ -127,7 +127,7 @@ export function createReviewCloud(
   });
 }
 
-/** Arcs that bulge outwards, equally long on each side. */
+/** Arcs that bulge outwards, with the same length on each side. */
 function cloudPath({ left, top, width, height }: ReturnType<typeof boxBetween>, arc: number): TSimplePathData {
   const corners = [
     { x: left, y: top },
@@ -143,7 +143,7 @@ function cloudPath({ left, top, width, height }: ReturnType<typeof boxBetween>, 
     const [stepX, stepY] = [(to.x - from.x) / count, (to.y - from.y) / count];
     for (let part = 1; part <= count; part++) {
       const end = { x: from.x + stepX * part, y: from.y + stepY * part };
-      // The outside lies to the left of the way round.
+      // The path runs clockwise, so the outside is on the left.
       const bulge = { x: stepY * 0.75, y: -stepX * 0.75 };
       path.push([
         'C',

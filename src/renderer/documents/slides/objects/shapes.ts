@@ -1,4 +1,4 @@
-/** Shapes drawn into a box, and the marked areas of a plan. */
+/** Shapes that are drawn into a box, and tinted areas on a plan. */
 import { Ellipse, type FabricObject, Path, Polygon, Rect, type TSimplePathData, type XY } from 'fabric';
 import { shoelace } from './geometry.ts';
 import { dashArrayOf, type MarkupStyle, withAlpha } from './style.ts';
@@ -13,7 +13,7 @@ interface Box {
   height: number;
 }
 
-/** Corners in fractions of the box. */
+/** The corners as fractions of the box. */
 const CORNERS: Readonly<Partial<Record<Shape, readonly (readonly [number, number])[]>>> = {
   triangle: [
     [0.5, 0],
@@ -39,7 +39,7 @@ export function boxBetween(a: XY, b: XY): Box {
   };
 }
 
-/** The border lies inside the box. */
+/** The border is drawn inside the box. */
 export function createShape(
   shape: Shape,
   { left, top, width, height }: Box,
@@ -83,7 +83,7 @@ export function ellipsePoints(a: XY, b: XY): XY[] {
   });
 }
 
-/** A tinted area of one or more rings; a ring inside another one is a hole. */
+/** A tinted area with one or more outlines. An outline inside another one is a hole. */
 export function createRegion(rings: readonly (readonly XY[])[], color: string, opacity: number): FabricObject {
   const path = rings.flatMap((ring): TSimplePathData => {
     const [first, ...others] = shoelace(ring) < 0 ? ring.toReversed() : ring;

@@ -1,4 +1,4 @@
-/** How new objects look: what the user has chosen beside the tools, and what a page's size makes of it. */
+/** The style of new objects. It depends on the user's choice and on the size of the page. */
 import { SLIDE_DRAFT_DASHES, SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
 
 export const DASH_STYLES = ['solid', 'dash', 'dot', 'dashDot'] as const;
@@ -28,12 +28,12 @@ export const MARKUP_FONT = SLIDE_DRAFT_FONTS.Pretendard;
 export const PAPER_COLOR = '#FFFFFF';
 const A4_LONG_SIDE = 1684;
 
-/** Marks are as large on an A3 sheet, relative to it, as on an A4 one. */
+/** Marks grow with the page, so that they look the same on A3 and A4. */
 export function markScaleOf({ width, height }: { width: number; height: number }): number {
   return Math.max(width, height) / A4_LONG_SIDE;
 }
 
-/** In units of the page. Null for a solid line. */
+/** In page units. Returns null for a solid line. */
 export function dashArrayOf(dash: DashStyle, strokeWidth: number): number[] | null {
   const lengths = SLIDE_DRAFT_DASHES[dash];
   return lengths.length ? lengths.map((length) => length * strokeWidth) : null;
@@ -49,7 +49,10 @@ export function withAlpha(color: string, alpha: number): string {
   return `rgba(${red},${green},${blue},${alpha})`;
 }
 
-/** Hangul breaks between any two syllables; a long word without spaces would otherwise stick out of its box. */
+/**
+ * Korean text may be broken between any two syllables. Otherwise, a long word without spaces would be wider than its
+ * box.
+ */
 export function breaksBetweenCharacters(text: string, width: number, fontSize: number): boolean {
   return text.split(/\s+/).some((word) => {
     const length = [...word].reduce((sum, character) => sum + (character > '\u2e7f' ? 1 : 0.55), 0);

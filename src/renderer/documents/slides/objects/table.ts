@@ -1,4 +1,4 @@
-/** A table on a page: drawn from its model, and drawn anew whenever the model changes. */
+/** Draws a table on a page from its model. It is drawn again whenever the model changes. */
 import { FixedLayout, Group, LayoutManager, Rect, Textbox } from 'fabric';
 import {
   EMPTY_CELL,
@@ -8,11 +8,11 @@ import {
 } from '../../../../shared/board/table/tableModel.ts';
 import { breaksBetweenCharacters, MARKUP_FONT } from './style.ts';
 
-/** The grid reaches over the size of the table by the width of one line. */
+/** The outer lines of the grid make the object larger than the table by this width. */
 export const TABLE_BORDER = 1;
 export const TABLE_TEXT_COLOR = '#222222';
 const GRID_COLOR = '#8A8781';
-/** In font sizes. */
+/** In multiples of the font size. */
 const PADDING = 0.5;
 
 interface CellBox {
@@ -22,12 +22,12 @@ interface CellBox {
   height: number;
 }
 
-/** Empty cells have no look of their own yet. */
+/** Gives empty cells a text size, because they have no style of their own yet. */
 export function withTextSize(table: TableModel, fontSize: number): TableModel {
   return { ...table, cells: table.cells.map((cell) => cell ?? { ...EMPTY_CELL, fontSize: Math.round(fontSize) }) };
 }
 
-/** Rows grow with their texts. */
+/** Rows are at least as high as their texts. */
 export function createTableObject(table: TableModel, size: { width?: number; height?: number } = {}): Group {
   const natural = naturalTableSize(table);
   const columns = trackStarts(table.columnWidths, size.width ?? natural.width);
@@ -85,7 +85,7 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
   });
 }
 
-/** Where the cells lie, from the middle of the table. */
+/** Returns the boxes of the cells, relative to the center of the table. */
 export function tableCellBoxes(object: Group): (CellBox & { row: number; column: number })[] {
   const table = object.sornTable;
   if (!table) return [];

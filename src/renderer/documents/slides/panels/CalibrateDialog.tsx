@@ -9,7 +9,7 @@ import { Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/i
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { Field } from './LookFields.tsx';
 
-/** Asks for the real distance between the two points that were clicked. */
+/** Asks for the real distance between the two points that the user clicked. */
 export function CalibrateDialog() {
   const calibrating = useEditor((state) => state.calibrating);
   return calibrating === null ? null : <Calibration length={calibrating} />;

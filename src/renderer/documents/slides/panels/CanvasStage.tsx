@@ -4,7 +4,7 @@ import type { OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
 
-/** What lies over the canvas: how the chosen tool works, and the field for a text inside of an object. */
+/** The elements over the canvas: a hint for the selected tool, and the text field for texts inside of objects. */
 export function StageOverlay() {
   const { t } = useTranslation('markup');
   const { editor } = useWorkspace();
@@ -33,7 +33,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   const isDone = useRef(false);
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    // The canvas takes the focus at the end of the same press.
+    // Wait until the canvas has handled the current click, because it takes the focus.
     const timer = setTimeout(() => area.current?.select());
     return () => clearTimeout(timer);
   }, []);

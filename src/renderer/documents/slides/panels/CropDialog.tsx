@@ -7,7 +7,7 @@ import { cropImage, shownPart } from '../objects/crop.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './PropertyPanel.module.css';
 
-/** Shows the whole file, so that a cropped picture can also be enlarged again. */
+/** Shows the whole original image, so that the visible part can also be enlarged again. */
 export function CropDialog({ image, onClose }: { image: FabricImage; onClose: () => void }) {
   const { t } = useTranslation(['canvas', 'common']);
   const { surface } = useWorkspace();

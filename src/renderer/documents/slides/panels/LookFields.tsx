@@ -19,7 +19,7 @@ export interface Look extends Omit<LookChange, 'text'> {
   text?: TextLook;
 }
 
-/** Only what the selected objects, or the chosen tool, have. */
+/** Shows only the properties that the selected objects or the selected tool have. */
 export function LookFields({ look, onChange }: { look: Look; onChange: (change: LookChange) => void }) {
   const { t } = useTranslation('markup');
   const { color, strokeWidth, opacity, dash, filled, text } = look;

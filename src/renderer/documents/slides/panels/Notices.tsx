@@ -8,7 +8,7 @@ import { describeSlideError } from '../errorWords.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
 
-/** What keeps the slides from being edited, saved or sent, each with its way out. */
+/** Shows why the slides can't be edited, saved or sent, with a button that helps. */
 export function Notices({ boardId }: { boardId: string }) {
   const { t } = useTranslation('markup');
   const { session, media } = useWorkspace();
@@ -16,7 +16,7 @@ export function Notices({ boardId }: { boardId: string }) {
   const [closed, setClosed] = useState<string | null>(null);
   const [missing, setMissing] = useState(0);
   const [isDownloading, setDownloading] = useState(true);
-  // Pictures are read while the page is put onto the canvas.
+  // Images are loaded while the page is being shown, so check repeatedly for missing ones.
   useEffect(() => {
     const timer = setInterval(() => {
       setMissing(media.missing.size);

@@ -134,7 +134,7 @@ export function PageSetupPanel() {
   );
 }
 
-/** What stands for 1 on paper. Only pages of a paper's size have any. */
+/** Returns the x of the scale 1:x on paper, or null if the page has no paper size. */
 function paperRatio({ preset, width, height }: DrawingPageSetup, mmPerPx: number): number | null {
   const longSide = { a3: 420, a4: 297 }[preset.slice(0, 2)];
   return longSide ? Math.max(1, Math.round((mmPerPx * Math.max(width, height)) / longSide)) : null;

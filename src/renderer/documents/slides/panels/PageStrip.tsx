@@ -13,7 +13,7 @@ import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';
 import { PageThumbnailTile } from './PageThumbnailTile.tsx';
 
-/** All pages with their small pictures. */
+/** The list of all pages with thumbnails. */
 export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   const { t } = useTranslation('markup');
   const { session } = useWorkspace();
@@ -62,7 +62,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
     setRenaming(null);
     if (!name || name === page.title) return;
     if (page.id !== activePageId) await session.openPage(page.id);
-    // A page that can't be opened leaves the last one open, which would get the name.
+    // If the page could not be opened, another one is still active and would be renamed.
     if (session.store.getState().document?.activePageId === page.id) await session.updatePage({ pageTitle: name });
   }
 
@@ -180,7 +180,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   );
 }
 
-/** Opens the new page. */
+/** Adds a page and opens it. */
 async function addPage(session: SlideSession, canvasBackground: DrawingBackground): Promise<void> {
   const known = new Set(session.store.getState().document?.pages.map(({ id }) => id));
   const { document } = await session.changePages({ operation: 'create-page', canvasBackground });

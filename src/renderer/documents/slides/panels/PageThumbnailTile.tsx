@@ -24,12 +24,13 @@ export function PageThumbnailTile({ page, number, pageSetup, isOpen, onOpen }: P
   const paper = `${width} ${height}`;
   const drawn = useStore(thumbnails.store, (pictures) => pictures[thumbnailKey(page, paper)]);
   const picture = page.thumbnailUrl ?? drawn;
-  // Every save of a new page makes its picture old. The last one stays until the next is stored, or the tile would blink.
+  // Every save of a new page makes its thumbnail outdated. The last one stays visible until the next one is stored,
+  // otherwise the tile would flicker.
   const last = useRef<{ picture: string; paper: string } | null>(null);
   if (picture) last.current = { picture, paper };
   const shown = last.current?.paper === paper ? last.current.picture : undefined;
   const isRenewedBySession = isOpen && shown !== undefined;
-  // Only what is in sight: there may be hundreds of pages.
+  // There may be hundreds of pages, so only the visible ones are drawn.
   useEffect(() => {
     if (picture || isRenewedBySession || !tile.current) return;
     const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && thumbnails.request(page, paper));

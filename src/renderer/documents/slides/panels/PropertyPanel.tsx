@@ -15,7 +15,7 @@ type StylePart = 'color' | 'strokeWidth' | 'opacity' | 'dash' | 'fill' | 'text';
 const SHAPE: readonly StylePart[] = ['color', 'strokeWidth', 'opacity', 'fill', 'dash'];
 const LINE: readonly StylePart[] = ['color', 'strokeWidth', 'opacity', 'dash'];
 const MARK: readonly StylePart[] = ['color'];
-/** What can be chosen before something is drawn. */
+/** The properties that can be set for a tool before drawing. */
 const TOOL_PARTS: Readonly<Partial<Record<ToolId, readonly StylePart[]>>> = {
   pen: LINE,
   eraser: ['strokeWidth'],
@@ -41,7 +41,7 @@ const TOOL_PARTS: Readonly<Partial<Record<ToolId, readonly StylePart[]>>> = {
   cloud: MARK,
 };
 
-/** The selected objects, else the chosen tool, else the page. */
+/** Shows the properties of the selected objects, else of the selected tool, else of the page. */
 export function PropertyPanel() {
   const { t } = useTranslation('markup');
   const { tool, selection } = useEditor((state) => state);

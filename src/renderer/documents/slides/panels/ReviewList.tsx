@@ -3,7 +3,7 @@ import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PropertyPanel.module.css';
 
-/** The comments of all pages. A press leads to the mark. */
+/** Lists the review comments of all pages. A click opens the page and selects the mark. */
 export function ReviewList() {
   const { t } = useTranslation('markup');
   const { session, surface, showPage } = useWorkspace();

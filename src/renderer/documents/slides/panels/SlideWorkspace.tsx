@@ -35,7 +35,7 @@ const NOBODY = { id: '' };
 export interface SlideWorkspaceProps {
   session: SlideSession;
   boardId: string;
-  /** The board that somebody came from, and may go back to. */
+  /** The board that the user came from, for the back button. */
   canvas: string | null;
 }
 
@@ -75,7 +75,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     );
     made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight });
     watcher.observe(place);
-    // The window's own veil keeps people from drawing while it closes.
+    // Nothing to do here: while the window closes, an overlay blocks all input.
     const release = windowClose.holdWork({
       freeze() {},
       thaw() {},
@@ -104,14 +104,14 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   useShortcuts(workspace);
   useMainEvent('drawing-document:server-status-changed', session.followServer);
 
-  /** Each page or picture of the files becomes a page. */
+  /** Imports each page of a PDF or presentation, and each image, as a new page. */
   function takePages(files: readonly File[]): void {
     const others = files.filter((file) => !isDeck(file));
     setDecks(files.filter(isDeck));
     if (others.length) setImporting(others);
   }
 
-  /** Pictures are placed on the page. PDFs and presentations become pages. */
+  /** Handles dropped files: images are placed on the page, PDFs and presentations become new pages. */
   function take(files: readonly File[], event: DragEvent): void {
     const presentations = files.filter(isDeck);
     if (presentations.length) setDecks(presentations);
@@ -213,8 +213,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
 }
 
 /**
- * The canvas selects another object before the browser takes the focus from a field of the panel. What was typed there,
- * for example the comment of a pin, would be lost or go to the new object.
+ * The canvas selects another object before the browser removes the focus from a field of the panel. Without this, the
+ * text in that field, such as the comment of a pin, would be lost or saved to the new object.
  */
 function leavePanelField(): void {
   const field = document.activeElement;

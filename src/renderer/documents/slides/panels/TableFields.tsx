@@ -16,7 +16,10 @@ import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { ColorField, TextFields } from './LookFields.tsx';
 import styles from './PropertyPanel.module.css';
 
-/** They work on the chosen cells. Without any, nobody can say which rows would be deleted. */
+/**
+ * The commands apply to the selected cells. If none are selected, rows cannot be deleted, because it would be unclear
+ * which ones.
+ */
 export function TableFields() {
   const { t } = useTranslation('markup');
   const { editor, surface } = useWorkspace();

@@ -5,7 +5,7 @@ import { TOOL_GROUPS, TOOL_LOOKS, type ToolGroup, type ToolId } from '../tools/t
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
 
-/** A group shows the tool that was used last; its menu names them all. */
+/** Each group shows its last used tool. A menu lists all of its tools. */
 export function ToolRail() {
   const { t } = useTranslation('markup');
   const canEdit = useSlides(({ access }) => access === 'editing');

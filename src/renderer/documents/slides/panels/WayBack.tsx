@@ -5,7 +5,7 @@ import { Tip } from '../../../ui/index.ts';
 import { linkBack } from '../../items/linkBack.ts';
 import styles from './Workspace.module.css';
 
-/** To the board that somebody came from, else to the project. */
+/** The link to the board that the user came from, or else to the project. */
 export function WayBack({ boardId, canvas }: { boardId: string; canvas: string | null }) {
   const { t } = useTranslation('markup');
   if (isDocumentWindow()) return null;

@@ -4,7 +4,7 @@ import type { MenuGroup } from '../../../ui/index.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { pasteOnSlide } from './useShortcuts.ts';
 
-/** On a right press over the canvas. */
+/** The context menu of the canvas. */
 export function objectMenu(workspace: Workspace): MenuGroup[] {
   const { commands, surface, editor } = workspace;
   const t = i18n.getFixedT(null, 'markup');
@@ -46,7 +46,10 @@ export function objectMenu(workspace: Workspace): MenuGroup[] {
   ];
 }
 
-/** Menus get no clipboard event from the browser. Null if the browser does not let the page read its clipboard. */
+/**
+ * Menu commands get no clipboard event from the browser, so read the clipboard directly. Returns null if the browser
+ * does not allow that.
+ */
 function readClipboard(): Promise<DataTransfer | null> {
   return readSystemClipboard().catch(() => readCopiedSystemPicture().catch(() => null));
 }

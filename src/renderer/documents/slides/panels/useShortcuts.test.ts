@@ -8,14 +8,14 @@ test.each([
   ['v', 'KeyV', 'v'],
   ['ㅍ', 'KeyV', 'V'],
   ['}', 'BracketRight', ']'],
-  // On a French keyboard, this key lies where others have M.
+  // On a French keyboard, this key is at the place of M on others.
   [',', 'KeyM', ','],
   ['Escape', 'Escape', 'Escape'],
 ])('%s on %s counts as %s', (key, code, name) => {
   expect(keyNameOf({ key, code })).toBe(name);
 });
 
-test('pastes what was copied last', async () => {
+test('pastes the content that was copied last', async () => {
   const workspace = { commands: { paste: vi.fn() }, insertPictures: vi.fn(), insertText: vi.fn() };
   const written: Record<string, string>[] = [];
   vi.stubGlobal('ClipboardItem', Object);
@@ -27,7 +27,7 @@ test('pastes what was copied last', async () => {
   };
   const copied = { documentId: 'drawing_1', objects: [{ text: 'wall' }] };
   keepCopied(copied);
-  // Right after the copy, the system may still hold what was copied before.
+  // Right after copying, the system clipboard may still have the previous content.
   paste({ text: 'older' });
   await Promise.resolve();
   paste({ html: written[0]?.['text/html'], text: 'wall' });

@@ -14,7 +14,7 @@ type PasteTarget = Pick<Workspace, 'insertPictures' | 'insertText'> & {
   commands: Pick<Workspace['commands'], 'paste'>;
 };
 
-/** Keys belong to the canvas unless somebody writes or a dialog is open. */
+/** Handles the shortcuts of the canvas, unless the focus is in a text field or a dialog is open. */
 export function useShortcuts(workspace: Workspace | null): void {
   useEffect(() => {
     if (!workspace) return;
@@ -52,7 +52,7 @@ function canEdit({ surface, session }: Workspace): boolean {
   return surface.page()?.isReadOnly === false && !session.store.getState().isChanging;
 }
 
-/** Whatever was copied last: objects of slides, or pictures and texts of boards and other programs. */
+/** Pastes the content that was copied last: objects of slides, or images and texts from boards and other programs. */
 export function pasteOnSlide(
   { commands, insertPictures, insertText }: PasteTarget,
   transfer: Pick<DataTransfer, 'files' | 'getData'> | null,
@@ -65,7 +65,10 @@ export function pasteOnSlide(
   else if (text) insertText(text);
 }
 
-/** Korean letters, and brackets that become others with Shift, go by their place on the keyboard. */
+/**
+ * Returns the name of a key for shortcuts. Korean letters and brackets are identified by their position on the
+ * keyboard, because Shift turns brackets into other characters.
+ */
 export function keyNameOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
   const bracket = { BracketLeft: '[', BracketRight: ']' }[code];
   const isForeign = key.length === 1 && key > '~';
@@ -79,7 +82,7 @@ function turnPage({ session }: Workspace, step: 1 | -1): void {
   if (next) void session.openPage(next.id);
 }
 
-/** Returns whether the key meant something. */
+/** Returns whether the key is a shortcut. */
 function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   const { editor, surface, commands, session } = workspace;
   const { shiftKey, ctrlKey, metaKey, altKey } = event;

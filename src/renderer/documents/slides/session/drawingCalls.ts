@@ -1,4 +1,4 @@
-/** Requests about one drawing document. A refusal is thrown with its code. */
+/** Sends requests about slides to the main process. If a request is refused, an error with its code is thrown. */
 
 import { isTeamProjectAccess } from '../../../../shared/board/access/boardAccessMode.ts';
 import type { DrawingDocumentCalls, DrawingDocumentReply } from '../../../../shared/channels/drawingDocument.ts';
@@ -12,7 +12,7 @@ import { findBoard } from '../../../project/state/projectsState.ts';
 type Channel = keyof DrawingDocumentCalls & keyof Calls;
 type Granted<Name extends Channel> = Exclude<DrawingDocumentCalls[Name]['answer'], { ok: false }>;
 
-/** Slides of a team's project belong to the team, all others to the account. */
+/** Slides in a project of a team belong to the team, all others to the account. */
 export function drawingSpaceOf(boardId: string): DrawingSpace {
   const place = findBoard(projects.store.getState().projects, boardId);
   return place && isTeamProjectAccess(place.project) ? { kind: 'team', boardId } : { kind: 'personal' };

@@ -5,7 +5,7 @@ import { createDocumentMedia } from './media.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a picture that is still being downloaded is shown when it arrives', async () => {
+test('shows an image that was still being downloaded as soon as it arrives', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   let hasArrived = false;
   const ask = vi.fn(async () => {

@@ -1,15 +1,17 @@
-/** The pictures of a document as addresses that the canvas can load. */
+/** Loads the images of a document and returns URLs for the canvas. */
 import { createRetries } from '../../../../shared/async/retries.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { askDrawings } from './drawingCalls.ts';
 
-/** A document opens before its last pictures are downloaded. */
-/** After this time, a missing picture is more than a slow one. */
+/**
+ * A document opens before all of its images are downloaded. After this time, a missing image is reported as missing
+ * instead of loading.
+ */
 const SLOW_MS = 60_000;
 const CHECK_DELAYS_MS = [1_000, 1_000, 2_000, 4_000, 8_000, 15_000, 30_000, 60_000];
 
 export interface MediaPorts {
-  /** Pictures can be shown now that were missing before. Without it, nobody looks for them again. */
+  /** Called when images that were missing can be loaded. Without it, missing images are not requested again. */
   onArrival?: () => void;
   ask?: typeof askDrawings;
 }
@@ -19,7 +21,7 @@ export function createDocumentMedia(
   { onArrival, ask = askDrawings }: MediaPorts = {},
 ) {
   const addresses = new Map<string, Promise<string | null>>();
-  /** Those that could not be read: they are still being downloaded, or somebody has to add them again. */
+  /** The images that could not be loaded. They are still being downloaded, or their files are lost. */
   const missing = new Set<string>();
   const checks = createRetries(() => void readMissing(), CHECK_DELAYS_MS);
   let missingSince = 0;

@@ -4,7 +4,7 @@ import { createSlideSession } from './slideSession.ts';
 
 type Ask = Parameters<typeof createSlideSession>[1]['ask'];
 
-/** As the main process answers: it counts revisions and refuses outdated ones. */
+/** Behaves like the main process: it counts revisions and refuses outdated ones. */
 function createStore() {
   const stored = { revision: 1, pageRevision: 1, title: '평면도', overlayJson: {} as object };
   const calls: string[] = [];
@@ -43,7 +43,7 @@ async function openSession() {
   const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
   const session = createSlideSession(place, { isReadOnly: false, ...(store.ask && { ask: store.ask }) });
   const drawn = { objects: ['first'] };
-  /** Null: the canvas keeps up. */
+  /** The page that the canvas shows. Null if it always shows the current one. */
   const canvas: { shown: number | null } = { shown: null };
   session.connect({
     shown: () => canvas.shown ?? session.store.getState().shown,
@@ -62,7 +62,7 @@ async function openSession() {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a change is saved a moment later, and before the page is left', async () => {
+test('saves a change after a short delay, and before another page is opened', async () => {
   const { session, stored, drawn } = await openSession();
   drawn.objects.push('wall');
   session.changed();
@@ -76,7 +76,7 @@ test('a change is saved a moment later, and before the page is left', async () =
   expect(stored.overlayJson).toEqual({ objects: ['first', 'wall', 'door'] });
 });
 
-test('the content of the last page is never saved as that of a page that is still loading', async () => {
+test('does not save the content of the previous page to a page that is still loading', async () => {
   const { session, stored, canvas } = await openSession();
   canvas.shown = session.store.getState().shown;
   await session.openPage('page_1');
@@ -87,7 +87,7 @@ test('the content of the last page is never saved as that of a page that is stil
   expect(stored.overlayJson).toEqual({ objects: ['of the new page'] });
 });
 
-test('a new name is sent once more when a newer version has come from the server', async () => {
+test('retries a new title with the latest revision if the server has a newer version', async () => {
   const { session, stored, calls } = await openSession();
   stored.revision = 5;
   calls.length = 0;
@@ -96,7 +96,7 @@ test('a new name is sent once more when a newer version has come from the server
   expect(stored.title).toBe('입면도');
 });
 
-test('a page that was changed elsewhere is overwritten only when somebody says so', async () => {
+test('overwrites a page that was changed elsewhere only after the user has decided to', async () => {
   const { session, stored, drawn } = await openSession();
   stored.pageRevision = 9;
   stored.overlayJson = { objects: ['theirs'] };
@@ -110,7 +110,7 @@ test('a page that was changed elsewhere is overwritten only when somebody says s
   expect(session.store.getState().saveState).toBe('saved');
 });
 
-test('a stroke from right before somebody else took over is saved before the page is shown again', async () => {
+test('saves the last stroke before the page is shown as locked by another user', async () => {
   const { session, stored, drawn } = await openSession();
   const { shown } = session.store.getState();
   drawn.objects.push('last');
@@ -121,7 +121,7 @@ test('a stroke from right before somebody else took over is saved before the pag
   expect(session.store.getState()).toMatchObject({ access: 'locked', shown: shown + 1 });
 });
 
-test('the canvas is not filled anew while it holds what could not be saved', async () => {
+test('does not refill the canvas while it contains changes that could not be saved', async () => {
   const { session, stored, drawn } = await openSession();
   stored.pageRevision = 9;
   drawn.objects.push('mine');
@@ -131,7 +131,7 @@ test('the canvas is not filled anew while it holds what could not be saved', asy
   expect(session.store.getState()).toMatchObject({ shown, isChanging: false });
 });
 
-test('slides can be edited again as soon as the server allows it', async () => {
+test('allows edits again as soon as the server does', async () => {
   const { session } = await openSession();
   const accessWith = (state: string) => {
     session.followServer({ documentId: 'drawing_1', state } as never);
@@ -145,7 +145,7 @@ test('slides can be edited again as soon as the server allows it', async () => {
   ]);
 });
 
-test('slides that are only looked at get a preview, and no new date', async () => {
+test('saves a new preview without changing the date of the slides', async () => {
   const { session, calls } = await openSession();
   session.renewPreview();
   await vi.advanceTimersByTimeAsync(60_000);

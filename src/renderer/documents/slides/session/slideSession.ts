@@ -1,6 +1,6 @@
 /**
- * The slides that are open in this window. Every change of a page is written to this computer within a moment; the main
- * process sends it on to the server. Requests run one after another, each with the revisions that the last one answered.
+ * The slides that are open in this window. Changes of a page are saved on this computer after a short delay, and the
+ * main process sends them to the server. Requests run one after another, each with the revision from the last answer.
  */
 import { createStore } from 'zustand';
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
@@ -49,7 +49,7 @@ export function createSlideSession(
   let isPageDirty = false;
   let isPreviewOld = false;
   let changesAtWork = 0;
-  /** What this window may do whenever the server allows edits. */
+  /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
   const previewSoon = createDebouncedRun(() => void runQueued(() => savePage({ withPreview: true })), PREVIEW_TIMES);
@@ -115,13 +115,16 @@ export function createSlideSession(
     if (server.reload) void reload();
   }
 
-  /** The canvas is filled from the document, so what was drawn in the last moment is saved first. */
+  /** Saves first, because the canvas will be filled again from the document, which would discard unsaved changes. */
   async function showAgain(): Promise<void> {
     await flush();
     if (!isPageDirty) set({ shown: get().shown + 1 });
   }
 
-  /** Somebody else's version has come: what is unsaved here is saved first, and asked about if it cannot be. */
+  /**
+   * Loads a newer version from the server. Unsaved changes are saved first. If that causes a conflict, the user has to
+   * decide.
+   */
   async function reload(): Promise<void> {
     await flush();
     if (get().saveState !== 'conflict') await runQueued(() => load(get().document?.activePageId)).catch(showFailure);
@@ -135,7 +138,10 @@ export function createSlideSession(
 
   // Saving
 
-  /** The canvas needs a moment for another page. Until then it still shows the last one, which must not be saved as the new one. */
+  /**
+   * After a page change, the canvas shows the previous page for a moment. That content must not be saved to the new
+   * page.
+   */
   const isOnCanvas = () => source?.shown() === get().shown;
 
   function changed(): void {
@@ -151,7 +157,7 @@ export function createSlideSession(
     const { document, isMasterOpen, saveState, access } = get();
     const sendsPreview = withPreview && isPreviewOld && !isMasterOpen;
     if (!document || !source || !isOnCanvas() || saveState === 'conflict') return;
-    // Strokes from before somebody else took over are saved all the same: they end up in a copy.
+    // Without edit access, changes from before it was lost are still saved. They end up in a copy.
     if (!isPageDirty && !(sendsPreview && access === 'editing')) return;
     const previewDataUrl = sendsPreview ? source.preview() : null;
     if (!isPageDirty) return savePreview(document, previewDataUrl);
@@ -188,7 +194,9 @@ export function createSlideSession(
     }
   }
 
-  /** Leaves the page and its date as they are: whoever only looks at slides has not edited them. */
+  /**
+   * Saves only the preview, without changing the page or its date: a user who only looks at slides has not edited them.
+   */
   async function savePreview(
     { activePageId: pageId, pageRevision }: PublicDrawingDocument,
     previewDataUrl: string | null,
@@ -209,7 +217,7 @@ export function createSlideSession(
     }
   }
 
-  /** Keeps the page that is shown: its newest content is on the canvas. */
+  /** Takes over the saved document without refilling the canvas, which has the latest content. */
   function take({ document, previewError }: Pick<DrawingDocumentSaved, 'document' | 'previewError'>): void {
     set({ document, hasPreviewFailed: previewError !== null });
   }
@@ -221,7 +229,7 @@ export function createSlideSession(
     return !isPageDirty;
   }
 
-  /** Tries once more with the newest revision, since the server may just have brought a new one. */
+  /** The server may just have delivered a newer version. In that case, the change is sent again with its revision. */
   async function saveWithRevisionRetry(
     change: (document: PublicDrawingDocument) => DrawingChange,
   ): Promise<DrawingDocumentSaved> {
@@ -236,7 +244,7 @@ export function createSlideSession(
     }
   }
 
-  /** Changes the document around the open page: its name, and how titles and numbers look. */
+  /** Changes properties of the document, such as its title and the style of page titles and numbers. */
   function updateDocument(fields: HeadFields): Promise<void> {
     return runQueued(async () => {
       take(
@@ -251,8 +259,8 @@ export function createSlideSession(
   }
 
   /**
-   * For changes after which the canvas is filled anew. It takes no strokes meanwhile, and what it holds must be saved,
-   * because both would be lost.
+   * For changes after which the canvas is filled again. Unsaved changes would be lost then, so they are saved first,
+   * and the canvas accepts no new ones in the meantime.
    */
   async function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
     changesAtWork += 1;
@@ -266,7 +274,7 @@ export function createSlideSession(
     }
   }
 
-  /** Everything that adds, removes or resizes pages. The page that the answer names is shown. */
+  /** For all operations that add, remove or resize pages. Shows the page that is active afterwards. */
   function changePages(change: OnPages, activePageId = current().activePageId): Promise<DrawingDocumentSaved> {
     return changeShown(async () => {
       const answer = await saveWithRevisionRetry(
@@ -286,7 +294,7 @@ export function createSlideSession(
     reload,
     changed,
     flush,
-    /** The page looks different, although nobody has changed it. */
+    /** Call it if the page looks different without a change by the user, for example because an image has arrived. */
     renewPreview(): void {
       isPreviewOld = true;
       if (get().access === 'editing') previewSoon.schedule();
@@ -294,7 +302,7 @@ export function createSlideSession(
     updateDocument,
     changePages,
     followServer,
-    /** The canvas says here what the open page holds. */
+    /** Connects the canvas, from which the session reads the content of the open page. */
     connect(next: PageSource | null): void {
       source = next;
     },
@@ -312,7 +320,7 @@ export function createSlideSession(
       if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;
       set({ isMasterOpen: isOpen, shown: get().shown + 1 });
     },
-    /** The title of a page, and what it hides of the master page. */
+    /** Changes the title of a page, and which texts of the master page it shows. */
     updatePage(fields: PageFields): Promise<void> {
       return changeShown(async () => {
         const { activePageId, pageRevision } = current();
@@ -345,7 +353,7 @@ export function createSlideSession(
         set({ shown: get().shown + 1 });
       });
     },
-    /** After somebody else has changed the same page. */
+    /** Ends the conflict after somebody else has changed the same page. */
     async settleConflict(keep: 'mine' | 'theirs'): Promise<void> {
       if (keep === 'theirs') return runQueued(() => load(get().document?.activePageId)).catch(showFailure);
       await runQueued(async () => {
@@ -374,7 +382,7 @@ export function createSlideSession(
       previewSoon.cancel();
       const isSaved = await flush({ withPreview: true });
       await ask('drawing-document:release-edit', { ...place, editToken }).catch(() => {
-        // The main process takes it back when the window closes.
+        // The main process releases the edit access when the window closes.
       });
       return isSaved;
     },

@@ -1,10 +1,10 @@
-/** What the screen knows of the open slides, and what the session asks of the canvas. */
+/** The state of the open slides for the screen, and the functions of the canvas that the session calls. */
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingPageMeasure, DrawingViewport } from '../../../../shared/drawing/pageView.ts';
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 
-/** What the canvas holds of the open page. */
+/** The content of the open page on the canvas. */
 export interface PageContent {
   overlayJson: LooseRecord;
   measure: DrawingPageMeasure;
@@ -14,7 +14,7 @@ export interface PageContent {
 export interface PageSource {
   /** The value of `SlideState.shown` for which the canvas was last filled. */
   shown: () => number | null;
-  /** Takes over what is still being written. */
+  /** Accepts text that is still being edited. */
   settle: () => void;
   content: () => PageContent;
   preview: () => string | null;
@@ -28,14 +28,14 @@ export interface SlideState {
   document: PublicDrawingDocument | null;
   isMasterOpen: boolean;
   saveState: SaveState;
-  /** The page is saved, but its small picture is not. */
+  /** True if the page is saved, but its thumbnail is not. */
   hasPreviewFailed: boolean;
-  /** "elsewhere": another window of this program edits the document. */
+  /** "elsewhere" means that another window of this program is editing the document. */
   access: 'editing' | 'elsewhere' | 'locked' | 'readonly';
   server: DrawingServerStatus | null;
-  /** Pages are being changed. What is drawn now would be lost. */
+  /** True while pages are being changed. The canvas must not accept changes then, because they would be lost. */
   isChanging: boolean;
-  /** Rises whenever the canvas has to show the page anew. */
+  /** Incremented whenever the canvas has to show the page again. */
   shown: number;
 }
 

@@ -1,4 +1,7 @@
-/** Draws the pages that have no stored picture: another paper takes them all away, and they don't come from the server. */
+/**
+ * Draws thumbnails for pages that have none stored. Thumbnails are not synced, and a change of the page size deletes
+ * them.
+ */
 import { createStore } from 'zustand';
 import { createPermits } from '../../../../shared/async/permits.ts';
 import type { DrawingSpace, PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
@@ -14,7 +17,7 @@ export function createThumbnails(
 ) {
   const store = createStore<Readonly<Record<string, string>>>(() => ({}));
   const requested = new Set<string>();
-  /** Drawn without some of their pictures, by key: the ids of their pages. */
+  /** The ids of pages that were drawn without some of their images, by thumbnail key. */
   const incomplete = new Map<string, string>();
   const permits = createPermits(1);
 
@@ -44,7 +47,7 @@ export function createThumbnails(
       requested.add(key);
       drawSoon(page.id, key);
     },
-    /** After pictures have arrived. */
+    /** Call it after missing images have arrived. */
     drawIncomplete(): void {
       const pages = [...incomplete];
       incomplete.clear();
@@ -53,7 +56,7 @@ export function createThumbnails(
   };
 }
 
-/** A page that was changed gets another picture. */
+/** The key contains the revision, so that a changed page gets a new thumbnail. */
 export function thumbnailKey({ id, revision }: PublicDrawingPageSummary, paper: string): string {
   return `${id} ${revision} ${paper}`;
 }

@@ -1,4 +1,4 @@
-/** Tools that draw an object between two points, or at one. */
+/** Tools that draw an object between two points, or at a single one. */
 import { type FabricObject, Point, Textbox, type XY } from 'fabric';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { createBubble } from '../objects/bubble.ts';
@@ -23,7 +23,7 @@ import type { MarkupStyle } from '../objects/style.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
-/** In screen pixels: a shorter drag is a click. */
+/** In screen pixels. A shorter drag counts as a click. */
 const SMALLEST_DRAG = 5;
 const TABLE_TEXT = 22;
 export const TEXT_WIDTH = 420;
@@ -35,7 +35,7 @@ interface Drag {
   isClick: boolean;
 }
 
-/** Shows the object while it is drawn and leaves it, selected, when the pointer is released. */
+/** Shows the object while the user drags. When the pointer is released, the object is added and selected. */
 export function dragTool(
   context: ToolContext,
   create: (drag: Drag) => FabricObject | null,
@@ -127,7 +127,7 @@ export function createText(
   });
 }
 
-/** A click begins a line of text, a drag a column. */
+/** A click starts a single line of text, a drag a text box with that width. */
 export function textTool(context: ToolContext): ToolRun {
   return dragTool(
     context,
@@ -136,7 +136,7 @@ export function textTool(context: ToolContext): ToolRun {
       const place = { left: Math.min(start.x, end.x), top: Math.min(start.y, end.y), width };
       return createText('', place, context.style());
     },
-    // The text and its place are one step: an undo must not leave an empty text, which nobody can see.
+    // The text box and its text are one undo step. Otherwise, an undo could leave an empty, invisible text on the page.
     { placed: context.edit, commitsWhenPlaced: false },
   );
 }
@@ -153,7 +153,7 @@ export function tableTool(context: ToolContext): ToolRun {
   });
 }
 
-/** Dragged from the place that it speaks of to where the text should stand. */
+/** The drag starts at the place that the bubble points to, and ends where the text should be. */
 export function bubbleTool(context: ToolContext, isReview: boolean): ToolRun {
   const { surface } = context;
   return dragTool(
@@ -182,7 +182,7 @@ export function cloudTool(context: ToolContext): ToolRun {
   );
 }
 
-/** The tool stays chosen: reviews set many pins in a row. */
+/** The tool stays selected, because reviewers often place many pins in a row. */
 export function pinTool(context: ToolContext): ToolRun {
   const { surface, style, author } = context;
   return {
@@ -209,7 +209,7 @@ export function stampTool(context: ToolContext): ToolRun {
   };
 }
 
-/** Tints a part of the page. With Alt, it takes the area under the pointer away. */
+/** Tints a part of the page. With Alt, removes the tinted area under the pointer. */
 export function areaTool(context: ToolContext, points: typeof rectanglePoints | typeof ellipsePoints): ToolRun {
   const run = dragTool(
     context,

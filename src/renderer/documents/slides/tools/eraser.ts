@@ -1,4 +1,4 @@
-/** Cuts strokes where it touches them, and takes anything else away whole. */
+/** Cuts strokes where the eraser touches them, and removes other objects as a whole. */
 import { type FabricObject, Path, Point, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
@@ -27,7 +27,7 @@ export function eraserTool({ surface, style }: ToolContext): ToolRun {
       if (isErasing) erase(point);
     },
     up: finish,
-    // Another tool was chosen in the middle of a stroke: what is erased already has to be saved.
+    // If the user switches to another tool during a stroke, the part that is already erased has to be saved.
     cancel() {
       const wasErasing = isErasing;
       finish();
@@ -41,7 +41,7 @@ export function eraserRadius(strokeWidth: number): number {
   return Math.min(CURSOR_RADII[1], Math.max(8, strokeWidth * 2));
 }
 
-/** Returns whether anything was hit. */
+/** Returns whether anything was erased. */
 function eraseAt({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number): boolean {
   let wasOneRemoved = false;
   let hasHit = false;
@@ -75,7 +75,7 @@ function strokeWidthOf({ strokeWidth, scaleX, scaleY }: FabricObject): number {
   return strokeWidth * (Math.max(Math.abs(scaleX), Math.abs(scaleY)) || 1);
 }
 
-/** The stroke as short straight pieces on the page. */
+/** Converts the stroke to short straight segments in page coordinates. */
 function strokePoints(stroke: Path, step: number): XY[] {
   const matrix = stroke.calcTransformMatrix();
   const ends = stroke.path.flatMap((command): XY[] => {
@@ -104,7 +104,7 @@ function strokePieceToPath(points: readonly XY[], stroke: Path): Path {
   );
 }
 
-/** A ring that shows on light and dark paper. */
+/** A ring that is visible on light and dark backgrounds. */
 export function brushCursor(size: number): string {
   const radius = Math.min(CURSOR_RADII[1], Math.max(CURSOR_RADII[0], Math.round(size)));
   const side = 2 * radius + 4;

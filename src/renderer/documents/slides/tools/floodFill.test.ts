@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { fillOutlines } from './floodFill.ts';
 
-/** "#" is a wall. */
+/** In the rows, "#" is a wall. */
 function plan(rows: readonly string[], size: number) {
   const [width, height] = [(rows[0]?.length ?? 0) * size, rows.length * size];
   const data = new Uint8ClampedArray(width * height * 4).fill(255);
@@ -12,7 +12,7 @@ function plan(rows: readonly string[], size: number) {
   return { data, width, height };
 }
 
-test('a room is filled up to its walls, around a column in the middle', () => {
+test('fills a room up to its walls, and around a column in the middle', () => {
   const pixels = plan(['#######', '#.....#', '#..#..#', '#.....#', '#######', '......#'], 10);
   const rings = fillOutlines(pixels, { x: 15, y: 15 });
   const bounds = rings.map((ring) => {

@@ -1,4 +1,4 @@
-/** The area of similar color around a pixel, as outlines. */
+/** Finds the area of similar color around a pixel, and returns its outlines. */
 
 interface Pixels {
   data: Uint8ClampedArray;
@@ -11,14 +11,14 @@ interface Place {
   y: number;
 }
 
-/** Of 255 in each channel: scans are never quite even. */
+/** The allowed difference per color channel (0 to 255), because scanned colors are never quite even. */
 const TOLERANCE = 28;
-/** In pixels. Smaller rings are letters and dust. */
+/** In pixels. Smaller outlines are letters or dust, and are ignored. */
 const SMALLEST_RING = 12;
-/** How far an outline may leave the pixels. */
+/** How far a simplified outline may differ from the pixels. */
 const SMOOTHING = 1.2;
 
-/** The outer ring first, then the holes. Empty outside of the picture. */
+/** Returns the outer outline first, then the holes. Returns an empty array if the start is outside of the image. */
 export function fillOutlines(pixels: Pixels, start: Place): Place[][] {
   const { width, height } = pixels;
   if (start.x < 0 || start.y < 0 || start.x >= width || start.y >= height) return [];
@@ -51,11 +51,11 @@ function floodFill({ data, width, height }: Pixels, start: Place): Uint8Array {
   return filled;
 }
 
-/** Walks along the edges between filled and empty pixels, with the filled ones on the right. */
+/** Follows the edges between filled and empty pixels, with the filled ones on the right. */
 function traceRings(filled: Uint8Array, width: number, height: number): Place[][] {
   const isFilled = (x: number, y: number) => x >= 0 && y >= 0 && x < width && y < height && filled[y * width + x] === 1;
   const columns = width + 1;
-  /** From a corner to the next ones. */
+  /** The end corners of the edges that start at a corner. */
   const edges = new Map<number, number[]>();
   const addEdge = (from: number, to: number) => {
     const known = edges.get(from);
@@ -88,7 +88,7 @@ function traceRings(filled: Uint8Array, width: number, height: number): Place[][
   return rings;
 }
 
-/** Leaves out the corners that a straight line passes closely. */
+/** Removes corners that are close to a straight line between their neighbors. */
 function simplify(ring: readonly Place[], tolerance: number): Place[] {
   const keep = new Uint8Array(ring.length);
   const half = Math.floor(ring.length / 2);

@@ -1,11 +1,11 @@
-/** Tints the part of a plan that a click lies in: up to the walls, the color around the pointer is one area. */
+/** Tints a room of a plan with one click: the area of similar color around the pointer, up to the walls. */
 import { FabricImage, Point, util, type XY } from 'fabric';
 import { createRegion } from '../objects/shapes.ts';
 import { removeRegionAt } from './drawingTools.ts';
 import { fillOutlines } from './floodFill.ts';
 import type { ToolContext, ToolRun } from './toolContext.ts';
 
-/** Enough to follow a wall, and quick on a large scan. */
+/** The image is reduced to this size. It is enough to follow a wall, and fast for a large scan. */
 const LONGEST_SIDE = 1400;
 
 export function magicWandTool(context: ToolContext): ToolRun {

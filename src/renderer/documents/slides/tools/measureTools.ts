@@ -1,24 +1,24 @@
-/** Tools that take one point after another: measures, and areas with many corners. */
+/** Tools that collect several points: measures and polygons. */
 import { Polyline, type XY } from 'fabric';
 import { constrainedLine, distance, polygonArea } from '../objects/geometry.ts';
 import { createLegend, createMeasure, type MeasureLook, type MeasureWords } from '../objects/measures.ts';
 import { createRegion } from '../objects/shapes.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
-/** In units of the page: nearer points are one. */
+/** In page units. Points that are closer than this count as one. */
 const SAME_POINT = 1.5;
-/** In screen pixels around the first point: a click there closes the shape. */
+/** In screen pixels. A click this close to the first point closes the shape. */
 const CLOSING_REACH = 10;
 
 interface PointsRule {
-  /** As many points complete the drawing by themselves. */
+  /** The drawing is finished automatically after this number of points. */
   complete?: number;
   minimum: number;
   closes?: boolean;
   done: (points: XY[]) => void;
 }
 
-/** Click by click; a double click or Enter completes it, Escape drops it. */
+/** Each click adds a point. A double click or Enter finishes the drawing, Escape cancels it. */
 function pointsTool(
   { surface, preview, style }: ToolContext,
   { complete, minimum, closes, done }: PointsRule,

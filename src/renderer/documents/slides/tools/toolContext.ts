@@ -5,21 +5,21 @@ import type { MarkupStyle } from '../objects/style.ts';
 import type { ToolId } from './toolList.ts';
 
 export interface ToolEvent {
-  /** On the page. */
+  /** In page coordinates. */
   point: XY;
   shift: boolean;
   alt: boolean;
 }
 
-/** What a tool does with the pointer while it is chosen. */
+/** How a tool reacts to the pointer while it is selected. */
 export interface ToolRun {
   down?(event: ToolEvent): void;
   move?(event: ToolEvent): void;
   up?(event: ToolEvent): void;
   doubleClick?(event: ToolEvent): void;
-  /** Enter: what is being drawn point by point is complete. */
+  /** Called for Enter, to finish a drawing that consists of several points. */
   finish?(): void;
-  /** Answers false when nothing was being drawn. */
+  /** Returns false if there was nothing to cancel. */
   cancel?(): boolean;
 }
 
@@ -29,13 +29,13 @@ export interface ToolContext {
   stampKind: () => StampKind;
   stampLabel: (kind: StampKind) => string;
   author: () => string;
-  /** The highest number that a mark of this page has ever had. */
+  /** The highest number that a review mark of this page has ever had. */
   numberBase: () => number;
-  /** Shows an unfinished object in place of the one before. */
+  /** Shows an unfinished object instead of the previous one. */
   preview: (object: FabricObject | null) => void;
-  /** Opens the text of an object. */
+  /** Starts editing the text of an object. */
   edit: (object: FabricObject) => void;
-  /** Asks how long the distance is in reality. */
+  /** Asks for the real length of the line, to set the scale. */
   calibrate: (length: number) => void;
   chooseTool: (tool: ToolId) => void;
 }

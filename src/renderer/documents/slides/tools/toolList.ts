@@ -1,4 +1,4 @@
-/** Every tool of the workspace: where it stands, its key, and what it does with the pointer. */
+/** All tools of the workspace, with their group, shortcut and behavior. */
 import {
   ArrowUpRight,
   BoxSelect,
