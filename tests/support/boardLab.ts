@@ -1,4 +1,6 @@
-/** The board's canvas by itself in a browser, driven by mouse and keyboard, without the main process. */
+/**
+ * Opens the canvas of the board alone in a browser, without the main process. Tests control it with mouse and keyboard.
+ */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -13,7 +15,7 @@ declare global {
 }
 
 export interface BoardLab {
-  /** `board` is one of the lab's boards: "large", "empty", or nothing for the usual one. */
+  /** `board` selects one of the test boards: "large", "empty", or the default one. */
   open(board?: string): Promise<LabPage>;
   close(): Promise<void>;
 }
@@ -23,7 +25,7 @@ export type LabPage = Awaited<ReturnType<typeof openPage>>;
 export async function startBoardLab(): Promise<BoardLab> {
   const configFile = resolve(import.meta.dirname, '../../vite.config.ts');
   const outDir = await mkdtemp(join(tmpdir(), 'tarvexbrd-board-lab-'));
-  // The lab is only in a development build.
+  // Only development builds include the test page.
   const { NODE_ENV } = process.env;
   process.env.NODE_ENV = 'development';
   await build({ configFile, logLevel: 'error', build: { outDir, emptyOutDir: true, minify: false } });
@@ -47,13 +49,13 @@ async function openPage(browser: Browser, address: string) {
     locale: 'ko',
     permissions: ['clipboard-read', 'clipboard-write'],
   });
-  context.setDefaultTimeout(120_000); // A busy computer takes many times as long as a free one.
+  context.setDefaultTimeout(120_000); // A busy computer can be many times slower than an idle one.
   const page: Page = await context.newPage();
   const failures: string[] = [];
   page.on('pageerror', (error) => failures.push(error.message));
   await page.goto(address);
   await page.waitForFunction(() => globalThis.boardLab?.state.getState().isShown);
-  // The board comes to rest at the place where it opens.
+  // Wait until the board has stopped moving to its initial position.
   await page.waitForFunction(() => !globalThis.boardLab.state.getState().isMoving, null, { polling: 200 });
 
   const content = (): Promise<BoardContent> => page.evaluate(() => globalThis.boardLab.content());
@@ -73,7 +75,7 @@ async function openPage(browser: Browser, address: string) {
 
   return {
     page,
-    /** What the page threw so far. */
+    /** The messages of all uncaught errors of the page. */
     failures,
     content,
     rectOf,

@@ -1,7 +1,7 @@
 /**
- * One run of the program that publishes a tour, with one interruption: at its n-th step outside memory, which is a request
- * (before or after the server has it) or a change of a file, the program dies or the connection does. It writes what the
- * window would be told, or "complete" when there are fewer steps.
+ * Publishes a tour, with one interruption at a given step: the process is killed, or the connection fails. Each request
+ * (before and after the server receives it) and each change of a file is a step. Prints the answer that the window
+ * would get, or "complete" if the publication finished before that step.
  */
 import fs from 'node:fs';
 import { authSessionProvider } from '../../src/main/supabase/auth/authSessionProvider.ts';

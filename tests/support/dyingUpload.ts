@@ -1,6 +1,6 @@
 /**
- * One run of the program that uploads one picture and dies right before its n-th step outside memory: a call to the
- * server, or a change of a journal file. It ends with 0 when there is no such step left.
+ * Uploads an image, and kills the process right before a given step. Each request to the server and each change of a
+ * journal file is a step. Exits with code 0 if the upload finished before that step.
  */
 import { createHash } from 'node:crypto';
 import { createAccountWriteLeaseClient } from '../../src/main/services/account/accountWriteLeaseClient.ts';
@@ -26,10 +26,10 @@ function dieAt<Arguments extends unknown[], Result>(step: (...given: Arguments) 
 
 bindAppPaths({ userDataFolder, packaged: false, platform: process.platform });
 provider.beginSessionIncarnation(JSON.parse(process.env.TEST_SESSION ?? ''));
-const mortalRequest = dieAt(requestJson);
+const interruptedRequest = dieAt(requestJson);
 const { upload } = createAssetUploadServerExecution({
-  leaseClient: createAccountWriteLeaseClient({ requestJson: mortalRequest }),
-  uploadClient: createAssetUploadServerClient({ requestJson: mortalRequest, fetchImpl: dieAt(httpFetch) }),
+  leaseClient: createAccountWriteLeaseClient({ requestJson: interruptedRequest }),
+  uploadClient: createAssetUploadServerClient({ requestJson: interruptedRequest, fetchImpl: dieAt(httpFetch) }),
   journal: createAssetUploadRecoveryJournal({
     userDataDir: userDataFolder,
     storage: { ...files, link: dieAt(files.link), removeFile: dieAt(files.removeFile) },

@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { buildProgram } from '../../scripts/build.ts';
 
 /**
- * Builds the program once for all tests that drive it; `builtProgram` finds it in the processes that run them. `npm test`
- * hands over its own build. A run of single files builds into a folder of its own, so that several can run side by side
- * while somebody edits the sources.
+ * Builds the program once for all tests that start it. `builtProgram` finds the build through an environment variable.
+ * `npm test` passes in its own build. If single files are run, the build goes to a new folder, so that several runs can
+ * work side by side while somebody edits the sources.
  */
 export async function setup(): Promise<undefined | (() => Promise<void>)> {
   if (process.env.TARVEXBRD_BUILT_PROGRAM) return;

@@ -1,4 +1,4 @@
-/** Interrupts publications, and checks what visitors and the owner have afterwards. */
+/** Interrupts publications and checks the result for visitors and for the owner. */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -13,13 +13,13 @@ const run = promisify(execFile);
 export interface PublishedTour {
   projectId: string;
   slug: string;
-  /** What visitors see; null before the first publication. */
+  /** The title that visitors see, or null before the first publication. */
   title: string | null;
 }
 
 /**
- * Publishes the tour with an interruption at the step, and then without one. Answers the tour as it is published then, or
- * null when the publication was over before that step.
+ * Publishes the tour with an interruption at the given step, and then once more without one. Returns the published
+ * tour, or null if the first publication finished before that step.
  */
 export async function interruptPublication(
   cloud: LocalCloud,
@@ -54,7 +54,7 @@ export async function interruptPublication(
   if (shown !== wanted && (isComplete || shown !== before)) throw new Error(`${where}: visitors see ${shown}`);
   if (isComplete) return null;
 
-  // Whatever happened: the newest edits can be published.
+  // Whatever the interruption was, the owner must be able to publish the latest edits.
   const final = `${wanted}!`;
   computer.restart();
   await computer.edit(projectId, () => ({ title: final }));
@@ -72,7 +72,7 @@ export async function interruptPublication(
   return { projectId, slug, title: final };
 }
 
-/** Of a whole tour: each of its files must be there. */
+/** Returns the title of the published tour, or null if there is none. Throws if one of its files is missing. */
 async function titleOf(cloud: LocalCloud, slug: string, where: string): Promise<string | null> {
   const tour = await readPublishedTour(cloud, slug);
   if (!tour) return null;

@@ -1,4 +1,4 @@
-/** The main process's connection to a board that is edited together, for somebody who is signed in. */
+/** Connects the main process of a signed-in account to a shared board that several users edit at once. */
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { createBoardCollaborationConnectionService } from '../../src/main/services/project/collaboration/boardCollaborationConnectionService.ts';
@@ -17,7 +17,7 @@ import { commitCollaborationEnvelope } from '../../src/shared/board/collaboratio
 import type { BoardCommand } from '../../src/shared/board/model.ts';
 import type { BoardCollaborationEvent } from '../../src/shared/channels/boardCollaboration.ts';
 
-/** Somebody's program with the board open, as its window would hold it. */
+/** Opens the board as a program would, but without a window. */
 export async function openLiveBoard(session: AuthSession, boardId: string) {
   const held = { ...session };
   const account = { generation: 1, usable: true };
@@ -61,7 +61,7 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
     held,
     identity,
     window: window as never,
-    /** What the window shows once it has heard everything. */
+    /** Applies all received events and returns the nodes with their positions. */
     nodes() {
       for (const event of events.slice(taken.count)) {
         if (event.type === 'document-update') applyRemoteUpdate(binding, event.update);
@@ -80,7 +80,7 @@ export async function openLiveBoard(session: AuthSession, boardId: string) {
   };
 }
 
-/** A window of somebody's program, with the page's own side of the board. */
+/** A window with the renderer's side of the collaboration. */
 export async function openLiveWindow(
   program: Awaited<ReturnType<typeof openLiveBoard>>,
   id: number,
@@ -90,7 +90,7 @@ export async function openLiveWindow(
   return { ...(await window.open(program.identity.boardId, unsent)), hear: window.hear, kill: window.kill };
 }
 
-/** Opens any number of boards, as tabs do. */
+/** Can open several boards, as the tabs of a window do. */
 export function createWindow(
   { service, identity: { expectedUserId: userId } }: Awaited<ReturnType<typeof openLiveBoard>>,
   id: number,

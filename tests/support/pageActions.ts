@@ -1,4 +1,4 @@
-/** Steps of a user in the program's windows. They need no test runner. */
+/** Actions of a user in the program's windows. They don't depend on a test runner. */
 import type { Locator, Page } from 'playwright-core';
 
 export async function switchToEnglish(page: Page): Promise<void> {
@@ -6,27 +6,30 @@ export async function switchToEnglish(page: Page): Promise<void> {
   await page.reload();
 }
 
-/** Shares the open board with somebody, who opens it in the other window. */
+/** Shares the open board with an account, which then opens it in the other window. */
 export async function shareBoard(board: Page, shared: Page, { account }: { account: string }): Promise<void> {
   await inviteToBoard(board, shared, { account });
   await shared.getByRole('link', { name: '보드 1' }).click();
 }
 
-/** Shares the open board with somebody, who accepts in the other window. */
+/** Shares the open board with an account, which accepts the invitation in the other window. */
 export async function inviteToBoard(board: Page, shared: Page, { account }: { account: string }): Promise<void> {
-  const patience = { timeout: 240_000 };
+  const longTimeout = { timeout: 240_000 };
   await button(board, '공유').click();
   await board.getByRole('combobox').fill(`${account}@example.com`);
   await board.getByRole('option', { name: new RegExp(account) }).waitFor();
   await board.keyboard.press('Enter');
-  await button(shared, /받은 초대 1개/).click(patience);
+  await button(shared, /받은 초대 1개/).click(longTimeout);
   await button(shared, '참여하기').click();
-  // The dialog, and the field in it that was written in.
+  // The first press leaves the text field, the second one closes the dialog.
   await board.keyboard.press('Escape');
   await board.keyboard.press('Escape');
 }
 
-/** From another window. The browser carries such a drag itself; here the test does. */
+/**
+ * Drags a card from another window to the board. The automation can't drag between windows, so this sends the events
+ * itself.
+ */
 export async function dragToBoard(card: Locator, board: Page, at: { clientX: number; clientY: number }): Promise<void> {
   const carried = await card.evaluate((element) => {
     const dataTransfer = new DataTransfer();
@@ -52,7 +55,7 @@ export async function writeOnBoard(page: Page, text: string, x: number, y: numbe
   await page.keyboard.press('t');
   await page.mouse.click(x, y);
   await page.keyboard.type(text);
-  // The first press ends the writing, the second one the selection.
+  // The first press finishes the text, the second one clears the selection.
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
 }
@@ -66,7 +69,10 @@ export async function dropFiles(page: Page, files: string[], at: { x: number; y:
   }
 }
 
-/** Where something is once it has stopped moving: a picture, for example, is fitted into its window a moment after it is there. */
+/**
+ * Returns the position of an element after it has stopped moving. For example, an image is fitted to its window shortly
+ * after it appears.
+ */
 export async function settledBox(target: Locator): Promise<{ x: number; y: number; width: number; height: number }> {
   return target.evaluate(async (element) => {
     const nextFrame = () => new Promise(requestAnimationFrame);

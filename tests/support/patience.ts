@@ -1,4 +1,7 @@
-/** Waits end when their condition holds, however busy the computer is; only what never comes reaches the limit. */
+/**
+ * Raises the default timeout of `vi.waitFor`, because a busy computer can be very slow. Successful waits still end as
+ * soon as their condition is true.
+ */
 import { vi } from 'vitest';
 
 const waitFor = vi.waitFor;

@@ -1,4 +1,7 @@
-/** Drives the real program from outside, as a user would: its windows, its files, its dialogs and what it asks of the cloud. */
+/**
+ * Starts the real program and controls it from outside, as a user would: its windows, files and dialogs, and the
+ * requests to the cloud.
+ */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readFileSync } from 'node:fs';
@@ -15,12 +18,12 @@ import type { ControlledWindow, ControlMessage, ControlRequest } from '../../src
 import { browserFolders, discardAfterRun, makeTestFolder } from '../../src/desktop/testFolders.ts';
 import type { Calls } from '../../src/shared/channels/index.ts';
 
-const START_LIMIT_MS = 240_000;
-/** For what a test does in a page: a busy computer takes many times as long as a free one. */
-const PATIENCE_MS = 120_000;
-const LOOK_AGAIN_MS = 50;
+const START_TIMEOUT_MS = 240_000;
+/** The timeout of actions in a page. A busy computer can be many times slower than an idle one. */
+const ACTION_TIMEOUT_MS = 120_000;
+const POLL_INTERVAL_MS = 50;
 
-/** By the value of `mode` in the page's address. */
+/** The value of `mode` in the address of each window. */
 const ROLE_MODES = {
   main: null,
   library: 'library',
@@ -34,15 +37,15 @@ export type LocalCloud = CloudControl;
 
 export interface ProgramOptions {
   /**
-   * A folder of the home that the program sees, or a name for one; a second start with it is the same computer. Without
-   * it there is a fresh one, which goes with the process that started it.
+   * The home folder of the program, or a name for one. Use the same profile again to restart the program on the same
+   * computer. Without it, a new folder is created, and deleted at the end of the test process.
    */
   profile?: string;
   env?: Record<string, string>;
-  /** `own` starts a fresh one; a shared one lets programs meet. */
+  /** `own` starts a new cloud. Pass in an existing one to connect several programs. */
   cloud?: 'own' | LocalCloud;
   headless?: boolean;
-  /** Given to the program on its command line, for example a link. */
+  /** Command-line arguments, for example a link. */
   args?: string[];
 }
 
@@ -50,31 +53,31 @@ export interface Program {
   page(role: WindowRole): Promise<Page>;
   invoke<Channel extends keyof Calls>(channel: Channel, argument?: unknown): Promise<Calls[Channel]['answer']>;
   readonly userData: string;
-  /** For a second start on the same computer. */
+  /** Pass it to `startProgram` to restart the program on the same computer. */
   readonly profile: string;
   readonly dialogs: {
     answer<Kind extends keyof DialogAnswers>(kind: Kind, value: DialogAnswers[Kind]): void;
     shown(): Promise<ShownDialog[]>;
   };
-  /** Addresses and files that the program handed to the system. */
+  /** The addresses and files that the program has opened with other programs. */
   opened(): Promise<{ kind: string; target: string }[]>;
   readonly cloud: LocalCloud & {
     requests(filter?: RequestFilter): Promise<LoggedRequest[]>;
     fault(fault: Fault): Promise<void>;
   };
-  /** What the program wrote to its console so far. */
+  /** The console output of the program so far. */
   log(): string;
   readonly process: ChildProcess;
   kill(): Promise<void>;
   quit(): Promise<number | null>;
 }
 
-/** Ends with this process. */
+/** The cloud stops when the test process ends. */
 export function startLocalCloud(settings: Record<string, string> = {}): Promise<LocalCloud> {
   return startCloud({ folder: makeTestFolder('tarvexbrd-cloud'), settings });
 }
 
-/** A start that nobody waits for: it may be killed on its way, or end by itself. */
+/** Starts the process without waiting for its window, for tests that kill it early or expect it to exit. */
 export async function launchProgram(options: ProgramOptions = {}) {
   const { headless = true, args = [] } = options;
   const home = homeOf(options.profile);
@@ -104,9 +107,9 @@ export async function launchProgram(options: ProgramOptions = {}) {
     });
   }
   const exited = once(child, 'exit').then(([code]) => code as number | null);
-  const endWithUs = () => child.kill('SIGKILL');
-  process.once('exit', endWithUs);
-  void exited.then(() => process.off('exit', endWithUs));
+  const killChild = () => child.kill('SIGKILL');
+  process.once('exit', killChild);
+  void exited.then(() => process.off('exit', killChild));
   return { child, home, cloud, exited, log: () => output };
 }
 
@@ -117,7 +120,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     throw new Error(`The program ended with code ${code} before its window stood.\n${log()}`);
   });
   const browser = await within(Promise.race([control.started.then(connectBrowser), ended]), log);
-  ended.catch(() => undefined); // From now on its end is the test's business.
+  ended.catch(() => undefined); // After the start, the program may exit without failing the test.
 
   const page = (role: WindowRole) => within(waitForPage(browser, control, role), log);
   return {
@@ -150,7 +153,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   };
 }
 
-/** A confirmed account, signed in as a user would: through the screens' own channels and the mailed link. */
+/** Creates an account, confirms it with the link in the email, and signs in. */
 export async function signUp(
   program: Program,
   { email, password }: { email: string; password: string },
@@ -168,7 +171,7 @@ export async function signUp(
 
 let built: Promise<string> | undefined;
 
-/** One build for a whole run: another in the middle of it would take the files from under the programs that run. */
+/** Builds the program once per test run. A second build would replace files that running programs need. */
 function builtProgram(): Promise<string> {
   built ??= process.env.TARVEXBRD_BUILT_PROGRAM ? Promise.resolve(process.env.TARVEXBRD_BUILT_PROGRAM) : buildProgram();
   return built;
@@ -220,8 +223,8 @@ function connectControl(child: ChildProcess) {
 
 async function connectBrowser(portFile: string): Promise<Browser> {
   const [port] = readFileSync(portFile, 'utf8').split('\n');
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: START_LIMIT_MS });
-  for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: START_TIMEOUT_MS });
+  for (const context of browser.contexts()) context.setDefaultTimeout(ACTION_TIMEOUT_MS);
   return browser;
 }
 
@@ -241,14 +244,14 @@ async function waitForPage(
       .flatMap((context) => context.pages())
       .find((page) => hasRole(page.url()));
     if (found && windows.some(({ url, visible }) => visible && hasRole(url))) return found;
-    await wait(LOOK_AGAIN_MS);
+    await wait(POLL_INTERVAL_MS);
   }
 }
 
 async function within<Result>(work: Promise<Result>, log: () => string): Promise<Result> {
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`The program did not answer in time.\n${log()}`)), START_LIMIT_MS);
+    timer = setTimeout(() => reject(new Error(`The program did not answer in time.\n${log()}`)), START_TIMEOUT_MS);
   });
   return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }

@@ -1,7 +1,7 @@
 /**
- * One of a user's computers: a process of its own that changes boards at random until it is killed or done. It tells
- * every change before it starts, and again with what its caller makes of the answer, a line each. It stands ready until
- * it is told what to do, and when that is done, until it is told to look at the server once more.
+ * Simulates one of a user's computers: a process that changes boards at random until it is killed or finished. It
+ * prints every change as a line of JSON before it starts, and again with the outcome. It waits for a message before it
+ * begins, and for another one before it reads the server's state at the end.
  */
 import { once } from 'node:events';
 import { writeSync } from 'node:fs';
@@ -56,10 +56,10 @@ process.exit(0);
 async function work(): Promise<void> {
   while (next < end) {
     const marker = `${name}-${next++}`;
-    // An offline spell begins, or ends.
+    // Simulate the start or the end of an offline period.
     if (random() < 0.03) authSessionProvider.markSessionUnavailable();
     else if (random() < 0.2) authSessionProvider.setCurrentSession(session);
-    // What is known grows old, as on a screen that is open for a while.
+    // Refresh only sometimes, because a screen that has been open for a while also has outdated data.
     if (random() < 0.15) await reads.readAllProjects();
     const known = (await copy.readAllProjectsFromSqlite()).flatMap((project) => project.boards);
     await changeSomething(marker, known);
@@ -93,7 +93,7 @@ async function carryOut({ marker, kind, boardId }: Change, { projectId, revision
   return outcomeOf(await boards.updateBoardMetadata({ ...seen, ...change }));
 }
 
-/** As a page does: on the body that the server holds, never on this computer's copy. */
+/** Saves like the renderer: based on the server's version, never on the local copy. */
 async function saveBody(marker: string, boardId: string): Promise<Change['outcome']> {
   const context = projectAccount.getUserReadContext();
   const held = await reads.readBoardDetail({ boardId, forceRemote: true }).catch(() => null);

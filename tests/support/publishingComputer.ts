@@ -1,4 +1,4 @@
-/** The tours of one computer, in this very process, with a builder's window that publishes them. */
+/** Publishes tours with the services of the main process, which run in the test process. */
 import sharp from 'sharp';
 import type { ChannelEvent } from '../../src/desktop/contract.ts';
 import { makeTestFolder } from '../../src/desktop/testFolders.ts';
@@ -8,7 +8,7 @@ import type { VrProject } from '../../src/shared/vr/model.ts';
 import type { LocalCloud } from './program.ts';
 import { connectToCloud } from './signedInAccount.ts';
 
-/** See `dyingPublication.ts`. */
+/** The input of `dyingPublication.ts`. */
 export interface Interruption {
   cloud: Pick<LocalCloud, 'environment'>;
   folder: string;
@@ -40,12 +40,12 @@ export function createPublishingComputer(cloud: Pick<LocalCloud, 'environment'>,
     ask: <Channel extends PublishChannel>(channel: Channel, sent?: VrBuilderCalls[Channel]['argument']) =>
       run(({ publishing }) => publishing[channel](sent, event)) as Promise<VrBuilderCalls[Channel]['answer']>,
 
-    /** Forgets whatever is only in memory. */
+    /** Simulates a restart: everything that is only in memory is lost. */
     restart(): void {
       workflow = createVrWorkflowHandlers({} as never);
     },
 
-    /** A tour with a panorama for each color. */
+    /** Creates a tour with one panorama for each color. */
     createTour: (title: string, colors: readonly string[], organizationId?: string): Promise<VrProject> =>
       run(async (tours) => {
         const { project } = await tours.create({ title, persist: true, organizationId });
@@ -69,7 +69,7 @@ export function createPublishingComputer(cloud: Pick<LocalCloud, 'environment'>,
   };
 }
 
-/** The tour that visitors get now; null where there is a notice. */
+/** Returns the tour that visitors currently see, or null if the page shows a notice instead. */
 export async function readPublishedTour(
   cloud: Pick<LocalCloud, 'environment'>,
   slug: string,

@@ -1,4 +1,7 @@
-/** Set-up and steps that most end-to-end tests share. Whatever is opened here is closed after the tests of the file. */
+/**
+ * Setup and actions that most end-to-end tests share. Everything that is opened here is closed after the tests of the
+ * file.
+ */
 import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,7 +20,7 @@ export * from './pageActions.ts';
 
 const cleanups: (() => Promise<unknown>)[] = [];
 afterAll(async () => {
-  // Programs before their cloud, and both before the files that they use.
+  // In reverse order: programs are closed before their cloud, and files are deleted last.
   for (const cleanUp of cleanups.splice(0).reverse()) await cleanUp();
 });
 
@@ -27,18 +30,18 @@ export async function openCloud(settings?: Record<string, string>): Promise<Loca
   return cloud;
 }
 
-/** Starts the program and returns it with its main window. Pass the `profile` of another one for a restart. */
+/** Starts the program and returns it with its main window. To restart a program, pass its `profile`. */
 export async function openProgram(options: ProgramOptions): Promise<[Program, Page]> {
   const program = await startProgram(options);
   cleanups.push(() => program.kill());
   const page = await program.page('main');
   await page.setViewportSize({ width: 1400, height: 900 });
-  // A click or drag has no effect on what still moves, and on a busy computer that lasts long.
+  // Clicks and drags miss elements that are still moving, and on a busy computer animations take long.
   await page.emulateMedia({ reducedMotion: 'reduce' });
   return [program, page];
 }
 
-/** A program where a new account has signed in. */
+/** Starts the program and signs in with a new account. */
 export async function openProgramFor(
   cloud: LocalCloud,
   { account, displayName }: { account: string; displayName: string },
@@ -49,7 +52,7 @@ export async function openProgramFor(
   return [program, page];
 }
 
-/** The window loads a new page when its account leaves, and that can cut off the call's answer. */
+/** The window reloads after a sign-out, which can interrupt the answer to the call. So wait for the reload instead. */
 export async function signOut(program: Program): Promise<void> {
   const page = await program.page('main');
   // On a busy computer, the first screen can be there before its page has loaded, and that event would be taken for the next.
@@ -59,7 +62,10 @@ export async function signOut(program: Program): Promise<void> {
   await reloaded;
 }
 
-/** For files that a window opens. As root, the browser runs as another user, who must be able to read them. */
+/**
+ * Creates a folder for files that a window opens. If the tests run as root, the browser runs as another user, who must
+ * be able to read them.
+ */
 export async function makeSharedFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-files-'));
   cleanups.push(() => rm(folder, { recursive: true }));

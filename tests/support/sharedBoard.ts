@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CloudControl } from '../../cloud/contract.ts';
 import type { AuthSession } from '../../src/main/supabase/auth/authSessionProvider.ts';
 
-/** A board of the account that is open to several people, without the screens that lead there. */
+/** Creates a board and shares it through the server, without the user interface. */
 export async function shareNewBoard(
   { environment }: Pick<CloudControl, 'environment'>,
   { user, access_token: token }: AuthSession,

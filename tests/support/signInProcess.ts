@@ -1,6 +1,6 @@
 /**
- * The main process's sign-in without its windows: every start has the memory of a new process, on the folder that the
- * last one left behind.
+ * Runs the sign-in of the main process without windows. Each call loads the modules again, which simulates a restart
+ * with the same data folder.
  */
 import fs from 'node:fs';
 import { vi } from 'vitest';
@@ -55,12 +55,12 @@ export async function startSignInProcess(userDataFolder: string) {
   return {
     session: authSessionProvider,
     db: load.getDb(),
-    /** Addresses that went to the system's browser. */
+    /** The addresses that were opened in the system browser. */
     opened,
     restore: authService.initAuth,
-    /** What the main window was told, oldest first. */
+    /** The events that the main window has received, oldest first. */
     told: () => main.sent as SentEvent[],
-    /** Asks as the main window, or as the library window. */
+    /** Calls a channel from the main window or from the library window. */
     ask<Name extends keyof Calls>(
       channel: Name,
       payload?: Calls[Name]['argument'],
@@ -68,7 +68,7 @@ export async function startSignInProcess(userDataFolder: string) {
     ): Promise<Calls[Name]['answer']> {
       return call(channel, payload, from === 'main' ? main.page : library.page) as Promise<Calls[Name]['answer']>;
     },
-    /** A link of the program's own scheme, as the system hands it over. Answers what the main window heard of it. */
+    /** Opens a link with the program's own URL scheme. Returns the sign-in event that the main window received. */
     async openLink(link: string): Promise<SentEvent['payload'] | undefined> {
       const before = main.sent.length;
       await links.handleDeepLink(link);
@@ -78,7 +78,9 @@ export async function startSignInProcess(userDataFolder: string) {
   };
 }
 
-/** Follows a mailed link, or sends a provider's page, and answers the link that the callback page opens. */
+/**
+ * Opens a link from an email, or submits the form of a sign-in provider. Returns the link that opens the program again.
+ */
 export async function followToProgram(address: string, form?: Record<string, string>): Promise<string> {
   const answer = await fetch(address, {
     redirect: 'manual',
@@ -97,7 +99,7 @@ export async function newestMail(cloud: CloudControl, to: string): Promise<{ sub
   return mail;
 }
 
-/** Chooses an account on the page that a social sign-in opened, and answers the link that comes back. */
+/** Selects an account on the page of a social sign-in. Returns the link that opens the program again. */
 export async function chooseSocialAccount(address: string, email: string, name: string): Promise<string> {
   const page = await (await fetch(await withBrowserPass(address))).text();
   const state = /name="state" value="([^"]+)"/.exec(page)?.[1] ?? '';

@@ -1,4 +1,4 @@
-/** The main process's services of this very process, signed in to a running cloud. */
+/** Signs in to a running cloud with the services of the main process, which run in the test process. */
 import type { CloudControl } from '../../cloud/contract.ts';
 import { FULL_PRODUCT } from '../../scripts/fullProduct.ts';
 import { authRepository } from '../../src/main/supabase/auth/authRepository.ts';
@@ -12,7 +12,7 @@ export function connectToCloud(cloud: Pick<CloudControl, 'environment'>, userDat
   bindAppPaths({ userDataFolder, packaged: false, platform: process.platform });
 }
 
-/** Makes and confirms the account where there is none yet. */
+/** Signs in. Creates and confirms the account first if it doesn't exist. */
 export async function signInAs(cloud: CloudControl, email: string): Promise<AuthSession> {
   const [known] = await cloud.sql('select 1 from auth.users where email = $1', [email]);
   if (!known) {

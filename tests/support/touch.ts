@@ -1,4 +1,4 @@
-/** Drives a page by touch alone, with real touch events. */
+/** Controls a page with real touch events only. */
 import type { Locator, Page } from 'playwright-core';
 
 interface Finger {
@@ -19,7 +19,7 @@ export async function fingersOn(page: Page) {
     await session.send('Input.dispatchTouchEvent', { type, touchPoints });
   }
 
-  /** All fingers go from their first to their last place. */
+  /** Moves all fingers at the same time. */
   async function move(paths: readonly (readonly [Finger, Finger])[]): Promise<void> {
     const placesAt = (share: number) =>
       paths.map(([from, to]) => ({ x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share }));
@@ -36,14 +36,14 @@ export async function fingersOn(page: Page) {
   return {
     tapAt,
     async tap(target: Locator, options?: { timeout: number }): Promise<void> {
-      // Waits until nothing moves or covers it any more.
+      // Waits until the element has stopped moving and nothing covers it.
       await target.click({ ...options, trial: true });
       const box = await target.boundingBox();
       if (!box) throw new Error('There is nothing to tap.');
       await tapAt({ x: box.x + box.width / 2, y: box.y + box.height / 2 });
     },
     drag: (from: Finger, to: Finger) => move([[from, to]]),
-    /** Around a center, from one distance between the fingers to another. */
+    /** Moves two fingers around a center until their distance has changed from `from` to `to`. */
     pinch: ({ x, y }: Finger, from: number, to: number) =>
       move([
         [

@@ -1,4 +1,7 @@
-/** One of the computers of the soak run: the program of one account, which can die at any moment and starts again. */
+/**
+ * One of the computers of the soak run. It runs the program of one account, which can be killed at any moment and
+ * restarted.
+ */
 import { execFile } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -9,8 +12,8 @@ import type { SoakCloud } from './soakCloud.ts';
 
 const PASSWORD = 'correct horse 1';
 const WINDOW = { width: 1400, height: 900 };
-/** How long a page may take before a user would press "Try again". */
-const IMPATIENT_MS = 40_000;
+/** The time after which a user would press "Try again". */
+const RETRY_AFTER_MS = 40_000;
 
 export type SoakComputer = Awaited<ReturnType<typeof startComputer>>;
 
@@ -53,13 +56,13 @@ async function killBrowserOf({ process: { pid } }: Program): Promise<void> {
   if (browser) process.kill(Number.parseInt(browser, 10), 'SIGKILL');
 }
 
-/** Goes to an address of the program, as often as a user would try. */
+/** Opens an address of the program, and retries until the page is ready. */
 export async function openAddress(page: Page, address: string, ready: Locator): Promise<void> {
   for (;;) {
     await page.evaluate((hash) => {
       if (location.hash !== hash) location.hash = hash;
     }, address);
-    const isReady = await ready.waitFor({ timeout: IMPATIENT_MS }).then(
+    const isReady = await ready.waitFor({ timeout: RETRY_AFTER_MS }).then(
       () => true,
       () => false,
     );

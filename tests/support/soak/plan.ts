@@ -1,4 +1,4 @@
-/** What happens in the soak run, and in which order. The same seed gives the same plan. */
+/** Plans the steps of the soak run. The same seed gives the same plan. */
 import type { Fault } from '../../../cloud/contract.ts';
 import { pickFrom, seededRandom } from '../seededRandom.ts';
 

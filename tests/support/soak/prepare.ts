@@ -1,4 +1,4 @@
-/** What everybody has at the start of the soak run: one thing of every kind, and a board that all of them share. */
+/** Creates the documents for the soak run: one of each kind for every account, and a board that all accounts share. */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -11,7 +11,7 @@ import * as works from './works.ts';
 
 const ACCOUNT_PASSWORD = 'correct horse 1';
 
-/** By kind. */
+/** The documents by kind. */
 export type Works = Readonly<Record<string, works.Work>>;
 
 function expectSuccess<Answer extends object>(answer: Answer): Answer {
@@ -93,7 +93,7 @@ async function createImageDocument(
   return document.id;
 }
 
-/** Published, since only such tours have a copy in the cloud. */
+/** The tour is published, because only published tours have a copy in the cloud. */
 async function createTour({ program }: SoakComputer, title: string): Promise<{ id: string; title: string }> {
   const page = await works.openTours(program);
   const picture = await sharp({ create: { width: 256, height: 128, channels: 3, background: '#804020' } })
@@ -120,7 +120,7 @@ async function createTour({ program }: SoakComputer, title: string): Promise<{ i
     },
     [title, picture.toString('base64')] as const,
   );
-  // The list shows it from the next time on.
+  // The tour appears when the list is opened the next time.
   await page.close({ runBeforeUnload: true });
   return { id, title };
 }

@@ -1,6 +1,6 @@
 /**
- * Works on everything at once while programs, browsers and the cloud are killed and answers get lost. Afterwards a
- * computer that has never seen the work must find whatever was shown as saved, once.
+ * Edits all kinds of documents while programs, browsers and the cloud are killed and answers are lost. Afterwards, a
+ * new computer must find everything that was shown as saved, exactly once.
  */
 import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -14,9 +14,11 @@ import { type SoakCloud, startSoakCloud } from './soakCloud.ts';
 import { boardWork, openBoard } from './works.ts';
 
 const ACCOUNTS = ['mina', 'jun'] as const;
-/** Also for a step that meets several faults on a busy computer. */
+/** Long enough for a step with several faults on a busy computer. */
 const STEP_LIMIT_MS = 180_000;
-/** The window is gone, but the step may still wait for an answer of its program. */
+/**
+ * If the window was killed, the step can't finish. It only gets a short time, because it may have been saved before.
+ */
 const CUT_OFF_LIMIT_MS = 2_000;
 
 interface Entry {
@@ -30,16 +32,16 @@ export interface SoakReport {
   steps: number;
   saved: number;
   faults: Record<'requests' | 'program' | 'browser' | 'cloud', number>;
-  /** What is wrong, each with its mark. */
+  /** Descriptions of the problems, each with the mark of its entry. */
   problems: string[];
 }
 
 export interface SoakOptions {
   seed: string;
-  /** Of each computer, between two looks by a fresh one. */
+  /** The number of steps per computer before a new computer checks the result. */
   stepsInRound: number;
   rounds: number;
-  /** No round begins after it. */
+  /** No round starts after this time. */
   endAt?: number;
   log?: (line: string) => void;
 }
@@ -52,7 +54,7 @@ export async function runSoak({
   log = () => {},
 }: SoakOptions): Promise<SoakReport> {
   const folder = await mkdtemp(join(tmpdir(), 'tarvexbrd-soak-'));
-  // As root, the browser runs as another user.
+  // If the run was started as root, the browser runs as another user, who must be able to read the files.
   await chmod(folder, 0o755);
   const cloud = await startSoakCloud();
   const report: SoakReport = {
@@ -84,7 +86,7 @@ export async function runSoak({
     }
     if (outcome === 'stuck') {
       report.problems.push(
-        `${entry.mark} ${step.kind} was never shown as saved: ${await photograph(computer, seed, number)}`,
+        `${entry.mark} ${step.kind} was never shown as saved: ${await takeScreenshots(computer, seed, number)}`,
       );
     }
     if (outcome === 'stuck' || (step.accident && step.accident.victim !== 'cloud')) {
@@ -94,7 +96,7 @@ export async function runSoak({
     }
   }
 
-  /** On a computer that has never seen the work. */
+  /** Signs in on a new computer and checks that all saved entries exist exactly once. */
   async function check({ computer: { account }, works }: Desk, when: string): Promise<void> {
     const fresh = await startComputer(cloud, account);
     await fresh.signIn();
@@ -121,7 +123,7 @@ export async function runSoak({
     );
     await cloud.clearFaults();
     report.faults.requests = cloud.struck();
-    // As in the evening: all work is put away, and what waits is sent.
+    // Close all documents and quit normally, so that all pending changes are sent.
     await Promise.all(
       desks.map(async ({ computer, works }) => {
         for (const { putAway } of Object.values(works)) await putAway?.(computer);
@@ -155,7 +157,7 @@ async function prepareDesks(cloud: SoakCloud, folder: string): Promise<Desk[]> {
   const [mina, jun] = desks;
   if (!mina || !jun) return desks;
   const [board, other] = await Promise.all([mina.computer.page(), jun.computer.page()]);
-  // The boards were created behind the window's back.
+  // The boards were created through the server, so the window has to reload to show them.
   await board.reload();
   await openBoard(board, mina.togetherId);
   await other.evaluate(() => location.assign('#/home'));
@@ -191,8 +193,8 @@ async function carryOut(
   return isCutOff ? 'interrupted' : 'stuck';
 }
 
-/** Every window. Returns where the pictures are. */
-async function photograph({ account, program }: SoakComputer, seed: string, number: number): Promise<string> {
+/** Takes a screenshot of every window. Returns the paths of the files. */
+async function takeScreenshots({ account, program }: SoakComputer, seed: string, number: number): Promise<string> {
   const pages = (await program.page('main')).context().pages();
   const files = pages.map(async (page, index) => {
     const path = join(tmpdir(), `soak-${seed}-${account}-${number}-${index}.png`);
@@ -202,14 +204,14 @@ async function photograph({ account, program }: SoakComputer, seed: string, numb
   return (await Promise.all(files)).join(', ');
 }
 
-/** Conflicts and failures that the user has to decide about. */
+/** Returns the conflicts and errors that the windows show. */
 async function openQuestions({ program }: SoakComputer): Promise<string[]> {
   const pages = (await program.page('main')).context().pages();
   const texts = await Promise.all(pages.map((page) => page.getByRole('alert').allInnerTexts()));
   return texts.flat();
 }
 
-/** Those of a program that was killed expire by themselves, within a minute. */
+/** Ends the leases of a program that was killed. Otherwise it would take up to a minute until they expire. */
 async function expireLeases(cloud: SoakCloud, userId: string): Promise<void> {
   await cloud.sql('update api.edit_leases set expires_at = now() where user_id = $1', [userId]);
 }

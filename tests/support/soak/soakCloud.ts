@@ -1,4 +1,4 @@
-/** A cloud in a process of its own. It can be killed, and is back at its old address a moment later. */
+/** Runs the cloud in a process of its own, which can be killed and restarts at the same address. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { CloudControl, Fault } from '../../../cloud/contract.ts';
 import { connectCloud } from '../../../cloud/control.ts';
@@ -16,13 +16,13 @@ export async function startSoakCloud() {
   const environment = await ensureLocalCloud({ folder, env });
   let struck = 0;
 
-  /** Every start of the cloud has another secret, so each call connects anew. */
+  /** The cloud has a new secret after each start, so every call connects again. */
   async function call<Answer>(use: (cloud: CloudControl) => Promise<Answer>): Promise<Answer> {
     for (;;) {
       try {
         return await use(await connectCloud(folder));
       } catch (error) {
-        // Refused or cut off: the cloud is being started again. All else is its own answer.
+        // These errors mean that the cloud is restarting. All others are real answers.
         if (!(error instanceof TypeError) && String(error) !== 'Error') throw error;
         await wait(RETRY_MS);
       }
@@ -44,7 +44,7 @@ export async function startSoakCloud() {
   };
   return {
     ...control,
-    /** Requests that met a fault, up to the last `clearFaults`. */
+    /** The number of requests that a fault has affected, up to the last `clearFaults`. */
     struck: () => struck,
     async kill(): Promise<void> {
       await clearFaults();

@@ -1,6 +1,6 @@
 /**
- * The kinds of work of the soak run. Each one adds a mark, such as "[mina-12]", by mouse and keyboard, waits until the
- * window shows it as saved, and reads all marks back as a computer has them that never saw the work.
+ * The kinds of documents in the soak run. Each one can add a mark, such as "[mina-12]", with mouse and keyboard, and
+ * wait until the window shows it as saved. It can also read all marks on a new computer.
  */
 import { randomBytes } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
@@ -14,38 +14,38 @@ import { openAddress, type SoakComputer } from './computer.ts';
 
 export interface Work {
   add(computer: SoakComputer, mark: string): Promise<void>;
-  /** What somebody does after a crash, before going home. */
+  /** Opens the document once more after a crash, so that pending changes are sent. */
   putAway?(computer: SoakComputer): Promise<void>;
-  /** Texts with marks, a text for each thing that can have one. */
+  /** Returns the texts of the document, with a separate text for each element that can contain a mark. */
   read(program: Program): Promise<string[]>;
 }
 
 const byLabel = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const isText = (value: unknown): value is string => typeof value === 'string';
 
-/** All texts of a stored document. */
+/** Returns all texts in a stored document. */
 function textsIn(value: unknown): string[] {
   if (isText(value)) return [value];
   if (typeof value !== 'object' || value === null) return [];
   return Object.values(value).flatMap(textsIn);
 }
 
-/** Boards of the soak run are named by their id. */
+/** In the soak run, the name of a board is its id. */
 export async function openBoard(page: Page, boardId: string): Promise<void> {
-  // The canvas may still be that of the board before.
+  // Wait for the name, because the canvas may still show the previous board.
   const name = byLabel(page, '이 프로젝트의 보드').getByText(boardId, { exact: true });
   await openAddress(page, `#/board?id=${boardId}`, name);
   await page.locator('[data-board-canvas]').waitFor();
 }
 
-/** After several failed saves in a row, the program waits up to a minute before the next one. */
+/** After several failed saves, the program waits up to a minute before the next one. */
 const SAVE_LIMIT_MS = 300_000;
 
 async function waitUntilBoardIsSaved(page: Page): Promise<void> {
   await page.getByText('저장됨', { exact: true }).first().waitFor({ timeout: SAVE_LIMIT_MS });
 }
 
-/** Where a click hits nothing but the board. */
+/** Returns a place on the board where a click hits no element. */
 async function freePlace(page: Page): Promise<{ x: number; y: number }> {
   const find = () =>
     page.evaluate(() => {
@@ -92,7 +92,7 @@ async function nodesOf(program: Program, boardId: string): Promise<StoredNode[]>
   return board.nodes as StoredNode[];
 }
 
-/** Pictures that are dropped on a board. */
+/** Images that are dropped on a board. */
 export function uploadWork(boardId: string, folder: string): Work {
   return {
     async add(computer, mark) {
@@ -113,7 +113,7 @@ export function uploadWork(boardId: string, folder: string): Work {
       const data = { items: [], files: [file], dragOperationsMask: 1 };
       for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
         await session.send('Input.dispatchDragEvent', { type, ...place, data });
-      // The board was saved before, too.
+      // The board was shown as saved before, too, so first wait for the new node.
       while ((await nodes.count()) === count) await wait(100);
       await waitUntilBoardIsSaved(page);
     },
@@ -161,7 +161,7 @@ export function sheetWork(boardId: string, sheetId: string): Work {
       );
       await ready.waitFor({ state: 'attached' });
       const grid = await page.locator('[data-sheet-editor] canvas').last().boundingBox();
-      // The first two cells are filled from the start, so this goes to the last one that is.
+      // The first two cells are filled from the start, so go to the last filled cell and then down.
       await page.mouse.click((grid?.x ?? 0) + 90, (grid?.y ?? 0) + 32);
       await page.keyboard.press('Control+ArrowDown');
       await page.keyboard.press('ArrowDown');
@@ -177,7 +177,7 @@ export function sheetWork(boardId: string, sheetId: string): Work {
   };
 }
 
-/** Texts beside each other. A click on one of them would write over it. */
+/** Texts are placed in a grid, because a click on an existing one would edit it. */
 const COLUMNS = 4;
 
 export function slideWork(boardId: string, documentId: string): Work {
@@ -234,7 +234,7 @@ export function imageDocumentWork(boardId: string, documentId: string, expectedU
         shown = await state.getAttribute('data-save-state')
       ) {
         if (shown === 'conflict') throw new Error('The document conflicts with itself.');
-        // The user saves by hand, and once more if it failed.
+        // Save manually, and repeat it if it failed.
         if (shown !== 'saving') await page.keyboard.press('Control+s');
         await wait(500);
       }
@@ -260,7 +260,7 @@ export function tourWork(title: string, tourId: string): Work {
     await entry.or(panel).first().waitFor();
     if (await entry.isVisible()) await entry.click();
     await panel.click();
-    // A tour that was opened without a connection can be edited when the user has looked again.
+    // If the tour was opened while offline, it is read-only until the user checks the connection again.
     const addLink = byLabel(page, '링크 추가');
     const check = byLabel(page, '다시 확인');
     await addLink.waitFor();
@@ -283,7 +283,7 @@ export function tourWork(title: string, tourId: string): Work {
       await page.getByRole('textbox', { name: '링크 이름' }).last().fill(mark);
       await page.getByRole('status').getByText('저장됨', { exact: true }).waitFor();
     },
-    // Edits of tours are saved on the computer. They reach the cloud as long as their tour is open.
+    // Edits of tours are saved on this computer, and are only sent to the cloud while the tour is open.
     putAway: async (computer) => void (await open(computer)),
     async read(program) {
       const page = await openTours(program);
