@@ -66,7 +66,7 @@ export function SkeletonRows({ count = 5 }: { count?: number }) {
   return (
     <div className={styles.rows} aria-hidden>
       {Array.from({ length: count }, (_, row) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the rows are all alike
+        // biome-ignore lint/suspicious/noArrayIndexKey: the rows are identical
         <div key={row} className={styles.row}>
           <Skeleton width={32} height={32} />
           <Skeleton width={`${62 - ((row * 17) % 30)}%`} height={10} />
@@ -92,7 +92,7 @@ export function SkeletonTiles({ count = 8, minWidth = 200, height }: SkeletonTil
       aria-hidden
     >
       {Array.from({ length: count }, (_, tile) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the tiles are all alike
+        // biome-ignore lint/suspicious/noArrayIndexKey: the tiles are identical
         <div key={tile} className={styles.tile} style={{ height }}>
           <Skeleton height="auto" className={styles.picture} />
           <Skeleton width="58%" height={10} />

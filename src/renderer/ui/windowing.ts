@@ -114,7 +114,7 @@ export function gridStyle(drawn: ListWindow, { height, gap }: GridShape): CSSPro
 export function useLoadMore(isNearEnd: boolean, loaded: unknown, loadMore: () => void): void {
   const latest = useRef(loadMore);
   latest.current = loadMore;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `loaded` repeats the check
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of `loaded` has to repeat the check
   useEffect(() => {
     if (isNearEnd) latest.current();
   }, [isNearEnd, loaded]);

@@ -26,7 +26,7 @@ export default function SlidesPage({ params: { id = '', document: documentId = '
   const [session, setSession] = useState<SlideSession | null>(null);
   const isReady = status !== 'loading';
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the page is only where the document opens
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `page` is only the initial page
   useEffect(() => {
     if (!isReady || !documentId) return;
     const place = findBoard(projects.store.getState().projects, id);

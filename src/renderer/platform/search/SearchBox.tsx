@@ -26,7 +26,7 @@ export function SearchBox() {
 
   // Enter opens the first result. Results that arrive later are added below and don't change the selection.
   const firstId = results?.groups[0]?.hits[0]?.id;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the list itself stays the same
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `combobox` is a new object in each render
   useEffect(() => {
     if (open) combobox.selectFirstOption();
   }, [open, results?.query, firstId]);
@@ -81,7 +81,7 @@ export function SearchBox() {
   );
 }
 
-/** Returns null until the first results arrive. After that, the previous results stay until the first new ones arrive. */
+/** Returns null until the first results arrive. The results of the previous query stay until new ones arrive. */
 function useSearch(query: string): SearchResults | null {
   const [results, setResults] = useState<SearchResults | null>(null);
   useEffect(() => {

@@ -152,7 +152,7 @@ export function TourViewer(props: TourViewerProps) {
   return (
     <VrAssetsProvider assets={assets}>
       <div ref={stage} className={styles.viewer} style={{ fontFamily }} data-placing={editing?.isPlacing || undefined}>
-        {/* biome-ignore lint/a11y/useSemanticElements: no element of HTML is a picture that can be turned */}
+        {/* biome-ignore lint/a11y/useSemanticElements: HTML has no element for a panorama */}
         <div
           ref={container}
           className={styles.panorama}

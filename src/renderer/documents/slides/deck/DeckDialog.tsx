@@ -48,7 +48,7 @@ export function DeckDialog({
     addToast({ type: 'success', message: messageOf(end.made), actions });
   }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it starts once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the import must only start once
   useEffect(() => {
     if (!onKeep) void make();
   }, []);

@@ -27,7 +27,7 @@ export function PdfDialog({ place: { documentSpace, id }, beforeReading, chosen,
   const [variant, setVariant] = useState<PdfVariant>(chosen ?? 'notes');
   const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
   const abort = useRef<AbortController | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it starts once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the export must only start once
   useEffect(() => {
     if (chosen && !abort.current) void start();
     return () => abort.current?.abort();

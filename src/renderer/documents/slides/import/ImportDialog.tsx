@@ -38,7 +38,7 @@ export function ImportDialog({ files: given, boardId, session, onClose, onDone }
   const abort = useRef<AbortController | null>(null);
   const batchId = useRef('');
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only other files are read anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read the files again only if they change
   useEffect(() => {
     let opened: OpenedSources | null = null;
     let isShown = true;

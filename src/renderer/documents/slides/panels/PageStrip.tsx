@@ -23,7 +23,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   const [dragged, setDragged] = useState<string | null>(null);
   const list = useRef<HTMLOListElement>(null);
   const openPageId = document?.activePageId;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another page scrolls the list
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scroll only when another page is opened
   useEffect(() => {
     list.current?.querySelector('[data-open]')?.scrollIntoView({ block: 'nearest' });
   }, [openPageId]);

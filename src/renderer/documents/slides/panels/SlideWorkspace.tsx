@@ -56,7 +56,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     addToast({ type: 'error', message: describeSlideError(error) });
   }, []);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one canvas for one document; the words are asked for when needed
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another session needs a new canvas
   useEffect(() => {
     const place = stage.current;
     if (!place) return;
@@ -151,7 +151,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             <ToolRail />
           </>
         )}
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the canvas takes keys and files through it */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: handles the keys and dropped files of the canvas */}
         <div
           ref={stage}
           className={styles.stage}

@@ -34,7 +34,7 @@ export function MenuPanel() {
         {menu.links.map((link, place) => {
           const url = textOf(link.url);
           return (
-            // biome-ignore lint/suspicious/noArrayIndexKey: links have nothing of their own that tells them apart
+            // biome-ignore lint/suspicious/noArrayIndexKey: links have no id
             <div key={place} className={styles.row}>
               <div>
                 <TextField

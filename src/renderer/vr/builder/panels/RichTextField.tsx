@@ -117,7 +117,7 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
             onChange={(event) => run('foreColor', event.currentTarget.value)}
           />
         </header>
-        {/* biome-ignore lint/a11y/useSemanticElements: a text area has no formats */}
+        {/* biome-ignore lint/a11y/useSemanticElements: a text area cannot contain formatted text */}
         <div
           ref={editor}
           role="textbox"

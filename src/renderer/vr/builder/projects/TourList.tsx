@@ -66,7 +66,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   useEffect(() => {
     document.title = windowTitle;
   }, [windowTitle]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the list of another place is another list
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each place has its own list
   useEffect(() => void reload(), [reload, place]);
   // The tour that was just closed still names this user as its editor until it is released, so reload the list then.
   useEffect(() => void runningRelease()?.then(reload), [reload]);

@@ -43,7 +43,7 @@ export function PublishedPages({
     const { items } = publishAnswerOf(await invokeMain('vr-builder:publish-v2-list', selection));
     return { owner, items };
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another owner has other pages
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each owner has its own pages
   useEffect(() => void reload(), [reload, owner]);
 
   const setPaused = async ({ slug, organizationId }: VrPublishedPage, paused: boolean) => {

@@ -21,7 +21,7 @@ export function InfoWindow({ hotspot, closeLabel, onClose }: InfoWindowProps) {
   return (
     <Card label={title} closeLabel={closeLabel} onClose={onClose}>
       {imageUrl && <img src={imageUrl} alt={title} />}
-      {/* biome-ignore lint/a11y/useMediaCaption: tours hold no captions */}
+      {/* biome-ignore lint/a11y/useMediaCaption: tours have no captions */}
       {videoUrl && <video src={videoUrl} controls autoPlay playsInline />}
       {title && <h2>{title}</h2>}
       {html && <RichText html={html} />}

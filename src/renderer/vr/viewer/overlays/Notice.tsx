@@ -38,6 +38,6 @@ export function Notice({ notice, design, closeLabel, onClose }: NoticeProps) {
 
 /** `html` must have passed `sanitizeVrInfoHtml`. */
 export function RichText({ html }: { html: string }) {
-  // biome-ignore lint/security/noDangerouslySetInnerHtml: cleaned by both callers right before
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: both callers sanitize it
   return <div className={styles.rich} dangerouslySetInnerHTML={{ __html: html }} />;
 }

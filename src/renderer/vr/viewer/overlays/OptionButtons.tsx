@@ -21,7 +21,7 @@ export function OptionButtons({ sets, design, label, isActive, isEmpty, onPress 
     '--button-text': textColor,
   } as CSSProperties;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as a row everywhere
+    // biome-ignore lint/a11y/useSemanticElements: some browsers can't lay out a fieldset as a row
     <div className={styles.options} style={looks} data-style={style} role="group" aria-label={label}>
       {sets.map(({ id, name }) => (
         <button

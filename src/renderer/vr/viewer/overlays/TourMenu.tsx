@@ -81,7 +81,7 @@ export function TourMenu(props: TourMenuProps) {
       {links.length > 0 && (
         <ul>
           {links.map(({ label, url }, position) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two links may be the same
+            // biome-ignore lint/suspicious/noArrayIndexKey: two links may be identical
             <li key={position}>
               <a href={url} target="_blank" rel="noopener noreferrer">
                 <span>{label}</span>
