@@ -13,7 +13,7 @@ connectToCloud(cloud, folder);
 authSessionProvider.beginSessionIncarnation(JSON.parse(process.env.TEST_SESSION ?? ''));
 
 let stepsLeft = Number.POSITIVE_INFINITY;
-function take(): boolean {
+function interruptAtStep(): boolean {
   stepsLeft -= 1;
   if (stepsLeft !== 0) return false;
   if (effect === 'kill') process.kill(process.pid, 'SIGKILL');
@@ -22,9 +22,9 @@ function take(): boolean {
 
 const send = globalThis.fetch;
 globalThis.fetch = async (...given) => {
-  if (take()) throw new TypeError('fetch failed');
+  if (interruptAtStep()) throw new TypeError('fetch failed');
   const answer = await send(...given);
-  if (!take()) return answer;
+  if (!interruptAtStep()) return answer;
   await answer.body?.cancel();
   throw new TypeError('fetch failed');
 };
@@ -33,7 +33,7 @@ if (effect === 'kill') {
     const change = fs.promises[name] as (...given: unknown[]) => Promise<void>;
     Object.assign(fs.promises, {
       [name]: (...given: unknown[]) => {
-        take();
+        interruptAtStep();
         return change(...given);
       },
     });

@@ -16,7 +16,7 @@ import { httpFetch } from '../../src/main/utils/http.ts';
 const [userDataFolder = '', text = '', lastStep = '0'] = process.argv.slice(2);
 let stepsLeft = Number(lastStep);
 
-function dieAt<Arguments extends unknown[], Result>(step: (...given: Arguments) => Result) {
+function killAtStep<Arguments extends unknown[], Result>(step: (...given: Arguments) => Result) {
   return (...given: Arguments): Result => {
     stepsLeft -= 1;
     if (stepsLeft === 0) process.kill(process.pid, 'SIGKILL');
@@ -26,13 +26,13 @@ function dieAt<Arguments extends unknown[], Result>(step: (...given: Arguments) 
 
 bindAppPaths({ userDataFolder, packaged: false, platform: process.platform });
 provider.beginSessionIncarnation(JSON.parse(process.env.TEST_SESSION ?? ''));
-const interruptedRequest = dieAt(requestJson);
+const interruptedRequest = killAtStep(requestJson);
 const { upload } = createAssetUploadServerExecution({
   leaseClient: createAccountWriteLeaseClient({ requestJson: interruptedRequest }),
-  uploadClient: createAssetUploadServerClient({ requestJson: interruptedRequest, fetchImpl: dieAt(httpFetch) }),
+  uploadClient: createAssetUploadServerClient({ requestJson: interruptedRequest, fetchImpl: killAtStep(httpFetch) }),
   journal: createAssetUploadRecoveryJournal({
     userDataDir: userDataFolder,
-    storage: { ...files, link: dieAt(files.link), removeFile: dieAt(files.removeFile) },
+    storage: { ...files, link: killAtStep(files.link), removeFile: killAtStep(files.removeFile) },
   }),
 });
 

@@ -27,7 +27,7 @@ const LANES = 4;
 const WANTED_BOARDS = 12;
 const KINDS = ['rename', 'rename', 'rename', 'move', 'move', 'save', 'save', 'save', 'save', 'save'] as const;
 
-const tell = (change: Change) => writeSync(1, `${JSON.stringify(change)}\n`);
+const report = (change: Change) => writeSync(1, `${JSON.stringify(change)}\n`);
 console.log = console.warn = console.error = () => {};
 
 const [{ first, count }]: [Work] = (await once(process, 'message')) as [Work];
@@ -69,17 +69,17 @@ async function work(): Promise<void> {
 async function changeSomething(marker: string, [board, ...others]: readonly BoardRecord[]): Promise<void> {
   if (!board || (others.length < WANTED_BOARDS && random() < 0.2)) {
     const change: Change = { marker, kind: 'create', boardId: `board_${marker}` };
-    tell(change);
+    report(change);
     const record = { id: change.boardId, name: marker, nodes: [nodeOf(marker)] };
     const answer = await createBoard({ projectId: pickFrom(FOLDERS, random), board: record });
-    tell({ ...change, outcome: outcomeOf(answer) });
+    report({ ...change, outcome: outcomeOf(answer) });
     return;
   }
   const target = pickFrom([board, ...others], random);
   const kind = random() < 0.05 ? 'delete' : pickFrom(KINDS, random);
   const change: Change = { marker, kind, boardId: target.id };
-  tell(change);
-  tell({ ...change, outcome: await carryOut(change, target) });
+  report(change);
+  report({ ...change, outcome: await carryOut(change, target) });
 }
 
 async function carryOut({ marker, kind, boardId }: Change, { projectId, revision }: BoardRecord) {

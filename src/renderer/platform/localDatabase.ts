@@ -4,9 +4,9 @@ export function createLocalDatabase(name: string, create: (database: IDBDatabase
 
   function open(): Promise<IDBDatabase> {
     const request = () => {
-      const asked = indexedDB.open(name, 1);
-      asked.onupgradeneeded = () => create(asked.result);
-      return answerOf(asked).then((database) => {
+      const openRequest = indexedDB.open(name, 1);
+      openRequest.onupgradeneeded = () => create(openRequest.result);
+      return answerOf(openRequest).then((database) => {
         // The browser closes the database after a disk error. The next call opens it again.
         database.onclose = () => {
           opening = null;

@@ -38,7 +38,7 @@ export function Button({
       // Not `disabled`: that would remove the focus from the button that was just pressed.
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
-      onClick={busy ? refusePress : onClick}
+      onClick={busy ? preventClick : onClick}
     >
       {Icon && <Icon size={16} strokeWidth={1.6} aria-hidden />}
       <span className={styles.label}>{children}</span>
@@ -47,7 +47,7 @@ export function Button({
 }
 
 /** Also prevents the submit of a form that the button belongs to. */
-function refusePress(event: MouseEvent): void {
+function preventClick(event: MouseEvent): void {
   event.preventDefault();
 }
 

@@ -27,13 +27,13 @@ export function useEscape(open: boolean, close: () => void): void {
 }
 
 function closeTopmost(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.isComposing || isTaken(event)) return;
+  if (event.key !== 'Escape' || event.isComposing || isHandledElsewhere(event)) return;
   event.stopPropagation();
   layers.at(-1)?.close();
 }
 
-const TAKING = '[data-mantine-escape-popover], [aria-expanded="true"], [data-own-escape]';
+const HANDLES_ESCAPE = '[data-mantine-escape-popover], [aria-expanded="true"], [data-own-escape]';
 
-function isTaken(event: KeyboardEvent): boolean {
-  return event.composedPath().some((node) => node instanceof Element && node.matches(TAKING));
+function isHandledElsewhere(event: KeyboardEvent): boolean {
+  return event.composedPath().some((node) => node instanceof Element && node.matches(HANDLES_ESCAPE));
 }

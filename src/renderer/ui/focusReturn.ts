@@ -19,6 +19,6 @@ function openerOf(active: Element | null): Element | null {
 
 /** Does nothing if the focus has moved elsewhere in the meantime. */
 function returnTo(opener: HTMLElement): void {
-  const held = document.activeElement;
-  if (!held || held === document.body || held.closest('[role="dialog"]')) opener.focus({ preventScroll: true });
+  const active = document.activeElement;
+  if (!active || active === document.body || active.closest('[role="dialog"]')) opener.focus({ preventScroll: true });
 }

@@ -53,13 +53,13 @@ export async function resizeImagePreservingAspect(
 ) {
   const image = await loaded(source);
   const originalSize = sizeOf(image);
-  const wanted = maxSide ? maxSide / Math.max(originalSize.width, originalSize.height) : 1;
-  const scaled = (side: number) => Math.max(1, Math.round(side * (allowUpscale ? wanted : Math.min(1, wanted))));
+  const scale = maxSide ? maxSide / Math.max(originalSize.width, originalSize.height) : 1;
+  const scaled = (side: number) => Math.max(1, Math.round(side * (allowUpscale ? scale : Math.min(1, scale))));
   const outputSize = { width: scaled(originalSize.width), height: scaled(originalSize.height) };
-  const asked = { maxSide: maxSide ?? null, allowUpscale: allowUpscale === true };
+  const requested = { maxSide: maxSide ?? null, allowUpscale: allowUpscale === true };
   return {
     dataUrl: encoded([image], outputSize, mimeType, quality),
-    metadata: { kind, originalSize, outputSize, transform: 'resize-preserve-aspect', ...asked },
+    metadata: { kind, originalSize, outputSize, transform: 'resize-preserve-aspect', ...requested },
   };
 }
 
@@ -95,15 +95,15 @@ function sizeOf(image: HTMLImageElement): Size {
 }
 
 function encoded(layers: readonly CanvasImageSource[], { width, height }: Size, mimeType?: string, quality?: number) {
-  const surface = Object.assign(document.createElement('canvas'), { width, height });
+  const canvas = Object.assign(document.createElement('canvas'), { width, height });
   try {
-    const pen = surface.getContext('2d') ?? unreadable();
-    pen.imageSmoothingQuality = 'high';
-    for (const layer of layers) pen.drawImage(layer, 0, 0, width, height);
-    return surface.toDataURL(mimeType, quality);
+    const context = canvas.getContext('2d') ?? unreadable();
+    context.imageSmoothingQuality = 'high';
+    for (const layer of layers) context.drawImage(layer, 0, 0, width, height);
+    return canvas.toDataURL(mimeType, quality);
   } finally {
     // Frees the memory of a large photo now instead of at the next garbage collection.
-    Object.assign(surface, { width: 0, height: 0 });
+    Object.assign(canvas, { width: 0, height: 0 });
   }
 }
 

@@ -43,9 +43,9 @@ export function createBoardSessionFreeze({ registry, freezer }: { registry: Boar
   let pending: PendingFreeze | null = null;
   let forcePreserveHandler: ForcePreserveHandler | null = null;
 
-  function freezeAllBoardSessions(wish: { reason: string; deadlineMs?: number }): FreezeBatch {
-    const reason = wish.reason.trim();
-    const deadlineMs = wish.deadlineMs ?? DRAIN_DEADLINE_MS;
+  function freezeAllBoardSessions(options: { reason: string; deadlineMs?: number }): FreezeBatch {
+    const reason = options.reason.trim();
+    const deadlineMs = options.deadlineMs ?? DRAIN_DEADLINE_MS;
     if (!reason || reason === TAB_CLOSE || !isDeadline(deadlineMs)) {
       throw coded(TypeError, 'board_session_lifecycle_all_freeze_invalid');
     }
@@ -55,17 +55,17 @@ export function createBoardSessionFreeze({ registry, freezer }: { registry: Boar
     return drainBatch({ freeze: { globalClaim, claims }, reason, deadlineMs, scope: 'all' });
   }
 
-  function freezeExactBoardSession(wish: {
+  function freezeExactBoardSession(options: {
     identity: BoardSessionIdentity;
     reason?: string;
     deadlineMs?: number;
   }): FreezeBatch {
-    const reason = (wish.reason ?? TAB_CLOSE).trim();
-    const deadlineMs = wish.deadlineMs ?? DRAIN_DEADLINE_MS;
+    const reason = (options.reason ?? TAB_CLOSE).trim();
+    const deadlineMs = options.deadlineMs ?? DRAIN_DEADLINE_MS;
     if (reason !== TAB_CLOSE || !isDeadline(deadlineMs)) {
       throw coded(TypeError, 'board_session_lifecycle_exact_freeze_invalid');
     }
-    const frozen = registry.freezeExactSession(wish.identity, { reason });
+    const frozen = registry.freezeExactSession(options.identity, { reason });
     if (!frozen.ok) throw codedError(frozen.reason ?? 'board_session_exact_freeze_failed');
     return drainBatch({ freeze: { globalClaim: null, claims: [frozen.claim] }, reason, deadlineMs, scope: 'exact' });
   }

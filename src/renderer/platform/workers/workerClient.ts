@@ -23,7 +23,7 @@ export interface WorkerClient<Tasks extends WorkerTasks> {
   stop(): void;
 }
 
-interface Flight {
+interface PendingCall {
   resolve: (answer: unknown) => void;
   reject: (error: unknown) => void;
   onProgress: WorkerRunOptions['onProgress'];
@@ -39,7 +39,7 @@ export function createWorkerClient<Tasks extends WorkerTasks>(
   start: () => Worker,
   { idleMs = 60_000 }: WorkerClientOptions = {},
 ): WorkerClient<Tasks> {
-  const flights = new Map<number, Flight>();
+  const pendingCalls = new Map<number, PendingCall>();
   let worker: Worker | null = null;
   let lastId = 0;
   let idle: ReturnType<typeof setTimeout> | undefined;
@@ -57,31 +57,31 @@ export function createWorkerClient<Tasks extends WorkerTasks>(
   }
 
   function receive(answer: WorkerAnswer): void {
-    const flight = flights.get(answer.id);
-    if (!flight) return;
+    const call = pendingCalls.get(answer.id);
+    if (!call) return;
     if (answer.kind === 'progress') {
-      flight.onProgress?.(answer.done, answer.total);
+      call.onProgress?.(answer.done, answer.total);
       return;
     }
-    flights.delete(answer.id);
-    if (answer.kind === 'done') flight.resolve(answer.answer);
-    else flight.reject(answer.code ? codedError(answer.code, { message: answer.message }) : new Error(answer.message));
-    restWhenIdle();
+    pendingCalls.delete(answer.id);
+    if (answer.kind === 'done') call.resolve(answer.answer);
+    else call.reject(answer.code ? codedError(answer.code, { message: answer.message }) : new Error(answer.message));
+    stopWhenIdle();
   }
 
   function fail(error: Error): void {
-    const lost = [...flights.values()];
+    const lost = [...pendingCalls.values()];
     stop();
     for (const { reject } of lost) reject(error);
   }
 
-  function restWhenIdle(): void {
-    if (!flights.size) idle = setTimeout(stop, idleMs);
+  function stopWhenIdle(): void {
+    if (!pendingCalls.size) idle = setTimeout(stop, idleMs);
   }
 
   function stop(): void {
     clearTimeout(idle);
-    flights.clear();
+    pendingCalls.clear();
     worker?.terminate();
     worker = null;
   }
@@ -95,12 +95,12 @@ export function createWorkerClient<Tasks extends WorkerTasks>(
       const post = (request: WorkerRequest, moved: Transferable[] = []) => open().postMessage(request, moved);
       // Throws for an argument that cannot be sent.
       post({ kind: 'run', id, name, argument }, transfer);
-      flights.set(id, { resolve, reject, onProgress });
+      pendingCalls.set(id, { resolve, reject, onProgress });
       const abort = () => {
-        if (!flights.delete(id)) return;
+        if (!pendingCalls.delete(id)) return;
         post({ kind: 'abort', id });
         reject(signal?.reason);
-        restWhenIdle();
+        stopWhenIdle();
       };
       signal?.addEventListener('abort', abort);
       try {

@@ -79,7 +79,7 @@ export function TourViewer(props: TourViewerProps) {
   const [isMuted, setMuted] = useState(false);
   const [hasStarted, setStarted] = useState(editing !== undefined || !viewer.startPageEnabled);
   const pressed = useRef<{ x: number; y: number } | null>(null);
-  const hasIntroduced = useRef(editing !== undefined || !viewer.introAnimation || prefersLessMotion());
+  const hasPlayedIntro = useRef(editing !== undefined || !viewer.introAnimation || prefersLessMotion());
 
   const activeOptionId = sceneOption?.sceneId === sceneId ? sceneOption.optionId : null;
   const optionImage = scene?.individualOptions.find(({ id }) => id === activeOptionId)?.image;
@@ -90,7 +90,7 @@ export function TourViewer(props: TourViewerProps) {
     sceneId,
     scene,
     image,
-    startView: hasIntroduced.current
+    startView: hasPlayedIntro.current
       ? null
       : (view) => ({
           ...view,
@@ -106,8 +106,8 @@ export function TourViewer(props: TourViewerProps) {
     return () => onPanorama?.(null);
   }, [panorama, onPanorama]);
   useEffect(() => {
-    if (!panorama || !scene || !shownId || !hasStarted || hasIntroduced.current) return;
-    hasIntroduced.current = true;
+    if (!panorama || !scene || !shownId || !hasStarted || hasPlayedIntro.current) return;
+    hasPlayedIntro.current = true;
     void panorama.lookTo(resolveVrSceneInitialView(scene), VR_VIEWER_INTRO_ANIMATION_DURATION_MS);
   }, [panorama, scene, shownId, hasStarted]);
 

@@ -48,7 +48,7 @@ export function createCards<Document extends CardDocument>(
   create: (document: Document, place: { position: Point; boardId: string }) => BoardNode | null,
 ) {
   /** Cards to add when their board opens, by board id. */
-  const wanted = new Map<string, Document[]>();
+  const cardsToPlace = new Map<string, Document[]>();
 
   function place(canvas: BoardCanvasCore, document: Document, about?: Point): void {
     const position = findFreePlace(canvas, BOARD_NODE_KINDS[type].size, about);
@@ -61,14 +61,14 @@ export function createCards<Document extends CardDocument>(
 
     placeOnBoard(document: Document & { boardId: string }, canvas: string | null = null): void {
       const { boardId } = document;
-      wanted.set(boardId, [...(wanted.get(boardId) ?? []), document]);
+      cardsToPlace.set(boardId, [...(cardsToPlace.get(boardId) ?? []), document]);
       openPage('board', { id: boardId, ...(canvas && { canvas }) });
     },
 
     placeWanted(canvas: BoardCanvasCore): void {
       const { boardId } = canvas.board;
-      for (const document of wanted.get(boardId) ?? []) place(canvas, document);
-      wanted.delete(boardId);
+      for (const document of cardsToPlace.get(boardId) ?? []) place(canvas, document);
+      cardsToPlace.delete(boardId);
     },
   };
 }

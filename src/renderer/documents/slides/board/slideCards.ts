@@ -70,15 +70,15 @@ export function placeSlides(
 }
 
 /** Cards to add when their board opens, by board id. */
-const wanted = new Map<string, PlacedSlides[]>();
+const cardsToPlace = new Map<string, PlacedSlides[]>();
 
 export function placeSlidesOnBoard(boardId: string, row: PlacedSlides): void {
-  wanted.set(boardId, [...(wanted.get(boardId) ?? []), row]);
+  cardsToPlace.set(boardId, [...(cardsToPlace.get(boardId) ?? []), row]);
   openPage('board', { id: boardId });
 }
 
 export function placeWantedSlides(canvas: BoardCanvasCore): void {
   const { boardId } = canvas.board;
-  for (const row of wanted.get(boardId) ?? []) placeSlides(canvas, row);
-  wanted.delete(boardId);
+  for (const row of cardsToPlace.get(boardId) ?? []) placeSlides(canvas, row);
+  cardsToPlace.delete(boardId);
 }

@@ -41,15 +41,15 @@ function keepSharp(bubble: Group): void {
 }
 
 export function lockInteractionProps(object: FabricObject) {
-  const isOutOfReach = object.sornMasterObject === true;
+  const isMasterObject = object.sornMasterObject === true;
   const locked = isLocked(object);
   const isMeasure = object.sornTool?.startsWith('measure-') === true;
   // A pin is so small that resize handles would cover its number and get in the way of a drag.
   const isPin = object.sornTool === 'review-pin';
   const isFixedSize = locked || isMeasure || isPin || isBubble(object);
   return {
-    selectable: !isOutOfReach,
-    evented: !isOutOfReach,
+    selectable: !isMasterObject,
+    evented: !isMasterObject,
     hasControls: !locked && !isMeasure && !isPin,
     lockMovementX: locked,
     lockMovementY: locked,

@@ -62,9 +62,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let page: CanvasPage | null = null;
   let history: History = createHistory({ objects: [], page: '' });
   /** Incremented whenever a page is shown, to discard objects that were still being loaded for an earlier one. */
-  let showing = 0;
+  let showCount = 0;
   /** Incremented with every change and undo, to discard an undo whose images are still being loaded. */
-  let steps = 0;
+  let changeCount = 0;
   /** True while the page is being replaced. Events in that time are not changes by the user. */
   let isSwapping = false;
   /** True if the user has typed since the text was opened. */
@@ -92,13 +92,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   });
 
   async function show(next: CanvasPage): Promise<void> {
-    showing += 1;
-    const turn = showing;
+    showCount += 1;
+    const expectedShowCount = showCount;
     const [own, master] = await Promise.all([
       createStoredObjects(next.own, ports.mediaAddress),
       createStoredObjects(next.master, ports.mediaAddress),
     ]);
-    if (turn !== showing) return;
+    if (expectedShowCount !== showCount) return;
     endTextEditing();
     isSwapping = true;
     page = next;
@@ -128,7 +128,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   /** Call it after every change by the user, once per undo step. */
   function commit(): void {
     if (isSwapping) return;
-    steps += 1;
+    changeCount += 1;
     refreshLegend();
     if (history.record(stateOf())) ports.onChange();
     ports.onSelection();
@@ -141,9 +141,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const state = history[direction]();
     if (!state || !page) return;
     canvas.discardActiveObject();
-    const turn = showing;
-    steps += 1;
-    const stepTurn = steps;
+    const expectedShowCount = showCount;
+    changeCount += 1;
+    const expectedChangeCount = changeCount;
     const left = new Map<string, FabricObject[]>();
     const texts = stateOf().objects;
     for (const [index, object] of ownObjects().entries()) {
@@ -159,7 +159,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
         return object;
       }),
     );
-    if (turn !== showing || stepTurn !== steps) return;
+    if (expectedShowCount !== showCount || expectedChangeCount !== changeCount) return;
     page = { ...page, measure: parsedJson(state.page) as DrawingPageMeasure };
     const master = canvas.getObjects().filter(({ sornMasterObject }) => sornMasterObject);
     canvas.remove(...ownObjects(), ...master);

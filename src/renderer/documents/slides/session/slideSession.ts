@@ -48,7 +48,7 @@ export function createSlideSession(
   let source: PageSource | null = null;
   let isPageDirty = false;
   let isPreviewOld = false;
-  let changesAtWork = 0;
+  let runningChanges = 0;
   /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
@@ -111,12 +111,12 @@ export function createSlideSession(
     if (server.documentId !== place.id) return;
     const { access } = get();
     set({ server, access: accessUnder(server) });
-    if ((access === 'editing') !== (get().access === 'editing')) void showAgain();
+    if ((access === 'editing') !== (get().access === 'editing')) void refillCanvas();
     if (server.reload) void reload();
   }
 
   /** Saves first, because the canvas will be filled again from the document, which would discard unsaved changes. */
-  async function showAgain(): Promise<void> {
+  async function refillCanvas(): Promise<void> {
     await flush();
     if (!isPageDirty) set({ shown: get().shown + 1 });
   }
@@ -186,7 +186,7 @@ export function createSlideSession(
               previewDataUrl,
             }),
       });
-      take(answer);
+      applySaved(answer);
       if (!isPageDirty) set({ saveState: 'saved', error: null });
     } catch (error) {
       isPageDirty = true;
@@ -210,7 +210,7 @@ export function createSlideSession(
         expectedPageRevision: pageRevision,
         previewDataUrl,
       } as const;
-      take(await ask('drawing-document:save', { ...place, ...preview }));
+      applySaved(await ask('drawing-document:save', { ...place, ...preview }));
     } catch (error) {
       console.warn('[slides] the preview could not be saved:', error);
       set({ hasPreviewFailed: true });
@@ -218,7 +218,7 @@ export function createSlideSession(
   }
 
   /** Takes over the saved document without refilling the canvas, which has the latest content. */
-  function take({ document, previewError }: Pick<DrawingDocumentSaved, 'document' | 'previewError'>): void {
+  function applySaved({ document, previewError }: Pick<DrawingDocumentSaved, 'document' | 'previewError'>): void {
     set({ document, hasPreviewFailed: previewError !== null });
   }
 
@@ -247,7 +247,7 @@ export function createSlideSession(
   /** Changes properties of the document, such as its title and the style of page titles and numbers. */
   function updateDocument(fields: HeadFields): Promise<void> {
     return runQueued(async () => {
-      take(
+      applySaved(
         await saveWithRevisionRetry(({ revision, activePageId }) => ({
           operation: 'update-document',
           ...fields,
@@ -263,14 +263,14 @@ export function createSlideSession(
    * and the canvas accepts no new ones in the meantime.
    */
   async function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
-    changesAtWork += 1;
+    runningChanges += 1;
     set({ isChanging: true });
     try {
       if (!(await flush())) throw new Error(get().error ?? 'drawing_document_unsaved');
       return await runQueued(change);
     } finally {
-      changesAtWork -= 1;
-      set({ isChanging: changesAtWork > 0 });
+      runningChanges -= 1;
+      set({ isChanging: runningChanges > 0 });
     }
   }
 
@@ -280,7 +280,7 @@ export function createSlideSession(
       const answer = await saveWithRevisionRetry(
         ({ revision }) => ({ ...change, activePageId, expectedRevision: revision }) as DrawingChange,
       );
-      take(answer);
+      applySaved(answer);
       isPageDirty = false;
       set({ shown: get().shown + 1, saveState: 'saved' });
       return answer;
@@ -324,7 +324,7 @@ export function createSlideSession(
     updatePage(fields: PageFields): Promise<void> {
       return changeShown(async () => {
         const { activePageId, pageRevision } = current();
-        take(
+        applySaved(
           await ask('drawing-document:save', {
             ...place,
             ...fields,
@@ -340,7 +340,7 @@ export function createSlideSession(
       return changeShown(async () => {
         const document = current();
         const { activePageId, revision: expectedRevision, masterPage } = document;
-        take(
+        applySaved(
           await ask('drawing-document:save', {
             ...place,
             operation: 'save-master',
