@@ -55,7 +55,7 @@ export async function openProgramFor(
 /** The window reloads after a sign-out, which can interrupt the answer to the call. So wait for the reload instead. */
 export async function signOut(program: Program): Promise<void> {
   const page = await program.page('main');
-  // On a busy computer, the first screen can be there before its page has loaded, and that event would be taken for the next.
+  // The first screen can appear before the load event of its page. Otherwise, that event would count as the reload.
   await page.waitForLoadState();
   const reloaded = page.waitForEvent('load');
   await program.invoke('auth:signout').catch(() => undefined);

@@ -22,7 +22,7 @@ export interface AccountReleaseRefusal {
 
 /**
  * Signs out without losing work: saves first, then signs out, and removes the local data last. Returns the answer of
- * the first step that failed.
+ * `signOut`, or of the first step that failed.
  */
 export async function releaseAccountLifecycle<SignOut>(
   steps: AccountRelease<SignOut>,

@@ -37,7 +37,7 @@ export interface TourViewerProps {
   tour: ViewerTour;
   assets: VrAssets;
   language: ViewerLanguage;
-  /** The scene to show. Without it, the viewer starts with the first scene and handles the navigation itself. */
+  /** The scene to show. Without it, the viewer begins at the tour's start scene and handles the navigation itself. */
   sceneId?: string | null;
   onSceneChange?: (sceneId: string) => void;
   /** Sends the lead form. Without it, the form is hidden. */

@@ -68,7 +68,7 @@ export function createViewport(canvas: Canvas, changed: () => void) {
       if (isWhole) showWhole();
     },
     zoomBy: (factor: number) => zoomTo(canvas.getZoom() * factor),
-    /** Keeps the zoom if the user has changed it, otherwise fits the page to the canvas. */
+    /** Restores `viewport` if the user has zoomed or panned. Otherwise, fits the page to the canvas. */
     showPage(size: Size, viewport: DrawingViewport | null): void {
       page = size;
       if (viewport && !isWhole) set(viewport);
