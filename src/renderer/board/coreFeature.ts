@@ -1,4 +1,4 @@
-/** The kinds of nodes, tools and actions that every board has. */
+/** The node kinds, tools and actions that every board has. */
 import { BOARD_ACTIONS } from './actions/boardActions.ts';
 import type { BoardFeature } from './features.ts';
 import { documentView } from './files/DocumentNode.tsx';

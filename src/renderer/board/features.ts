@@ -1,6 +1,6 @@
 /**
- * What a feature adds to the canvas. The canvas itself knows no feature: `app` lists them, and `createCanvas` takes the
- * list. Everything here reaches the features through `canvas.features`.
+ * The extension point of the board. The canvas imports no feature: `app` lists them, `createCanvas` takes the list, and
+ * canvas code reads them from `canvas.features`.
  */
 import type { ComponentType } from 'react';
 import type { BoardNode, Point } from '../../shared/board/model.ts';
@@ -18,39 +18,40 @@ export interface SettingsProps {
 
 export interface BoardFeature {
   id: string;
-  /** Where the labels of its tools and actions are, besides "canvas". They are loaded before the board is shown. */
+  /** The text namespaces of its labels, besides "canvas". They are loaded before the board is shown. */
   texts?: readonly TextNamespace[];
-  /** How a kind of node looks and reacts, by the `type` of its nodes. */
+  /** The view of each node kind, by the `type` of the node. */
   nodeViews?: Readonly<Record<string, NodeView>>;
-  /** Takes over single nodes of a kind that another feature draws, for example a picture that is still generated. */
+  /** Returns a view that replaces the usual one for a single node, for example while its image is being generated. */
   viewOf?: (node: BoardNode) => NodeView | null;
-  /** Tools, in groups that share an entry of the rail (`tools/toolGroups.ts`). Their shortcuts work on the board. */
+  /** Tools of the rail, in groups that share an entry (`tools/toolGroups.ts`). Their shortcuts work on the board. */
   tools?: readonly BoardTool[];
   /**
-   * Entries of the menus, the keyboard and the toolbar of the selection. AI tools for selected nodes belong in the group
+   * Commands of the menus, the keyboard and the selection toolbar. AI tools for selected nodes belong to the group
    * "ai", and ask for their settings with `askForSettings`.
    */
   actions?: readonly BoardAction[];
-  /** What the toolbar offers while only nodes of this kind are selected. */
+  /** Settings in the toolbar, shown while only nodes of this kind are selected. */
   settings?: Readonly<Record<string, ComponentType<SettingsProps>>>;
-  /** Takes dropped or chosen files that it has another use for, and returns those that the board should add. */
+  /** Handles dropped or chosen files. Returns the files that it does not handle, which the board then adds. */
   takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
-  /** Floats over the board, or works for it without being seen. Stands inside the canvas context. */
+  /** Rendered over the board, inside the canvas context. It may also render nothing and only run effects. */
   Overlay?: ComponentType;
-  /** Stands beside the board while `sidePanel.ts` names it. */
+  /** Rendered beside the board while `sidePanel.ts` selects it. */
   SidePanel?: ComponentType<{ canvas: BoardCanvasCore }>;
 }
 
 export function combineFeatures(features: readonly BoardFeature[]) {
   const tools = features.flatMap((feature) => feature.tools ?? []);
   const actions = features.flatMap((feature) => feature.actions ?? []);
-  // Maps, because others write the types of nodes: an object would also find "constructor".
+  // Maps instead of objects, because node types come from other users: an object would also find "constructor".
   const nodeViews = new Map(features.flatMap((feature) => Object.entries(feature.nodeViews ?? {})));
   const settings = Map.groupBy(
     features.flatMap((feature) => Object.entries(feature.settings ?? {})),
     ([type]) => type,
   );
-  // Nodes never change in place, and every frame of a moving board asks for the views of all that are far.
+  // The views are cached because the far view asks for them at every frame. Nodes are immutable, so a cached view stays
+  // valid.
   const views = new WeakMap<BoardNode, NodeView>();
 
   function findView(node: BoardNode): NodeView {
@@ -58,7 +59,7 @@ export function combineFeatures(features: readonly BoardFeature[]) {
       const view = feature.viewOf?.(node);
       if (view) return view;
     }
-    // Kinds of later releases, and those that have no screen yet, are shown as named cards.
+    // Unknown node types, for example of a newer release, are shown as cards with a name.
     return nodeViews.get(node.type) ?? cardView;
   }
 

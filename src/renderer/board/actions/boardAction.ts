@@ -1,4 +1,4 @@
-/** Something that can be done on a board. The toolbar of the selection, the menus and the keyboard all offer it. */
+/** A command that a user can run on a board. The selection toolbar, the menus and the keyboard shortcuts all use it. */
 import { Layers, type LucideIcon, Sparkles } from 'lucide-react';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -10,7 +10,7 @@ export interface ActionContext {
   items: readonly SceneItem[];
   strokes: number;
   edges: number;
-  /** Everything selected is locked. */
+  /** True if every selected item is locked. */
   locked: boolean;
   editable: boolean;
   canUndo: boolean;
@@ -41,14 +41,14 @@ export const MENU_GROUPS: Readonly<Partial<Record<ActionGroup, { icon: LucideIco
 export interface BoardAction {
   id: string;
   group: ActionGroup;
-  /** A heading in a long menu, for the actions that stand together there. */
+  /** The heading under which a long menu lists the action. */
   section?: TextKey;
   icon: LucideIcon;
   label: TextKey | ((context: ActionContext) => TextKey);
-  /** The first is shown; "Mod" is the command key on a Mac and Ctrl elsewhere. */
+  /** Menus show only the first shortcut. "Mod" is the command key on a Mac and Ctrl elsewhere. */
   shortcut?: string | readonly string[];
   danger?: boolean;
-  /** Why it is not possible just now. */
+  /** Returns the reason why the action is disabled, or null if it is enabled. */
   reason?: (context: ActionContext) => TextKey | null;
   enabled?: (context: ActionContext) => boolean;
   pressed?: (context: ActionContext) => boolean;

@@ -45,10 +45,10 @@ import { takesTextLook, toggleTextLook } from './textLooks.ts';
 const isFree = ({ editable, locked }: ActionContext) => editable && !locked;
 const hasNodes = (count: number) => (context: ActionContext) => isFree(context) && context.items.length >= count;
 const hasAny = ({ items, strokes, edges }: ActionContext) => items.length + strokes + edges > 0;
-/** An edge is nothing without its nodes. */
+/** Edges can't be copied without their nodes, so they don't count. */
 const hasCopyable = ({ items, strokes }: ActionContext) => items.length + strokes > 0;
 
-/** The end of every toolbar. */
+/** Returns the actions at the end of every node toolbar. */
 export function nodeToolbarActions({ lock = true } = {}): BoardAction[] {
   const remove: BoardAction = {
     id: 'delete',

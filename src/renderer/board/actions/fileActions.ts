@@ -1,4 +1,4 @@
-/** What documents, links and frames offer beyond what every node does. */
+/** Extra actions for documents, links and frames. */
 import { Download, RefreshCw } from 'lucide-react';
 import { tellBoard } from '../canvas/notices.ts';
 import type { SceneItem } from '../canvas/scene.ts';

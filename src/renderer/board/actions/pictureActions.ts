@@ -1,4 +1,4 @@
-/** What one selected picture offers. */
+/** Actions for a single selected image. */
 import { Crop, Download } from 'lucide-react';
 import { nodeDisplayTitle } from '../nodes/nodeDisplayTitle.ts';
 import { requestCrop } from '../nodes/picture/cropRequest.ts';

@@ -1,4 +1,4 @@
-/** What can be done with a selection, each as one step of undo. */
+/** Edits of the current selection. Each one is a single undo step. */
 
 import {
   type AlignEdge,
@@ -39,7 +39,7 @@ import { fitToWords, growToContent } from '../text/fitToWords.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import type { TextStyle } from '../text/textStyle.ts';
 
-/** What lies in a frame stays on the board, unless it is taken away with it. */
+/** Removes the selected items. The content of a selected frame stays on the board unless `withContent` is set. */
 export function removeSelection(
   canvas: BoardCanvasCore,
   { withContent = false, selection = canvas.state.getState().selection } = {},
@@ -58,8 +58,8 @@ export function removeSelection(
 }
 
 /**
- * Changes the data of the selected nodes, except locked ones. `Data` is the type of their kind, such as `ShapeData`: it
- * must be given, so that a misspelt key does not compile. Successive changes of one `setting` are one step of undo.
+ * Changes the data of the selected nodes, except locked ones. `Data` is the type of their kind, such as `ShapeData`. It
+ * must be given, so that a misspelled key does not compile. Successive changes of the same `setting` are one undo step.
  */
 export function changeData<Data extends PlainRecord = never>(
   canvas: BoardCanvasCore,
@@ -69,7 +69,7 @@ export function changeData<Data extends PlainRecord = never>(
   changeEach(canvas, () => data as PlainRecord, setting);
 }
 
-/** Keeps fields of the stored style that this release does not know. */
+/** Merges the given properties into the stored text style. Properties that this release does not know are kept. */
 export function changeTextStyle(canvas: BoardCanvasCore, style: Partial<TextStyle>, setting?: string): void {
   changeEach(canvas, ({ data }) => ({ textStyle: { ...(data.textStyle as PlainRecord), ...style } }), setting);
 }
@@ -85,14 +85,17 @@ function changeEach(
   if (!patches.length) return;
   const merge = [setting, ...selection.nodes].join(':');
   canvas.edit([{ type: 'nodes.patch', patches }], { merge });
-  // Other letters, or another outline around them, need other room.
+  // A new font or outline can change the height that the text needs.
   for (const { id, set } of patches) {
     const { textStyle, shape } = set.data;
     if ((textStyle || shape) && mounted.has(id)) fitToWords(canvas, id, merge);
   }
 }
 
-/** A sticker that becomes another one takes its size too. Symbols have no words that another one could show. */
+/**
+ * Changes the shape of the selected stickers and gives them the default size of that shape. Symbols are skipped because
+ * they have no text.
+ */
 export function changeStickerShape(canvas: BoardCanvasCore, shape: PaperSticker): void {
   const stickers = movable(canvas).filter(
     ({ node }) => node.type === 'stickerNode' && stickerOf(node).stickerShape !== 'symbol',
@@ -134,12 +137,12 @@ export function distributeSelection(canvas: BoardCanvasCore, axis: 'x' | 'y'): v
   moveNodes(canvas, distributeNodes(movable(canvas).map(canvasNodeOf), axis));
 }
 
-/** With the arrow keys; held down, all of it is one step of undo. */
+/** Moves the selection with the arrow keys. Repeated presses are merged into one undo step. */
 export function nudgeSelection(canvas: BoardCanvasCore, travel: Point): void {
-  canvas.edit(moveEdits(canvas, canvas.state.getState().selection, travel), stepOfSelection(canvas, 'nudge'));
+  canvas.edit(moveEdits(canvas, canvas.state.getState().selection, travel), mergeKeyOf(canvas, 'nudge'));
 }
 
-/** As at the handle of the right or the lower side. */
+/** Resizes the selection from the keyboard, as if its right or bottom handle were dragged. */
 export function growSelection(canvas: BoardCanvasCore, travel: Point): void {
   const handle = { x: travel.x ? 1 : 0, y: travel.y ? 1 : 0 } as const;
   const patches = movable(canvas).map((item) => {
@@ -147,10 +150,10 @@ export function growSelection(canvas: BoardCanvasCore, travel: Point): void {
     const { width, height } = resizedRect(item, handle, travel, rules);
     return { id: item.id, set: { style: { width, height } } };
   });
-  arrange(canvas, patches, stepOfSelection(canvas, 'grow'));
+  arrange(canvas, patches, mergeKeyOf(canvas, 'grow'));
 }
 
-/** The frame keeps its corner and its width; the free form keeps its height as well. */
+/** Frames keep their position and width. With the free-form preset they also keep their height. */
 export function changeFramePreset(canvas: BoardCanvasCore, { id: presetId, ratio }: FramePreset): void {
   const frames = movable(canvas).filter(({ node }) => node.type === 'frameNode');
   const patches = frames.map(({ id, width, height }) => {
@@ -160,7 +163,7 @@ export function changeFramePreset(canvas: BoardCanvasCore, { id: presetId, ratio
   arrange(canvas, patches);
 }
 
-/** Within the frame, or the board itself, that the nodes lie on. */
+/** Changes the stacking order among nodes of the same frame, or among top-level nodes. */
 export function changeSelectionLayer(canvas: BoardCanvasCore, move: LayerMove): void {
   const { scene } = canvas.state.getState();
   const moved = new Set(movable(canvas).map(({ id }) => id));
@@ -182,7 +185,7 @@ export function canTurn(node: BoardNode): boolean {
   return nodeKindOf(node.type)?.media === true;
 }
 
-/** Pictures turn about their middle. */
+/** Rotates the selected images around their center. */
 export function turnSelection(canvas: BoardCanvasCore): void {
   const patches = movable(canvas).flatMap(({ id, node, width, height }): RecordPatch[] => {
     const bounds = canTurn(node) && quarterTurnBounds({ ...node, width, height, style: undefined });
@@ -199,7 +202,7 @@ export function connectSelection(canvas: BoardCanvasCore): void {
   if (pair) connectNodes(canvas, pair[0].id, pair[1].id);
 }
 
-/** Strokes become one drawing that can be resized and locked. */
+/** Converts the selected strokes into one drawing node, which can be resized and locked. */
 export function joinStrokes(canvas: BoardCanvasCore): void {
   const { selection } = canvas.state.getState();
   const node = createDrawNode(canvas.content().flowStrokes.filter(({ id }) => selection.strokes.has(id)));
@@ -235,8 +238,8 @@ function arrange(canvas: BoardCanvasCore, patches: readonly RecordPatch[], undo?
   if (patches.length) canvas.edit(arrangeEdits(canvas, patches), undo);
 }
 
-/** Goes on while the same is done to the same things. */
-function stepOfSelection(canvas: BoardCanvasCore, doing: string): { merge: string } {
+/** Returns a merge key, so that repeating the same edit on the same selection is one undo step. */
+function mergeKeyOf(canvas: BoardCanvasCore, doing: string): { merge: string } {
   const { nodes, strokes } = canvas.state.getState().selection;
   return { merge: [doing, ...nodes, ...strokes].join(':') };
 }

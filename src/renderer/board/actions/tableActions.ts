@@ -1,4 +1,4 @@
-/** What can be done with the chosen cells of a table, for the menu on them. */
+/** Actions of the context menu for the selected cells of a table. */
 import {
   BetweenHorizontalStart,
   BetweenVerticalStart,

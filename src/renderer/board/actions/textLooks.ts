@@ -1,4 +1,4 @@
-/** Bold and italic for whole texts: those of the chosen cells, or all words of the selected nodes. */
+/** Toggles bold and italic for the selected cells, or for the whole text of the selected nodes. */
 import { cellIndex, EMPTY_CELL } from '../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -32,7 +32,7 @@ export function hasTextLook(style: Style, look: TextLook): boolean {
   return LOOKS[look].isOn(style);
 }
 
-/** The first says what they are now, and all become alike. */
+/** The first selected item decides whether the style is switched on or off for all of them. */
 export function toggleTextLook(canvas: BoardCanvasCore, look: TextLook): void {
   const { scene, selection, cells } = canvas.state.getState();
   const [first] = selectedItems(scene, selection);

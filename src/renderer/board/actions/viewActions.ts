@@ -1,4 +1,4 @@
-/** Looking around, which is always possible. */
+/** Zoom and navigation actions. They also work on read-only boards. */
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -37,7 +37,7 @@ export const VIEW_ACTIONS: readonly ViewAction[] = [
   },
 ];
 
-/** Everything on the board; a board without content goes back to its beginning. */
+/** Fits all content into the window. An empty board is centered on its origin. */
 export function fitBoard(
   canvas: BoardCanvasCore,
   options: Parameters<BoardCanvasCore['viewport']['fit']>[1] = {},

@@ -1,4 +1,4 @@
-/** The one way in which pictures reach the canvas and leave it. */
+/** The interface through which the canvas loads and stores images. */
 import type { StoreApi } from 'zustand/vanilla';
 import type { ImportImageMode } from '../../../shared/assets/importImage.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
@@ -7,28 +7,36 @@ import type { BoardDocuments } from '../files/boardDocuments.ts';
 
 export interface BoardAssets {
   /**
-   * The address of a stored picture whose longer side has `size` pixels or a little more, so that showing it small
-   * stays cheap. Null when the picture is not there.
+   * Returns the URL of a stored image whose longer side is at least `size` pixels, so that small views stay cheap.
+   * Returns null if the image does not exist.
    */
   loadAsset(assetId: string, size: PictureSize): Promise<string | null>;
-  /** True while somebody else is still uploading the picture, so that it is worth asking again soon. */
+  /** Returns true while another user is still uploading the image, so that retrying soon is worthwhile. */
   isArriving?(assetId: string): boolean;
-  /** For a small copy that can't be decoded: the next one is made anew. */
+  /** Deletes a cached preview that can't be decoded, so that the next request creates a new one. */
   discardPreview?(assetId: string): void;
-  /** For the node that will show it. Once this answers, the picture is safe on this computer; its upload follows. */
+  /**
+   * Stores an image for the given node. When the promise resolves, the image is saved on this computer; the upload
+   * follows in the background.
+   */
   saveImage(image: Blob, node: PictureNodePlace): Promise<SavedImage>;
-  /** Runs what brings pictures in; the window stays open for it. */
+  /** Runs an import and keeps the window open until it has finished. */
   bringIn?<Result>(work: () => Promise<Result>): Promise<Result>;
-  /** A picture that was copied from a web page; pages themselves cannot read other sites. */
+  /**
+   * Downloads an image that was copied from a web page. The renderer can't do that itself because of cross-origin
+   * rules.
+   */
   fetchImage?(url: string): Promise<Blob>;
-  /** Makes a picture that a board can hold from one that it can't. Null when that is impossible. */
+  /** Converts an image to a format and size that a board supports. Returns null if that is impossible. */
   prepareImage?(image: Blob, mode: ImportImageMode): Promise<Blob | null>;
   uploads?: PictureUploads;
-  /** A stored file as it is. Fails when it cannot be had now. */
+  /** Returns the original file. Rejects if the file is not available now. */
   readFile?(assetId: string): Promise<Blob>;
-  /** Where a stored video can be played. It is loaded in parts, as they are needed. */
+  /** Returns a URL that streams a stored video, or null if there is none. */
   mediaAddress?(assetId: string): Promise<string | null>;
-  /** A stored presentation as PDF. Fails where only the program itself can convert a copy of the file. */
+  /**
+   * Converts a stored presentation to PDF. Rejects if only the main process can convert it, from a copy of the file.
+   */
   convertPresentation?(request: PresentationExtractRequest): Promise<ArrayBuffer>;
   documents?: BoardDocuments;
 }
@@ -37,11 +45,11 @@ export interface PictureNodePlace extends Rect {
   id: string;
 }
 
-/** "waiting" goes on by itself, "failed" when somebody asks for it. */
+/** A "waiting" upload is retried automatically, a "failed" one only when the user asks for it. */
 export type PictureUploadState = 'uploading' | 'waiting' | 'failed';
 
 export interface PictureUploads {
-  /** By asset: the pictures that are on this computer alone. */
+  /** Images that are not uploaded yet, by asset id. */
   readonly store: StoreApi<ReadonlyMap<string, PictureUploadState>>;
   retry(assetId: string): void;
 }
@@ -51,7 +59,7 @@ export interface SavedImage {
   mimeType: string;
 }
 
-/** Few steps, so that a picture is not fetched anew with every turn of the wheel. */
+/** There are only a few sizes, so that zooming does not load the image again at every step. */
 export const PICTURE_SIZES = [128, 512, 1024, 2048, 4096] as const;
 export type PictureSize = (typeof PICTURE_SIZES)[number];
 export const SMALLEST_PICTURE = PICTURE_SIZES[0];

@@ -1,4 +1,4 @@
-/** As text, which goes with its last reader; an object address would have to be given back. */
+/** Returns the blob as a data URL. Unlike an object URL, it does not have to be revoked. */
 export function dataUrlOf(blob: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();

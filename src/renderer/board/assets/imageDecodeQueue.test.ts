@@ -3,7 +3,7 @@ import { createImageDecodeQueue } from './imageDecodeQueue.ts';
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-test('pictures are decoded one at a time, the nearest first, and forgotten ones never', async () => {
+test('decodes images one at a time by priority and skips canceled requests', async () => {
   const decoded: string[] = [];
   const frames: (() => void)[] = [];
   const { requestImage } = createImageDecodeQueue({
@@ -29,7 +29,7 @@ test('pictures are decoded one at a time, the nearest first, and forgotten ones 
   expect(await Promise.all(others)).toEqual(['p5', 'p1', 'p3']);
 });
 
-test('a picture that cannot be decoded is tried again, then told, and the next one has its turn', async () => {
+test('retries an image that cannot be decoded, then rejects and goes on with the next one', async () => {
   const decode = vi.fn(async (src: string) => {
     if (src === 'broken') throw new Error('not an image');
     return src as never;

@@ -1,11 +1,11 @@
-/** Decoding a large picture holds up the page, so pictures take turns: one at a time, the nearest first. */
+/** Decoding a large image blocks the page, so images are decoded one at a time, in the order of their priority. */
 
 export interface DecodeWish {
   src: string;
-  /** Lower comes first. */
+  /** Lower numbers are decoded first. */
   priority: number;
   retries?: number;
-  /** False once nobody waits for the picture any more. */
+  /** Returns false when the image is no longer needed. */
   isCurrent?: () => boolean;
 }
 
@@ -46,7 +46,7 @@ export function createImageDecodeQueue({ decode = decodeImage, nextFrame = onNex
       try {
         return resolve(await decode(src));
       } catch {
-        // Asked for again; the last failure is told below.
+        // Retry. The error of the last attempt is reported below.
       }
     }
     reject(new Error('decode failed'));
@@ -54,7 +54,7 @@ export function createImageDecodeQueue({ decode = decodeImage, nextFrame = onNex
 
   return {
     drainImageDecodeQueue,
-    /** Null when the wish was no longer current at its turn. */
+    /** Resolves to null if the image was no longer needed when its turn came. */
     requestImage: ({ src, priority, retries = 1, isCurrent = () => true }: DecodeWish) =>
       new Promise<HTMLImageElement | null>((resolve, reject) => {
         queue.push({ src, priority, retries, isCurrent, resolve, reject });
@@ -72,7 +72,10 @@ async function decodeImage(src: string): Promise<HTMLImageElement> {
   return image;
 }
 
-/** A hidden window draws no frames, yet its pictures should be there when it comes back. */
+/**
+ * A hidden window gets no animation frames, so a timer is used there. Otherwise no image would load until the window is
+ * visible again.
+ */
 function onNextFrame(go: () => void): void {
   if (document.hidden) setTimeout(go, 16);
   else requestAnimationFrame(go);

@@ -1,14 +1,14 @@
-/** Pictures that live as long as the page: for the lab, the benchmark and tests. */
+/** An in-memory image store for the board lab, the benchmark and tests. */
 import type { BoardAssets, PictureSize, SavedImage } from './boardAssets.ts';
 
 export interface MemoryAssets extends BoardAssets {
-  /** Puts a picture under a name of its own. */
+  /** Adds an image under a given asset id. */
   put(assetId: string, image: Blob): void;
 }
 
 export function createMemoryAssets(): MemoryAssets {
   const images = new Map<string, Blob>();
-  /** By the picture itself, so that many names of one cost no more than one. */
+  /** The cache is keyed by the blob, so that an image with several asset ids is scaled only once. */
   const addresses = new WeakMap<Blob, Map<PictureSize, Promise<string>>>();
 
   async function smallerCopy(image: Blob, size: PictureSize): Promise<string> {
@@ -43,7 +43,7 @@ export function createMemoryAssets(): MemoryAssets {
   };
 }
 
-/** As the asset store names pictures: equal content, equal name. */
+/** Returns the SHA-256 hash of the content as the id, as the real asset store does. */
 async function contentId(image: Blob): Promise<string> {
   const digest = await crypto.subtle.digest('SHA-256', await image.arrayBuffer());
   return [...new Uint8Array(digest)].map((byte) => byte.toString(16).padStart(2, '0')).join('');

@@ -22,11 +22,11 @@ import { ZoomStyleVariables } from './ZoomStyleVariables.tsx';
 
 interface BoardCanvasProps {
   canvas: BoardCanvasCore;
-  /** What floats over the board. */
+  /** Toolbars and panels that float over the board. */
   children?: ReactNode;
 }
 
-/** The endless canvas itself. It fills its parent. */
+/** The infinite canvas. It fills its parent. */
 export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
   const { t } = useTranslation('canvas');
   const frame = useRef<HTMLDivElement>(null);
@@ -67,7 +67,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
       followClipboard(canvas, element),
     ];
     canvas.state.setState({ isShown: true });
-    // Keys and the clipboard mean the board that was opened, no longer what opened it.
+    // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
     return () => {

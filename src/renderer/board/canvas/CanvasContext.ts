@@ -29,7 +29,9 @@ export function useBoardView<Value>(read: (view: BoardView) => Value): Value {
   return useStore(useCanvas().board.store, read);
 }
 
-/** Renders with every frame of a moving view: only for the little that floats over the board. */
+/**
+ * Rerenders the component at every frame of a moving view. Use it only for small elements that float over the board.
+ */
 export function useViewport(): Viewport {
   const { viewport } = useCanvas();
   return useSyncExternalStore(viewport.subscribe, viewport.get);

@@ -12,11 +12,14 @@ import { MAX_ZOOM, MIN_ZOOM } from './viewportControl.ts';
 
 const NODE_TYPES = { board: BoardNodeView };
 const EDGE_TYPES = { board: BoardEdgeView };
-/** The middle button pushes the board with every tool, and so does the left one while Space is held. */
+/** The middle button pans the board with every tool, and so does the left one while Space is held. */
 const MIDDLE_BUTTON = [1];
 const ANY_BUTTON = [0, 1];
 
-/** What is near enough to be drawn whole. The library moves it; presses and keys are the board's own. */
+/**
+ * Renders the nodes near the visible area as React elements. The flow library positions them; the board handles pointer
+ * and keyboard events itself.
+ */
 export function FlowLayer() {
   const canvas = useCanvas();
   const flowNodes = useMemo(createFlowNodes, []);
@@ -65,7 +68,7 @@ export function FlowLayer() {
       zoomOnScroll={false}
       preventScrolling={false}
       attributionPosition="bottom-left"
-      ref={giveMarkItsPointer}
+      ref={enableAttributionLink}
     >
       <ViewportPortal>
         <PastePreview />
@@ -76,7 +79,10 @@ export function FlowLayer() {
   );
 }
 
-/** Its makers ask the library to be named on the canvas; a press on the name is none on the board. */
-function giveMarkItsPointer(flow: HTMLDivElement | null): void {
+/**
+ * The license of the library requires its attribution to be visible. This attribute lets a click open the link instead
+ * of acting on the board.
+ */
+function enableAttributionLink(flow: HTMLDivElement | null): void {
   flow?.querySelector('.react-flow__attribution')?.setAttribute('data-own-pointer', '');
 }

@@ -6,7 +6,7 @@ import { type CanvasFocus, useCanvasFocusKey } from './useCanvasFocusKey.ts';
 export function FocusKey() {
   const { state, viewport, pendingSelection } = useCanvas();
   const isWriting = useCanvasState(({ editing }) => editing !== null);
-  // Read when the key is pressed: a list of all nodes would otherwise be made at every change.
+  // The list is built only when the key is pressed. Otherwise it would be rebuilt at every change of the board.
   const nodes = useMemo(
     () => ({
       get current() {

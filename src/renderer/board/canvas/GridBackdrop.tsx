@@ -3,7 +3,7 @@ import { useCanvas } from './CanvasContext.ts';
 import styles from './GridBackdrop.module.css';
 import { gridAt, gridPath, MAJOR_EVERY } from './grid.ts';
 
-/** The lines behind the board. They repeat, so a push only moves them; a zoom draws them anew. */
+/** The grid behind the board. Panning only moves it, because the pattern repeats; zooming draws it again. */
 export function BoardGridBackdrop() {
   const { viewport } = useCanvas();
   const backdrop = useRef<SVGSVGElement>(null);

@@ -3,7 +3,7 @@ import { nodeDisplayTitle } from '../nodes/nodeDisplayTitle.ts';
 import { useCanvasState } from './CanvasContext.ts';
 import styles from './SelectionAnnouncement.module.css';
 
-/** Says what is selected to those who do not see it. */
+/** Announces the selection to screen readers. */
 export function SelectionAnnouncement() {
   const { t } = useTranslation('canvas');
   const { scene, selection } = useCanvasState((state) => state);

@@ -3,10 +3,13 @@ import { useCanvasState } from './CanvasContext.ts';
 
 const SCREEN_PIXEL = '--board-screen-pixel';
 const DETAIL_DISPLAY = '--board-detail-display';
-/** From further away names and other small things only cover the board. */
+/** Below this zoom, names and other small details are hidden because they would cover the board. */
 const SMALLEST_ZOOM_FOR_DETAILS = 0.08;
 
-/** Lets parts of nodes keep their size in the window. They follow when the view has come to rest: every node reads them. */
+/**
+ * Sets the CSS variables with which parts of nodes keep their size on the screen. They change only when the view is at
+ * rest, because every node depends on them.
+ */
 export function ZoomStyleVariables({ target }: { target: RefObject<HTMLElement | null> }) {
   const zoom = useCanvasState(({ restZoom }) => restZoom);
   useLayoutEffect(() => {

@@ -14,13 +14,16 @@ type WheelInput = Pick<
   | 'preventDefault'
 >;
 
-/** Pixels a line and a page of the wheel. */
+/** Pixels per wheel unit, by `deltaMode`: pixel, line, page. */
 const MODE_PIXELS = [1, 20, 400];
-/** A pinch tells its strength in hundredths. A notch of a mouse wheel, which counts 100, goes as far as the largest step. */
+/** Browsers report a pinch in hundredths. A notch of a mouse wheel reports 100 and is limited to the largest step. */
 const ZOOM_A_PIXEL = 0.01;
 const LARGEST_STEP = 22;
 
-/** Turning pushes the board; with Ctrl, or by pinching, it zooms about the pointer. True when the event was used. */
+/**
+ * Scrolling pans the board. Ctrl with the wheel, or a pinch, zooms around the pointer. Returns true if the event was
+ * handled.
+ */
 export function applyWheelViewport(
   event: WheelInput,
   { getViewport, setViewport }: { getViewport?: () => Viewport; setViewport?: (viewport: Viewport) => void } = {},
@@ -43,6 +46,6 @@ function nextViewport(event: WheelInput, viewport: Viewport, { left, top }: DOMR
     const next = clampZoom(zoom * Math.exp(-step * ZOOM_A_PIXEL));
     return zoomedAbout(viewport, next, { x: event.clientX - left, y: event.clientY - top });
   }
-  // A mouse has only one wheel.
+  // A mouse wheel has only one axis, so Shift makes it pan horizontally.
   return event.shiftKey && !deltaX ? { x: x - deltaY, y, zoom } : { x: x - deltaX, y: y - deltaY, zoom };
 }

@@ -19,9 +19,9 @@ function open() {
 }
 
 test.each([
-  ['given up', (gesture: ReturnType<typeof beginMove>) => gesture?.cancel()],
-  ['made with a copy', (gesture: ReturnType<typeof beginMove>) => gesture?.end({ ...keys, altKey: true })],
-])('the others see the node at its old place after a move that was %s', (_case, finish) => {
+  ['canceled', (gesture: ReturnType<typeof beginMove>) => gesture?.cancel()],
+  ['finished as a copy', (gesture: ReturnType<typeof beginMove>) => gesture?.end({ ...keys, altKey: true })],
+])('other users see the node at its old place after a drag that was %s', (_case, finish) => {
   const { canvas, publishDrag } = open();
   canvas.select({ nodes: ['note'] });
   const gesture = beginMove(canvas, { x: 0, y: 0 });
@@ -31,7 +31,7 @@ test.each([
   expect(publishDrag).toHaveBeenLastCalledWith(null);
 });
 
-test('a drag of somebody else moves the node here, and their pointer alone draws nothing anew', () => {
+test('shows the drag of another user without redrawing when only their pointer moves', () => {
   const { canvas } = open();
   const scene = () => canvas.state.getState().scene;
   const before = scene();
@@ -42,7 +42,7 @@ test('a drag of somebody else moves the node here, and their pointer alone draws
   expect(scene().byId.get('note')).toMatchObject({ x: 30, y: 40 });
 });
 
-test('the keys mean the cells of a table only while it is there, and selected alone', () => {
+test('sends keys to table cells only while the table exists and is the only selected node', () => {
   const { canvas } = open();
   const table = createTableNode({});
   const cellsAfter = (change: () => void) => {

@@ -1,4 +1,4 @@
-/** One canvas on one open board: what is selected, edited and moved right now, and what is drawn how. */
+/** The state of one canvas on an open board: selection, editing, unfinished gestures, and how each node is rendered. */
 import { createStore } from 'zustand/vanilla';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import {
@@ -28,45 +28,48 @@ export interface Selection {
   strokes: ReadonlySet<string>;
 }
 
-/** Things under the hand: shown at once, committed when they are let go. */
+/** The preview of an unfinished gesture. It is committed when the pointer is released. */
 export interface Draft {
-  /** Nodes, with what lies in them, and strokes that travel together. */
+  /** The offset of nodes, including frame content, and of strokes that are being dragged. */
   moving?: { ids: ReadonlySet<string>; x: number; y: number };
-  /** Nodes whose size changes with their place, on the board itself. */
+  /** New bounds, in board coordinates, of nodes that are being resized. */
   rects?: ReadonlyMap<string, Rect>;
   guides?: readonly SnapGuide[];
-  /** The area that is being selected or drawn up. */
+  /** The selection rectangle, or the area of a new node. */
   area?: Rect;
-  /** The line that is being drawn. */
+  /** The stroke that is being drawn. */
   stroke?: FlowStroke;
-  /** The edge that is being drawn from one node to the next. */
+  /** The edge that is being drawn between two nodes. */
   connection?: { source: string; target: string | null; to: Point };
 }
 
-/** Why the toolbar of the selection is out of the way. */
+/** Reasons for hiding the selection toolbar. */
 export type ToolbarHideReason = 'gesture' | 'panning';
 
 export interface CanvasState {
   scene: Scene;
   selection: Selection;
   draft: Draft | null;
-  /** The node whose text is being written. */
+  /** The id of the node whose text is being edited. */
   editing: string | null;
   tool: string;
-  /** The chosen cells of the one selected table. `isMoved`: others have added or removed rows or columns before them. */
+  /**
+   * The selected cells of the only selected table. `isMoved` is set when another user inserted or deleted rows or
+   * columns before them.
+   */
   cells: { nodeId: string; selection: TableSelection; isMoved?: true } | null;
-  /** Nodes drawn whole; all others in view are drawn simply. */
+  /** The ids of nodes that are rendered as React elements. All other visible nodes are painted by the far view. */
   mounted: ReadonlySet<string>;
-  /** The zoom at which the view last came to rest: pictures and small details are made for it. */
+  /** The zoom when the view last stopped moving. Images and small details are rendered for it. */
   restZoom: number;
-  /** The view is being pushed or zoomed. */
+  /** True while the view pans or zooms. */
   isMoving: boolean;
-  /** The canvas is on the screen. */
+  /** True while the canvas is visible on the screen. */
   isShown: boolean;
-  /** Pictures that are being saved and will be on the board in a moment. */
+  /** Images that are being saved and are not on the board yet. */
   arriving: readonly ArrivingPicture[];
   toolbarHidden: ReadonlySet<ToolbarHideReason>;
-  /** Where a menu is open in the window: that of the selection, or that of the board. */
+  /** The window position of each open menu, or null if it is closed. */
   menus: Readonly<Record<MenuKind, Point | null>>;
 }
 
@@ -78,13 +81,13 @@ export const NOTHING: Selection = { nodes: new Set(), edges: new Set(), strokes:
 export interface CanvasOptions {
   board: OpenBoard;
   assets: BoardAssets;
-  /** In the order in which their tools and actions are listed. */
+  /** The order decides how their tools and actions are listed. */
   features: readonly BoardFeature[];
-  /** Shows others on a shared board what the hand does before it is committed; null when it has put everything back. */
+  /** Shows other users an unfinished drag. Called with null when the drag was canceled. */
   publishDrag?: (drag: LiveDragState | null) => void;
-  /** Whose pictures the board shows; without it they are the account's own. */
+  /** Returns the board whose images are shown. Without it, the images of the signed-in account are used. */
   assetContext?: () => AssetImportContext | null;
-  /** Under which name the place where somebody looks is remembered, for boards with several canvases. */
+  /** The key under which the scroll position is saved, for boards that have several canvases. */
   viewId?: string;
 }
 
@@ -129,16 +132,18 @@ export function createCanvas({
     state.setState({
       scene: next,
       selection: {
-        nodes: still(selection.nodes, (id) => next.byId.has(id)),
-        edges: still(selection.edges, (id) => content.edges.some((edge) => edge.id === id)),
-        strokes: still(selection.strokes, (id) => content.flowStrokes.some((stroke) => stroke.id === id)),
+        nodes: withoutMissing(selection.nodes, (id) => next.byId.has(id)),
+        edges: withoutMissing(selection.edges, (id) => content.edges.some((edge) => edge.id === id)),
+        strokes: withoutMissing(selection.strokes, (id) => content.flowStrokes.some((stroke) => stroke.id === id)),
       },
       editing: editing && next.byId.has(editing) ? editing : null,
       cells: cells && cellsStillIn(next, cells, scene),
     });
   });
 
-  /** A node that is written in is drawn whole at once: letters typed before its editor is there would choose tools. */
+  /**
+   * Mounts a node immediately when its text is edited. Until the editor exists, typed letters would act as shortcuts.
+   */
   function mountedWith(nodeId: string): ReadonlySet<string> {
     const { mounted } = state.getState();
     return mounted.has(nodeId) ? mounted : new Set([...mounted, nodeId]);
@@ -163,19 +168,22 @@ export function createCanvas({
     publishDrag,
     assetContext,
     viewId,
-    /** One of several selected nodes that is pressed, and will be the only one when the hand lets go without moving it. */
+    /**
+     * The pressed node of a multiple selection. It becomes the only selected node if the pointer is released without a
+     * drag.
+     */
     pendingSelection: { current: null as string | null },
     assetScope: () => snapshotAssetImportScope(assetContext()),
     content: (): BoardContent => board.store.getState().content,
     isEditable: (): boolean => board.store.getState().editable,
 
-    /** For tools that edit nodes by their ids, also after a wait in which the account may have changed. */
+    /** Commits edits by node id. Tools use it after async work, when the signed-in account may have changed. */
     ...createCommitPaths({
       boardId: () => board.boardId,
       renderedBoardId: () => board.boardId,
       commitBoardMutation: board.commitBoardMutation,
     }),
-    /** What a tool or an action changes, as one step of undo. */
+    /** Commits the edits of a tool or an action as one undo step. */
     edit(edits: readonly BoardEdit[], undo?: BoardEnvelope['undo']): CommitResult {
       const result = board.edit(edits, undo);
       if (!result.ok) console.warn('[board-mutation] refused:', result.reason);
@@ -200,7 +208,7 @@ export function createCanvas({
     setTool(tool: string): void {
       state.setState({ tool, editing: null });
     },
-    /** Opens the text of a node, or with null closes what is open. */
+    /** Starts editing the text of a node. Null ends editing. */
     write(nodeId: string | null): void {
       const isLocked = nodeId !== null && state.getState().scene.byId.get(nodeId)?.node.data.locked === true;
       if (nodeId !== null && (isLocked || !board.store.getState().editable)) return;
@@ -210,19 +218,19 @@ export function createCanvas({
       state.setState({ menus: { contextMenu: null, canvasMenu: null, [kind]: place } });
     },
     hideToolbar,
-    /** The middle button pushes the board with every tool. */
+    /** Called when the middle button starts or stops panning the board. */
     setMiddlePanning(isPanning: boolean): void {
       if (isPanning) hideToolbar('panning');
       else clearBoardToolbarHideReasons();
     },
     clearBoardToolbarHideReasons,
-    /** The others on a shared board, with what they are dragging. */
+    /** Updates the other users on a shared board, including the nodes that they are dragging. */
     setParticipants(next: readonly DraggingParticipant[]): void {
       const dragsOf = (people: typeof next) =>
         people.flatMap(({ sessionId, drag }) => (drag ? [{ sessionId, drag }] : []));
       const isSame = isSameValue(dragsOf(participants), dragsOf(next));
       participants = next;
-      // Mostly they only move their pointers, many times a second.
+      // Most updates only move pointers, many times a second, so the scene is rebuilt only when a drag has changed.
       if (isSame) return;
       state.setState(({ scene }) => ({ scene: sceneOf(board.store.getState().content, scene) }));
     },
@@ -233,7 +241,9 @@ export function createCanvas({
   };
 }
 
-/** An undo, or somebody else, may have moved or removed their rows, or locked the table. */
+/**
+ * Updates the cell selection after an undo or a remote edit, which may have moved or deleted rows or locked the table.
+ */
 function cellsStillIn(
   { byId }: Scene,
   cells: NonNullable<CanvasState['cells']>,
@@ -245,13 +255,13 @@ function cellsStillIn(
   const lastTable = last && tableOfNode(last);
   const moved = lastTable && followTableRect(cells.selection, lastTable, table);
   const selection = normalizeTableSelection(moved ?? cells.selection, table);
-  // What is written must not go on in another cell.
+  // The edited cell was deleted. Stop editing, or the text would go into another cell.
   if (selection.row !== moved?.row || selection.column !== moved.column) selection.mode = 'cell';
   return isSameValue(selection, cells.selection) ? cells : { nodeId: cells.nodeId, selection, isMoved: true };
 }
 
-/** The same set while everything in it is still there. */
-function still(ids: ReadonlySet<string>, isThere: (id: string) => boolean): ReadonlySet<string> {
+/** Removes ids that no longer exist. Returns the same set if nothing was removed, so that nothing rerenders. */
+function withoutMissing(ids: ReadonlySet<string>, isThere: (id: string) => boolean): ReadonlySet<string> {
   const kept = [...ids].filter(isThere);
   return kept.length === ids.size ? ids : new Set(kept);
 }

@@ -4,7 +4,7 @@ import { NOTHING } from './canvas.ts';
 import { createFlowNodes, flowEdgesOf } from './flowNodes.ts';
 import { createScene } from './scene.ts';
 
-test('an edge runs over its frame and under what is put on it, and what is carried passes over other frames', () => {
+test('layers edges between their frame and its content, and dragged nodes above other frames', () => {
   const node = (id: string, type: string, parentId?: string): BoardNode => ({
     id,
     type,
@@ -29,7 +29,7 @@ test('an edge runs over its frame and under what is put on it, and what is carri
   });
   const layer = (id: string) => layers.get(id) ?? Number.NaN;
   expect(edge?.zIndex).toBeGreaterThan(layer('frame'));
-  // In one layer the library draws edges first.
+  // Within one layer, the library draws edges below nodes.
   expect(edge?.zIndex).toBeLessThanOrEqual(layer('inside'));
   expect(layer('over')).toBeGreaterThan(layer('inside'));
   expect(layer('outside')).toBeGreaterThan(layer('over'));

@@ -1,4 +1,7 @@
-/** The nodes that are drawn whole, as the flow library wants them. What has not changed stays the same object. */
+/**
+ * Converts mounted nodes and edges to the format of the flow library. Unchanged ones keep their object, so that they
+ * don't rerender.
+ */
 import type { Edge, Node } from '@xyflow/react';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
@@ -21,7 +24,7 @@ export function createFlowNodes() {
       if (isFrame) layer += LAYERS_A_FRAME;
       if (!mounted.has(item.id)) continue;
       const place = draftedRect(item, draft);
-      // Carried out of its frame, it would vanish under the next one.
+      // A node that is dragged out of its frame would otherwise disappear below the next frame.
       const isLifted = draft?.moving?.ids.has(item.id) && !draft.moving.ids.has(item.node.parentId ?? '');
       const zIndex = isFrame ? layer - 1 : isLifted ? 0 : layer;
       const known = before.get(item.id);
@@ -33,14 +36,16 @@ export function createFlowNodes() {
   };
 }
 
-/** Every frame has a layer of its own and one for what follows it, where edges lie lowest. The last one is 0. */
+/**
+ * Each frame has one layer for itself and one for the nodes above it, where edges are lowest. The topmost layer is 0.
+ */
 const LAYERS_A_FRAME = 2;
 
 function layerOver({ frames }: Scene, frame: SceneItem | null): number {
   return LAYERS_A_FRAME * ((frame ? frames.indexOf(frame) + 1 : 0) - frames.length);
 }
 
-/** Where the node is shown while it is under the hand. */
+/** Returns the bounds of a node, including an unfinished drag or resize. */
 export function draftedRect(item: SceneItem, draft: CanvasState['draft']): Rect {
   const resized = draft?.rects?.get(item.id);
   if (resized) return resized;
@@ -54,11 +59,11 @@ function isAt({ position, width, height }: FlowNode, place: Rect): boolean {
 }
 
 function flowNodeOf({ id, node }: SceneItem, { x, y, width, height }: Rect, zIndex: number): FlowNode {
-  // Measured beforehand, so that a node is seen in the very frame in which it is built.
+  // The size is given in advance. Otherwise the library would hide the node for one frame to measure it.
   return { id, type: 'board', data: node, position: { x, y }, width, height, measured: { width, height }, zIndex };
 }
 
-/** Edges whose two nodes are drawn whole; the far view draws the others. */
+/** Returns the edges whose two nodes are both mounted. The far view paints the others. */
 export function flowEdgesOf(
   edges: readonly BoardEdge[],
   { scene, mounted, selection }: Pick<CanvasState, 'scene' | 'mounted' | 'selection'>,

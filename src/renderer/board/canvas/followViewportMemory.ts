@@ -5,7 +5,7 @@ import type { BoardCanvasCore } from './canvas.ts';
 import type { Viewport } from './viewportControl.ts';
 import { rememberBoardViewports, restoreBoardViewport, setBoardViewport } from './viewportMemory.ts';
 
-/** Opens the board where it was left, and notes where it is left again. */
+/** Restores the saved scroll position of the board and saves it when it changes. */
 export function followViewportMemory(canvas: BoardCanvasCore): () => void {
   const { viewId, viewport, state } = canvas;
   const scope = currentAccount().userId ?? undefined;

@@ -1,4 +1,4 @@
-/** Where something new can be put on a board without covering anything. */
+/** Finds free space for new nodes, so that they don't cover others. */
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
 import { contains, grown, holds, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
@@ -7,17 +7,20 @@ import type { Scene } from './scene.ts';
 
 export const GAP = 40;
 const COLUMN = 3;
-/** How many results fit side by side in a window of the usual size. */
+/** The number of results that fit side by side into a window of the usual size. */
 export const ROW = 3;
-const MOST_ATTEMPTS = 60;
-/** Farther away, nobody would see what a result belongs to. */
+const MAX_ATTEMPTS = 60;
+/** The limit of columns beside the source. Farther away, users would not see which source a result belongs to. */
 const COLUMNS_BESIDE = 3;
-/** The least space to other nodes. */
+/** The minimum distance to other nodes. */
 const CLEARANCE = 10;
-/** Around what is shown after a run was started, on both sides together. */
+/** The space around the source and the result when both are shown; the sum of both sides. */
 const VIEW_MARGIN = 144;
 
-/** To the right of the source, in columns of a few results; on a crowded board, wherever the nearest free place is. */
+/**
+ * Returns a free place to the right of the source, in columns of a few results. On a crowded board it is the nearest
+ * free place.
+ */
 export function freeBeside(scene: Scene, source: Rect, { width, height }: Size = source): Rect {
   const spotOf = (attempt: number) => ({
     x: source.x + source.width + GAP + Math.floor(attempt / COLUMN) * (width + GAP),
@@ -39,7 +42,9 @@ export function freeInView(canvas: BoardCanvasCore, { width, height }: Size): Re
   }));
 }
 
-/** A free place overlaps no node and no frame border. Results are not put into frames of other pictures. */
+/**
+ * Returns the first place that overlaps no node and no frame border. Results are not put into frames of other images.
+ */
 export function firstFree({ items, frames }: Scene, spotOf: (attempt: number) => Rect, source?: Rect): Rect {
   const nodes = items.filter(({ node }) => node.type !== 'frameNode');
   const middle = source && { x: source.x + source.width / 2, y: source.y + source.height / 2 };
@@ -47,7 +52,7 @@ export function firstFree({ items, frames }: Scene, spotOf: (attempt: number) =>
   const isFree = (spot: Rect) =>
     !nodes.some((node) => overlaps(grown(spot, CLEARANCE), node)) &&
     !frames.some((frame) => overlaps(spot, frame) && !(open.includes(frame) && contains(frame, spot)));
-  const attempts = source ? COLUMN * COLUMNS_BESIDE : MOST_ATTEMPTS;
+  const attempts = source ? COLUMN * COLUMNS_BESIDE : MAX_ATTEMPTS;
   const spots = Array.from({ length: attempts }, (_, attempt) => spotOf(attempt));
   return spots.find(isFree) ?? nearestFreePlace(spotOf(source ? 0 : attempts), items, GAP);
 }

@@ -1,13 +1,13 @@
-/** Two line grids: a fine one whose lines come and go with the zoom, and one of four times its gap. */
+/** The grid has fine lines, which fade with the zoom, and coarse lines at four times their distance. */
 import type { Size } from '../../../shared/board/model.ts';
 
 export const MAJOR_EVERY = 4;
 const GAP = 16;
-/** Between these the fine lines fade in; in window pixels. */
+/** The fine lines fade in between these distances, in window pixels. */
 const FAINT = 10;
 const CLEAR = 40;
 
-/** The gap on the board, and the strength of the fine lines in per cent. */
+/** Returns the grid distance in board units and the opacity of the fine lines in percent. */
 export function gridAt(zoom: number): { gap: number; strength: number } {
   let gap = GAP;
   while (gap * zoom < FAINT) gap *= MAJOR_EVERY;
@@ -16,7 +16,7 @@ export function gridAt(zoom: number): { gap: number; strength: number } {
   return { gap, strength: Math.min(100, Math.max(0, strength)) };
 }
 
-/** From the upper left corner on, where a line of both grids runs. */
+/** Returns the SVG path of the grid. It starts at the top left corner, where lines of both grids cross. */
 export function gridPath(step: number, { width, height }: Size): string {
   const lines: string[] = [];
   for (let left = 0; left < width; left += step) lines.push(`M${Math.round(left)} 0v${height}`);

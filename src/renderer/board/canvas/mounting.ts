@@ -1,6 +1,7 @@
 /**
- * Decides which nodes are drawn whole. Only those around the visible part are, and none while there are so many that
- * each is small; the far view draws the rest. New ones come a few a frame, so that the hand never waits for them.
+ * Decides which nodes are mounted, which means rendered as React elements. These are the nodes around the visible area,
+ * or none if there are too many; the far view paints the rest. Only a few are mounted per frame, so that gestures stay
+ * smooth.
  */
 import type { StoreApi } from 'zustand/vanilla';
 import { grown, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
@@ -9,14 +10,17 @@ import type { CanvasState } from './canvas.ts';
 import type { Scene, SceneItem } from './scene.ts';
 import type { ViewportControl } from './viewportControl.ts';
 
-/** More whole nodes than this cost more than they show. */
-const MOST_MOUNTED = 260;
-/** Once nodes are drawn whole they stay so a little longer, or the view would flicker at the border. */
-const MOST_KEPT = 320;
+/** With more visible nodes than this, all of them are painted by the far view. */
+const MAX_MOUNTED = 260;
+/**
+ * Nodes are unmounted only above this higher limit. With a single limit, the view would flicker when the count is close
+ * to it.
+ */
+const MAX_KEPT = 320;
 const MOUNTED_A_FRAME = 24;
-/** How long the view has to rest before it counts as standing. */
+/** The view counts as stopped after this time without movement. */
 const REST_MS = 140;
-/** Drawn ahead on every side, as a share of what is visible. */
+/** The extra area that is mounted on each side, as a fraction of the visible area. */
 const AHEAD = 0.3;
 
 export interface View {
@@ -25,7 +29,7 @@ export interface View {
   content: () => BoardContent;
 }
 
-/** Returns the function that ends it. */
+/** Starts mounting nodes as the view changes. Returns the function that stops it. */
 export function followView({ state, viewport, content }: View): () => void {
   let resting: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;
@@ -64,7 +68,7 @@ export function followView({ state, viewport, content }: View): () => void {
     releaseScene();
     clearTimeout(resting);
     cancelAnimationFrame(frame);
-    // A canvas that is shown again stands still until it is moved.
+    // Reset the flag: the timer that would do it has just been cleared.
     state.setState({ isMoving: false });
   };
 }
@@ -74,14 +78,14 @@ interface Mounting {
   edges: readonly BoardEdge[];
   visible: Rect;
   mounted: ReadonlySet<string>;
-  /** The node that somebody writes in is drawn whole wherever it is. */
+  /** The node whose text is being edited. It is always mounted, even outside the visible area. */
   written: string | undefined;
 }
 
-/** One step towards what should be drawn whole; the very same set when nothing is left to do. */
+/** Returns the next set of mounted nodes, or the same set if nothing has to change. */
 function nextMounted({ scene, edges, visible, mounted, written }: Mounting): ReadonlySet<string> {
   const isNear = [...mounted].some((id) => id !== written);
-  const wanted = new Set(wantedNodes({ scene, edges, visible }, isNear ? MOST_KEPT : MOST_MOUNTED));
+  const wanted = new Set(wantedNodes({ scene, edges, visible }, isNear ? MAX_KEPT : MAX_MOUNTED));
   if (written && scene.byId.has(written)) wanted.add(written);
   const staying = [...mounted].filter((id) => wanted.has(id));
   const missing = [...wanted].filter((id) => !mounted.has(id)).slice(0, MOUNTED_A_FRAME);
@@ -89,7 +93,7 @@ function nextMounted({ scene, edges, visible, mounted, written }: Mounting): Rea
   return new Set([...staying, ...missing]);
 }
 
-/** What is visible comes first, with the far ends of its edges, then what lies ahead. */
+/** Visible nodes come first, then the other ends of their edges, then nodes just outside the visible area. */
 function wantedNodes({ scene, edges, visible }: Pick<Mounting, 'scene' | 'edges' | 'visible'>, most: number) {
   const ahead = grown(visible, visible.width * AHEAD, visible.height * AHEAD);
   const near: SceneItem[] = [];

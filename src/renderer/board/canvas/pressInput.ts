@@ -1,4 +1,4 @@
-/** Presses and turns of the wheel that no tool takes: pushing and zooming the board, opening nodes, and the menus. */
+/** Pointer and wheel input that no tool handles: panning, zooming, opening nodes, and context menus. */
 import { holds } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { hitAt, nodeAt } from '../gestures/hitTest.ts';
@@ -16,7 +16,7 @@ export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () =
 
   function turnWheel(event: WheelEvent): void {
     const control = event.target instanceof Element ? event.target.closest('[data-own-pointer]') : null;
-    // Panels scroll by themselves; what belongs to a node, such as its open text, moves with the board.
+    // Panels scroll their own content. Controls inside a node, such as its text editor, move with the board.
     if (control && !control.closest('.react-flow__node')) return;
     const { get, set } = canvas.viewport;
     applyWheelViewport(event, { getViewport: get, setViewport: set });
@@ -47,7 +47,10 @@ export function followPress(canvas: BoardCanvasCore, element: HTMLElement): () =
   };
 }
 
-/** The gaps of a selection, and the inside of a selected frame, mean what is selected. */
+/**
+ * Selects the node under the pointer for the context menu. A click between selected nodes, or inside a selected frame,
+ * keeps the selection.
+ */
 function selectForMenu(canvas: BoardCanvasCore, point: Point, target: EventTarget | null): void {
   const { scene, selection } = canvas.state.getState();
   const hit = hitAt(canvas, point, target);
@@ -61,7 +64,7 @@ function selectForMenu(canvas: BoardCanvasCore, point: Point, target: EventTarge
   }
 }
 
-/** A double press of the arrow goes into a node; on the free board it begins a text. */
+/** With the select tool, a double click opens a node. On an empty part of the board it creates a text. */
 export function followOpening(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const open = ({ target, clientX, clientY }: MouseEvent) => {
     const { scene, selection, tool } = canvas.state.getState();
@@ -76,7 +79,10 @@ export function followOpening(canvas: BoardCanvasCore, element: HTMLElement): ()
   return () => element.removeEventListener('dblclick', open);
 }
 
-/** The menu key has no place of its own; on a Mac, Ctrl and a press mean the right button, and a finger stays down. */
+/**
+ * The menu key reports no useful pointer position. A Ctrl click on a Mac and a long press have one, so they don't
+ * count.
+ */
 function isByKey(event: MouseEvent): boolean {
   const isByFinger = event instanceof PointerEvent && isTouch(event);
   return event.button !== 2 && !event.ctrlKey && !isByFinger;
@@ -88,7 +94,7 @@ function middleOfSelection({ state, viewport, content }: BoardCanvasCore): Point
   return viewport.toWindow({ x: x + width / 2, y: y + height / 2 });
 }
 
-/** A pointer can be let go outside the window, where no tool hears of it. */
+/** Resets the pointer state when the pointer is released outside the window, where no tool gets the event. */
 export function resetTransientPointerState({
   clearBoardToolbarHideReasons,
   setMiddlePanning,

@@ -1,4 +1,4 @@
-/** The board as it is drawn: every node with its place on the board itself, from the lowest to the topmost. */
+/** The board as it is rendered: every node with its absolute position, in stacking order from bottom to top. */
 
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
@@ -10,7 +10,7 @@ export interface SceneItem extends Rect {
 }
 
 export interface Scene {
-  /** What lies in a frame follows its frame, so a frame never covers its own content. */
+  /** The content of a frame comes after the frame, so that a frame never covers its own content. */
   items: readonly SceneItem[];
   byId: ReadonlyMap<string, SceneItem>;
   frames: readonly SceneItem[];
@@ -19,7 +19,7 @@ export interface Scene {
 
 export const EMPTY_SCENE: Scene = { items: [], byId: new Map(), frames: [], childrenOf: () => [] };
 
-/** Unchanged nodes keep their item, so whoever draws them knows that there is nothing to do. */
+/** Unchanged nodes keep their item, so that renderers can skip them. */
 export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY_SCENE): Scene {
   const children = Map.groupBy(nodes, ({ parentId }) => parentId ?? '');
   const items: SceneItem[] = [];
@@ -41,7 +41,7 @@ export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY
   };
 }
 
-/** Frames lie below what is put on them until somebody says otherwise. */
+/** Frames are below other nodes unless the user has changed the order. */
 export function layerOf({ type, data, zIndex }: BoardNode): number {
   if (typeof data.layerOrder === 'number') return data.layerOrder;
   if (typeof zIndex === 'number') return zIndex;

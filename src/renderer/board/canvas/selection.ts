@@ -1,4 +1,6 @@
-/** What a selection means for an edit: frames take their content along, and locked nodes stay. */
+/**
+ * Resolves which nodes an edit of the selection affects: frames include their content, and locked nodes are skipped.
+ */
 import type { CanvasNode } from '../../../shared/board/geometry/measures.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke } from '../../../shared/board/model.ts';
@@ -10,17 +12,17 @@ export function selectedItems(scene: Scene, { nodes }: Selection): SceneItem[] {
   return [...nodes].flatMap((id) => scene.byId.get(id) ?? []);
 }
 
-/** The selected nodes that move by themselves: not those whose frame is selected too. */
+/** Returns the selected nodes, except those that already move with a selected frame. */
 export function movableItems(scene: Scene, selection: Selection): SceneItem[] {
   return selectedItems(scene, selection).filter(
     ({ node }) => !isLocked(node) && !isInsideAny(node, selection.nodes, scene),
   );
 }
 
-/** The nodes with everything that lies in them, at any depth. */
+/** Returns the ids of the nodes and of everything inside them, at any depth. */
 export function withContent(scene: Scene, ids: Iterable<string>): Set<string> {
   const all = new Set(ids);
-  // Content follows its frame in the scene, so one pass finds every depth.
+  // Content comes after its frame in the scene, so one pass is enough.
   for (const { id, node } of scene.items) if (node.parentId && all.has(node.parentId)) all.add(id);
   return all;
 }
@@ -42,7 +44,7 @@ export function selectionBounds(scene: Scene, strokes: readonly FlowStroke[], se
   return unionOf([...selectedItems(scene, selection), ...drawn.map(strokeBounds)]);
 }
 
-/** As the geometry of the board reads nodes: with their places on the board itself. */
+/** Converts a scene item to the input of the geometry functions, with absolute positions. */
 export function canvasNodeOf({ id, node, x, y, width, height }: SceneItem): CanvasNode & Pick<BoardNode, 'data'> {
   const { type, position, parentId, data } = node;
   return { id, type, position, parentId, data, positionAbsolute: { x, y }, width, height };

@@ -1,13 +1,13 @@
 /**
- * A picture that is drawn now and then and pushed about at every frame. It is drawn beside the page and handed over
- * whole: a canvas that holds a drawing context copies itself into every frame in which anything moves.
+ * A canvas that is painted rarely but moved at every frame. It is painted offscreen and transferred as a bitmap,
+ * because the browser copies a canvas with a 2D context at every frame in which anything moves.
  */
 import type { Size } from '../../../shared/board/model.ts';
 
 export interface Sheet {
-  /** An empty surface of this size, in pixels. */
+  /** Returns an empty drawing context of the given size in pixels. */
   begin(size: Size): OffscreenCanvasRenderingContext2D;
-  /** Shows what was drawn since. */
+  /** Shows what was drawn since `begin`. */
   show(): void;
 }
 
@@ -18,7 +18,7 @@ export function createSheet(element: HTMLCanvasElement): Sheet {
   if (!shown || !context) throw new Error('This window cannot draw');
   return {
     begin({ width, height }) {
-      // Setting a size empties the surface and forgets its state, also when it stays the same.
+      // Setting the size clears the canvas and resets its context, even if the size stays the same.
       surface.width = Math.max(1, Math.ceil(width));
       surface.height = Math.max(1, Math.ceil(height));
       return context;

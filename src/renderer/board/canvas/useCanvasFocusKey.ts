@@ -20,7 +20,7 @@ interface FocusableNode {
 const ONE: FocusOptions = { maxZoom: 2, padding: 0.4, duration: 200 };
 const ALL: FocusOptions = { maxZoom: 1, padding: 0.15, duration: 200 };
 
-/** Z goes to the selected node, Shift+Z to all that is selected; without a selection every node counts. */
+/** Z zooms to the selected node, Shift+Z to the whole selection. Without a selection, both use all nodes. */
 export function useCanvasFocusKey({
   canvasFocus,
   nodesRef,
@@ -29,7 +29,7 @@ export function useCanvasFocusKey({
 }: {
   canvasFocus: CanvasFocus | null;
   nodesRef: RefObject<readonly FocusableNode[]>;
-  /** A node that was pressed a moment ago and will be the only selected one. */
+  /** The node that was just pressed and will become the only selected one. */
   pendingSingleSelectionNodeIdRef: RefObject<string | null>;
   disabled?: boolean;
 }): void {

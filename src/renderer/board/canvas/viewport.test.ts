@@ -12,7 +12,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('the boards that were seen last are remembered, and what is no viewport never', () => {
+test('remembers the most recent boards and ignores invalid viewports', () => {
   for (let board = 0; board < 70; board += 1) rememberBoardViewports([[`b${board}`, viewport(board)]], 'mina', board);
   rememberBoardViewports(
     [
@@ -27,7 +27,7 @@ test('the boards that were seen last are remembered, and what is no viewport nev
   expect(rememberedViewport('b69', 'jun')).toBeNull();
 });
 
-test('a full storage is told to the log alone', () => {
+test('only logs a warning when the storage is full', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw Object.assign(new Error('full'), { name: 'QuotaExceededError' });
@@ -37,16 +37,16 @@ test('a full storage is told to the log alone', () => {
 });
 
 test.each([
-  ['goes back to where it was', true, true, [[viewport(5), { duration: 0 }]], []],
+  ['at its last position', true, true, [[viewport(5), { duration: 0 }]], []],
   [
-    'is shown whole when nothing would be seen',
+    'as a whole when nothing would be visible',
     false,
     true,
     [],
     [[{ maxZoom: 1, padding: 0.5, duration: 200, delay: 0 }]],
   ],
-  ['is left alone once another one is shown', true, false, [], []],
-])('a board %s', async (_case, showsNodes, isWanted, jumps, fits) => {
+  ['not at all when another board is shown by then', true, false, [], []],
+])('restores a board %s', async (_case, showsNodes, isWanted, jumps, fits) => {
   rememberBoardViewports([['board', viewport(5)]]);
   const [setViewport, fitBoard] = [vi.fn(), vi.fn()];
   const canvas = { showsAnyNodeAt: () => showsNodes, fitBoard };
@@ -55,7 +55,7 @@ test.each([
   expect([setViewport.mock.calls, fitBoard.mock.calls]).toEqual([jumps, fits]);
 });
 
-test('the wheel pushes the board, and with Ctrl keeps the place under the pointer', () => {
+test('pans with the wheel, and zooms around the pointer with Ctrl', () => {
   const control = createViewportControl();
   control.setFrame({ x: 0, y: 0, width: 800, height: 600 });
   const handlers = { getViewport: control.get, setViewport: control.set };
@@ -69,7 +69,7 @@ test('the wheel pushes the board, and with Ctrl keeps the place under the pointe
   expect(turn({ deltaY: -100, ctrlKey: true })).toBe(true);
   expect(control.get().zoom).toBeGreaterThan(1.1);
   expect(control.toBoard({ x: 200, y: 100 }).x).toBeCloseTo(under.x);
-  // The fingers set the pace: a quicker pinch never zooms less.
+  // A faster pinch must never zoom less than a slower one.
   const zoomedBy = (deltaY: number) => {
     const before = control.get().zoom;
     turn({ deltaY, ctrlKey: true });
@@ -81,8 +81,8 @@ test('the wheel pushes the board, and with Ctrl keeps the place under the pointe
 });
 
 test.each([
-  ['moves no further than needed', { x: 900, y: 0, width: 200, height: 100 }, { x: -112, y: 12, zoom: 1 }],
-  ['zooms out for what would lie under the toolbars', { x: 0, y: 0, width: 950, height: 100 }, { zoom: 900 / 1045 }],
+  ['moves no farther than needed', { x: 900, y: 0, width: 200, height: 100 }, { x: -112, y: 12, zoom: 1 }],
+  ['zooms out if toolbars would cover them', { x: 0, y: 0, width: 950, height: 100 }, { zoom: 900 / 1045 }],
 ])('showing new nodes %s', (_case, content, expected) => {
   const control = createViewportControl();
   control.setFrame({ x: 0, y: 0, width: 1000, height: 600 });

@@ -1,11 +1,11 @@
-/** What the canvas shows. Read and followed at every frame, so no component renders when it changes. */
+/** The visible part of the board. It changes at every frame, so components subscribe to it instead of rerendering. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 
 export const MIN_ZOOM = 0.02;
 export const MAX_ZOOM = 8;
 const REVEAL_MARGIN = 72;
-/** Where the tools, the name of the board and the zoom float; content that is shown as a whole stands between them. */
+/** The space that toolbars cover at each edge. Content that is fitted into the window is placed between them. */
 const EDGES = { left: 88, top: 56, right: 12, bottom: 56 };
 const PHONE_EDGES = { left: 12, top: 56, right: 12, bottom: 76 };
 const PHONE_WIDTH = 640;
@@ -15,18 +15,18 @@ export interface Viewport extends Point {
 }
 
 export interface MoveOptions {
-  /** Milliseconds; 0 jumps. */
+  /** In milliseconds; 0 jumps without an animation. */
   duration?: number;
 }
 
-/** What really moves the canvas. */
+/** The flow library's instance, which moves the canvas. */
 export interface ViewportMover {
   setViewport(viewport: Viewport, options?: MoveOptions): unknown;
 }
 
 export interface FitOptions extends MoveOptions {
   maxZoom?: number;
-  /** Room around the content on both sides together, as a share of it. */
+  /** The total space around the content, as a fraction of its size. */
   padding?: number;
 }
 
@@ -54,7 +54,7 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
     notify();
   }
 
-  /** The part of the window between the toolbars. */
+  /** Returns the part of the window that no toolbar covers. */
   function openArea(): Rect {
     const edges = frame.width > PHONE_WIDTH ? EDGES : PHONE_EDGES;
     const width = Math.max(frame.width / 2, frame.width - edges.left - edges.right);
@@ -71,13 +71,13 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
     get: (): Viewport => viewport,
     size: (): Size => frame,
     set,
-    /** Told by the canvas whenever it has moved. */
+    /** The flow library calls this after every movement. */
     follow,
     attach(next: ViewportMover | null): void {
       mover = next;
       next?.setViewport(viewport);
     },
-    /** Where the canvas lies in the window. */
+    /** Sets the position and size of the canvas in the window. */
     setFrame(next: Rect): void {
       const resized = next.width !== frame.width || next.height !== frame.height;
       frame = next;
@@ -87,14 +87,14 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    /** The part of the board that is in the window. */
+    /** Returns the visible area in board coordinates. */
     visible: (): Rect => ({
       x: -viewport.x / viewport.zoom,
       y: -viewport.y / viewport.zoom,
       width: frame.width / viewport.zoom,
       height: frame.height / viewport.zoom,
     }),
-    /** From a place in the window to one on the board. */
+    /** Converts window coordinates to board coordinates. */
     toBoard: ({ x, y }: Point): Point => ({
       x: (x - frame.x - viewport.x) / viewport.zoom,
       y: (y - frame.y - viewport.y) / viewport.zoom,
@@ -103,12 +103,12 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 })
       x: x * viewport.zoom + viewport.x + frame.x,
       y: y * viewport.zoom + viewport.y + frame.y,
     }),
-    /** Keeps what lies in the middle, or at the given place in the window, where it is. */
+    /** Zooms around the given window position, or around the center of the canvas. */
     zoomTo(zoom: number, { at, ...options }: MoveOptions & { at?: Point } = {}): void {
       const anchor = at ? { x: at.x - frame.x, y: at.y - frame.y } : { x: frame.width / 2, y: frame.height / 2 };
       set(zoomedAbout(viewport, clampZoom(zoom), anchor), options);
     },
-    /** Moves no further than needed to show the rectangle, and not at all when it is in view. */
+    /** Scrolls just enough to show the rectangle. Does nothing if it is already visible. */
     reveal({ x, y, width, height }: Rect, margin = REVEAL_MARGIN): void {
       const { zoom } = viewport;
       const shift = (start: number, length: number, offset: number, room: number) => {

@@ -1,4 +1,4 @@
-/** Where somebody was looking on each board, so that it opens there again. */
+/** Saves the scroll position of each board, so that it opens there again. */
 
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { isRecord } from '../../../shared/records/looseValues.ts';
@@ -6,13 +6,13 @@ import type { Viewport } from './viewportControl.ts';
 
 export const boardViewportKeyPrefix = 'sorn.boardViewports.';
 const DEFAULT_SCOPE = 'all';
-const MOST_BOARDS = 60;
+const MAX_BOARDS = 60;
 
 type RememberedViewport = Viewport & { at: number };
 
 const current = new Map<string, Viewport>();
 
-/** Of a board that was shown since the window was opened. */
+/** Returns the last position of a board that was shown since the window was opened, or null. */
 export function getBoardViewport(boardId: string): Viewport | null {
   return current.get(boardId) ?? null;
 }
@@ -32,7 +32,7 @@ export function rememberBoardViewports(
   for (const [boardId, viewport] of viewports) {
     if (boardId && isViewport(viewport)) known.set(boardId, { ...viewport, at });
   }
-  const newest = [...known].sort(([, first], [, second]) => second.at - first.at).slice(0, MOST_BOARDS);
+  const newest = [...known].sort(([, first], [, second]) => second.at - first.at).slice(0, MAX_BOARDS);
   try {
     storage.setItem(boardViewportKeyPrefix + scope, JSON.stringify(Object.fromEntries(newest)));
   } catch (error) {
@@ -53,13 +53,13 @@ export interface RestoreOptions {
     fitBoard: (options: { maxZoom: number; padding: number; duration: number; delay: number }) => void;
   } | null;
   scope?: string;
-  /** False once another board is shown. */
+  /** Returns false when another board is shown, so that the restore is canceled. */
   isWanted?: () => boolean;
-  /** The id under which the board is known by then. */
+  /** Returns the board's current id, which can change while the board loads. */
   resolveBoardId?: () => string;
 }
 
-/** Back to where somebody was, or to the whole board when there would be nothing to see. */
+/** Restores the saved position. If nothing would be visible there, it shows the whole board instead. */
 export function restoreBoardViewport(options: RestoreOptions): void {
   const { boardId, setViewport, canvas, scope, isWanted = () => true, resolveBoardId = () => boardId } = options;
   const restore = () => {
@@ -88,7 +88,7 @@ function readRemembered(scope: string): Map<string, RememberedViewport> {
       ),
     );
   } catch {
-    // What cannot be read is nothing worth keeping.
+    // Ignore unreadable data. The only loss is the saved positions.
     return new Map();
   }
 }

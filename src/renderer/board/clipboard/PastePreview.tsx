@@ -15,7 +15,7 @@ export interface ArrivingPicture {
   pictureUrl: string | null;
 }
 
-/** What is on its way to the board, in the place where it will stand. */
+/** Previews of images that are still being saved, at their future places on the board. */
 export function PastePreview() {
   const arriving = useCanvasState((state) => state.arriving);
   return arriving.map(({ item, pictureUrl }) => <PastePreviewCard key={item.id} item={item} pictureUrl={pictureUrl} />);

@@ -5,7 +5,7 @@ import { addPictures } from './pictures.ts';
 
 const SIZE = { width: PICTURE_SIDE, height: PICTURE_SIDE };
 
-/** For pictures that were made of something on the board. They cover nothing, and their source stays in view. */
+/** Adds an image that was made from a node, next to that node. It covers no other node, and both stay visible. */
 export function addPictureBeside(canvas: BoardCanvasCore, nodeId: string, picture: File): Promise<boolean> {
   const { scene } = canvas.state.getState();
   const source = scene.byId.get(nodeId);

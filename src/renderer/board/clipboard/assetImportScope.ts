@@ -1,4 +1,4 @@
-/** Whose pictures a board shows, and which ones copied nodes name. */
+/** Describes which board or account owns the images of a board, and finds the asset ids in copied nodes. */
 
 import { assetIdKeys, assetIdListKeys } from '../../../shared/board/assets/boardAssetReferenceKeys.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
@@ -9,7 +9,7 @@ export interface AssetImportContext {
   teamOrganizationId?: string | null;
   liveBoardId?: string | null;
   canvasId?: string | null;
-  /** Set while the board shows pictures through another one. */
+  /** The board that grants read access to the images, if it is another one. */
   assetReadBoardId?: string | null;
   assetReferencesFresh?: unknown;
   accountScope?: AccountScope | null;
@@ -47,7 +47,7 @@ export interface NodeAssetReference {
 const ID_KEYS: ReadonlySet<string> = new Set(assetIdKeys);
 const LIST_KEYS: ReadonlySet<string> = new Set(assetIdListKeys);
 
-/** Depth first, in the order of the data. */
+/** Returns all asset ids in the data with their paths, depth first. */
 export function collectNodeAssetReferences(data: unknown): NodeAssetReference[] {
   const found: NodeAssetReference[] = [];
   const add = (path: readonly (string | number)[], value: unknown) => {
@@ -84,11 +84,11 @@ interface PasteRecord {
   plan?: { assetTransfer?: { status?: unknown } | null } | null;
   assetReadBoardId?: string | null;
   nodes?: readonly BoardNode[];
-  /** The stored object of each asset. */
+  /** The stored object id of each asset id. */
   transferredAssets?: ReadonlyMap<string, string>;
 }
 
-/** What the board of arrival now refers to, once its pictures were copied there. */
+/** Returns the asset references that the target board has to register after its images were copied. */
 export function transferReferenceClaims(
   { plan, assetReadBoardId, nodes = [], transferredAssets = new Map() }: PasteRecord,
   targetBoardId: string | null | undefined,

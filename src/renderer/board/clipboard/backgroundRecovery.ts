@@ -5,7 +5,10 @@ interface PasteRecovery {
   admits?: (place: { accountScope: AccountScope; boardId: string }) => boolean;
 }
 
-/** Takes up a paste that a crash or a lost connection interrupted, beside whatever else happens. */
+/**
+ * Resumes a paste that was interrupted by a crash or a lost connection. Returns false if there is nothing to resume.
+ * Errors are only logged.
+ */
 export function admitBackgroundClipboardRecovery(
   recovery: PasteRecovery | null | undefined,
   { accountScope, boardId, resume }: { accountScope: AccountScope; boardId: string; resume?: () => Promise<unknown> },

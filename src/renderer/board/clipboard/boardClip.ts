@@ -1,4 +1,4 @@
-/** A piece of a board on its way to another place: nodes with what lies in them, the edges between them, and strokes. */
+/** The copied part of a board: nodes with their content, the edges between them, and strokes. */
 
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
@@ -18,10 +18,13 @@ import type { AssetImportScope } from './assetImportScope.ts';
 import { prepareNodeForClipboard } from './prepareNodes.ts';
 
 export interface BoardClip {
-  /** The account that copied it. It may be pasted into no other: the system's clipboard outlives a sign-out. */
+  /**
+   * The account that copied the clip. Other accounts can't paste it, because the system clipboard keeps its content
+   * after a sign-out.
+   */
   userId: string | null;
   boardId: string;
-  /** Whose pictures the nodes name, so that the place of arrival knows whether it may show them. */
+  /** Describes who owns the images of the nodes, so that a paste can check whether the target board may show them. */
   scope: AssetImportScope | null;
   nodes: readonly BoardNode[];
   edges: readonly BoardEdge[];
@@ -32,7 +35,7 @@ export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
   const { scene, selection } = canvas.state.getState();
   const { nodes, edges, flowStrokes } = canvas.content();
   const waiting = new Set(nodes.flatMap(({ id, data }) => (data.isGhost === true ? id : [])));
-  // What a job will fill stands on the board once.
+  // Skip placeholders of running jobs: a copy would never be filled.
   const ids = withContent(scene, selection.nodes).difference(waiting);
   const strokes = strokesWith(scene, selection, flowStrokes);
   if (!ids.size && !strokes.length) return null;
@@ -55,7 +58,7 @@ export function clipSelection(canvas: BoardCanvasCore): BoardClip | null {
 
 const MARK = 'data-board-clip';
 
-/** The clipboard takes markup everywhere; other programs see the words, a board finds the whole piece. */
+/** Other programs paste the readable text of this HTML. A board finds the complete clip in a data attribute. */
 export function clipToHtml(clip: BoardClip): string {
   const bytes = new TextEncoder().encode(JSON.stringify(clip));
   const words = clip.nodes.flatMap((node) => {
@@ -83,7 +86,7 @@ function clippedTable(node: BoardNode): TableModel | null {
   return node.type === 'tableNode' ? tableOfNode(node) : null;
 }
 
-/** Null for markup of any other origin, and for what was changed on the way. */
+/** Returns null if the HTML does not come from a board or was changed on the way. */
 export function clipFromHtml(html: string): BoardClip | null {
   const encoded = new RegExp(`${MARK}="([A-Za-z0-9+/=]+)"`).exec(html)?.[1];
   if (!encoded) return null;

@@ -1,4 +1,4 @@
-/** Copying from the board and pasting onto it, with the clipboard that all programs share. */
+/** Copy, cut and paste between the board and the system clipboard. */
 import { pause } from '../../../shared/async/pause.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
@@ -37,27 +37,33 @@ import {
   readSystemClipboard,
 } from './readTransfer.ts';
 
-/** With a slow connection, a cut must not look as if it did nothing. */
+/**
+ * A cut waits no longer than this for the copies of shared files. Otherwise it would seem to do nothing on a slow
+ * connection.
+ */
 const LONGEST_CUT_MS = 3_000;
 
-/** To the edge of the window, in its pixels. */
+/** The distance of pasted content from the window's edge, in pixels. */
 const VIEW_MARGIN = 12;
 
 onAccountCleanup(clearCopiedBoard);
 
-/** The next account could paste the words and pictures into any field. What other programs copied stays. */
+/**
+ * Clears a copied board clip at sign-out. Otherwise the next account could paste its text into any field. Content from
+ * other programs is kept.
+ */
 async function clearCopiedBoard(): Promise<void> {
   const transfer = await readSystemClipboard().catch(() => null);
   if (clipFromHtml(transfer?.getData('text/html') ?? '')) await navigator.clipboard.writeText('');
 }
 
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
-  /** Where the pointer is in the window, also while the board moves under it: a paste lands there. */
+  /** The last pointer position in the window. A paste is inserted there, even if the board has moved since. */
   let pointer: Point | null = null;
 
   function situation(target: EventTarget | null) {
     const { selection, menus } = canvas.state.getState();
-    // The board's own menu floats outside its page.
+    // The board's context menu is rendered outside the board page, but its commands still apply to the board.
     const isByMenu = menus.contextMenu !== null;
     return {
       hasTextSelection: getSelection()?.isCollapsed === false,
@@ -130,7 +136,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   return () => ending.abort();
 }
 
-/** The chosen cells of a table, otherwise all that is selected. */
+/** Copies the selected table cells, or else the whole selection. */
 function copyOf(canvas: BoardCanvasCore): { html: string; text: string; clip?: BoardClip } | null {
   const cells = chosenCells(canvas);
   if (cells) return { html: tableToHtml(cells), text: tableToText(cells) };
@@ -138,7 +144,7 @@ function copyOf(canvas: BoardCanvasCore): { html: string; text: string; clip?: B
   return clip && { html: clipToHtml(clip), text: clipToText(clip), clip };
 }
 
-/** For menus, which get no clipboard event from the browser. The place is the window's. */
+/** Pastes from a menu, where the browser sends no clipboard event. `place` is a window position. */
 export async function pasteFromMenu(canvas: BoardCanvasCore, place: Point | null): Promise<void> {
   const clipboardData = await readSystemClipboard().catch(() => readCopiedSystemPicture().catch(() => null));
   if (!clipboardData) {
@@ -153,7 +159,7 @@ function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
   const { cells, scene } = canvas.state.getState();
   const item = cells && scene.byId.get(cells.nodeId);
   const table = item && tableOfNode(item.node);
-  // Copied nodes are meant for the board, also while a cell is chosen.
+  // Copied nodes are pasted onto the board, even if a table cell is selected.
   if (!table || clipFromHtml(event.clipboardData?.getData('text/html') ?? '')) return null;
   return handleTablePaste({
     event,
@@ -168,7 +174,7 @@ function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
   });
 }
 
-/** Whatever a paste or a drop brings, best understood first. */
+/** Inserts pasted or dropped content. The most specific format is used first. */
 async function receive(
   canvas: BoardCanvasCore,
   transfer: DataTransfer,
@@ -176,7 +182,7 @@ async function receive(
   copied: Promise<string> | null = null,
 ): Promise<void> {
   if (!canvas.isEditable()) return;
-  // Read before the first wait: afterwards the browser has emptied the transfer.
+  // Read the text before the first `await`: the browser clears the transfer after the event.
   const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
   const pictureUrl = readPastedImageUrl(transfer);
   const table = clipFromHtml(html) ? null : readWholeTable(transfer);
@@ -186,12 +192,13 @@ async function receive(
     await pasteClip(canvas, clip, at);
     return;
   }
-  // Before the files: spreadsheets add a picture of their cells.
+  // Check for a table before files: spreadsheets also put an image of the cells on the clipboard.
   if (table) {
     pasteTable(canvas, table, at);
     return;
   }
-  // Also what claims to be no picture: many carry a wrong name or none, and the rest is told.
+  // Include files that don't claim to be images: many have a wrong type or none. The import reports those that it can't
+  // read.
   const files = (await reading).flatMap(({ blob }) => (blob instanceof File ? blob : []));
   if (files.length) {
     await addFiles(canvas, files, at);
@@ -226,7 +233,8 @@ function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point)
   const position = { x: Math.round(x - width / 2), y: Math.round(y - height / 2) };
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, position, style: { width, height } }, false, merge);
-  // It is full already: what is pasted next goes beside it.
+  // Clear the cell selection. Otherwise the next paste would overwrite the new table instead of being added to the
+  // board.
   canvas.state.setState({ cells: null });
   fitRows(canvas, node.id, merge);
 }
@@ -247,7 +255,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     x: Math.round(at.x - bounds.x - bounds.width / 2),
     y: Math.round(at.y - bounds.y - bounds.height / 2),
   };
-  const moved = movedClip(sized, besideTwins(canvas, sized, travel));
+  const moved = movedClip(sized, avoidIdenticalNodes(canvas, sized, travel));
   const records = renewedClip(moved, canvas.board.boardId);
   const canShow = async (assetId: string) =>
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
@@ -260,8 +268,8 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   }
 }
 
-/** What is pasted again without moving the pointer would hide what is there already. */
-function besideTwins(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {
+/** Shifts the paste until it covers no identical nodes, for example when the same clip is pasted twice at one place. */
+function avoidIdenticalNodes(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {
   const { scene } = canvas.state.getState();
   const first = nodes.find(({ parentId }) => !parentId);
   const isTaken = ({ x, y }: Point) =>
@@ -277,7 +285,7 @@ function besideTwins(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Poin
   return free;
 }
 
-/** Without a place in the window, the middle of what is seen. */
+/** Converts a window position to the board. Without a position, it returns the center of the visible area. */
 function placeOnBoard(canvas: BoardCanvasCore, place: Point | null): Point {
   if (place) return canvas.viewport.toBoard(place);
   const { x, y, width, height } = canvas.viewport.visible();

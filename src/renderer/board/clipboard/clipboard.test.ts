@@ -31,18 +31,18 @@ test.each([
   ['doc 1!', 7, 'cbdoc_doc1_00070'],
   ['!!!', 0, 'cbdoc_op_0000000'],
   ['presentation-final', 12, 'cbdoc_presentation-final_0012'],
-])('the document %j at place %i is admitted as %s', (base, index, key) => {
+])('gives the document %j with the index %i the key %s', (base, index, key) => {
   expect(clipboardDocumentOperationKey(base, index)).toBe(key);
 });
 
-test('documents of one paste never share a key, however long its name is', () => {
+test('gives documents of one paste different keys, even with a very long base name', () => {
   const keys = [0, 1].map((index) => clipboardDocumentOperationKey('a'.repeat(300), index));
   expect(new Set(keys).size).toBe(2);
   expect(keys[0]).toHaveLength(128);
   expect(() => clipboardDocumentOperationKey('', 0)).toThrow('board_clipboard_document_operation_key_invalid');
 });
 
-test('documents count as admitted only in their order and for the objects that were copied', () => {
+test('accepts document receipts only in the requested order and for the copied objects', () => {
   const descriptors = ['a', 'b'].map((assetId) => ({ assetId, operationKey: `key_${assetId}` }));
   const receipts = descriptors.map((one) => ({ ...one, state: 'finalized', assetObjectId: `object_${one.assetId}` }));
   const result = { assets: receipts.map(({ assetId, assetObjectId }) => ({ assetId, assetObjectId })) };
@@ -61,7 +61,7 @@ test('documents count as admitted only in their order and for the objects that w
 test.each([
   ['a shared board', 'shared', [['theirs']]],
   ['an own board', null, []],
-])('pictures of other people are copied when they come from %s', async (_case, assetReadBoardId, expected) => {
+])('copies images of other users only when needed: %s', async (_case, assetReadBoardId, expected) => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   const copies: unknown[] = [];
   const invoke = vi.fn(async (_channel: string, request: { sourceAssetIds?: unknown }) => {
@@ -73,7 +73,7 @@ test.each([
   const clip = { boardId: 'shared', scope: snapshotAssetImportScope({ assetReadBoardId }) };
   expect(await admitDocuments(clip, { nodes, targetBoardId: 'mine', canShow }, invoke)).toBe(true);
   expect(copies).toEqual(expected);
-  // Nodes that are cut take their files along before the board lets go of them.
+  // A cut copies the files before the source board stops sharing them.
   await keepSharedFiles({ ...clip, nodes }, invoke);
   expect(copies.slice(expected.length)).toEqual(expected.map(() => ['own', 'theirs']));
 });
@@ -89,12 +89,12 @@ test.each([
   ['a list of one address', '', '# copied\r\nhttps://a.example/oak.webp', 'https://a.example/oak.webp'],
   ['a page instead of a picture', '', 'https://a.example/oak.html', null],
   ['a file of this computer', '<img src="file:///etc/oak.png">', '', null],
-])('%s in the clipboard means %s', (_case, html, list, url) => {
+])('reads %s from the clipboard as %s', (_case, html, list, url) => {
   const getData = (type: string) => (type === 'text/html' ? html : list);
   expect(readPastedImageUrl({ getData })).toEqual(url && { url });
 });
 
-test('a node that moves to another board remembers where it came from, and names that board no more', () => {
+test('stores the previous board of a moved node only as its history', () => {
   const moved = rehomeNodeToBoard(node('n', { boardId: 'b', sourceBoardId: 'c' }, { boardId: 'a' }), 't');
   expect(moved.data).toEqual({
     boardId: 't',
@@ -102,7 +102,7 @@ test('a node that moves to another board remembers where it came from, and names
     historyNodeBoardId: 'a',
     historySourceBoardId: 'c',
   });
-  // Its page or AI history is still in the first project.
+  // The first board still holds the node's page or AI history.
   expect(rehomeNodeToBoard(moved, 'u').data).toMatchObject({ boardId: 'u', historyBoardId: 'b' });
   expect(rehomeNodeToBoard(moved, 'b').data).toMatchObject({ boardId: 'b', historyBoardId: 't' });
 });
@@ -110,7 +110,7 @@ test('a node that moves to another board remembers where it came from, and names
 test.each([
   ['another board', 'other', false],
   ['the same board', 'board', true],
-])('copies on %s share their layers with each other as their originals did', (_case, boardId, isKept) => {
+])('copies on %s keep sharing one layer stack', (_case, boardId, isKept) => {
   const layerStack = { stackId: 'stack_1', revision: 1 };
   const clip = {
     boardId,
@@ -124,13 +124,13 @@ test.each([
   expect(stacks[0] === 'stack_1').toBe(isKept);
 });
 
-test('a copy holds exactly what its original holds', () => {
+test('copies the content of a node unchanged', () => {
   const original = node('n', { assetId: 'a', label: 'Oak' }, { type: 'mediaNode' });
   const clip = { boardId: 'board', scope: null, nodes: [prepareNodeForClipboard(original)], edges: [], strokes: [] };
   expect(renewedClip(clip, 'board').nodes).toEqual([{ ...original, id: expect.not.stringMatching(/^n$/) }]);
 });
 
-test('a copied document belongs to its copy, on the board of its copy', () => {
+test('links a copied document to its new node and board', () => {
   const document = node(
     'doc',
     { sourceFileNodeId: 'doc', sourceBoardId: 'other', assetId: 'x' },
@@ -143,7 +143,7 @@ test('a copied document belongs to its copy, on the board of its copy', () => {
   expect(copy?.data).toMatchObject({ sourceFileNodeId: copy?.id, sourceBoardId: 'board' });
 });
 
-test('pictures are found wherever node data names them', () => {
+test('finds asset ids at every depth of node data', () => {
   const data = { assetId: ' a ', layers: [{ maskAssetId: 'b' }], assetIds: ['c', ''], label: 'd' };
   expect(collectNodeAssetReferences(data).map(({ path, sourceAssetId }) => [path.join('.'), sourceAssetId])).toEqual([
     ['assetId', 'a'],
@@ -152,7 +152,7 @@ test('pictures are found wherever node data names them', () => {
   ]);
 });
 
-test('nodes follow their edges, beginnings first', () => {
+test('sorts nodes along their edges, starting with nodes that have no incoming edge', () => {
   const nodes = ['c', 'b', 'a', 'loose'].map((id) => node(id));
   const edges = [
     { id: '2', source: 'b', target: 'c' },
@@ -161,7 +161,7 @@ test('nodes follow their edges, beginnings first', () => {
   expect(orderNodesByEdges(nodes, edges).map(({ id }) => id)).toEqual(['a', 'b', 'c', 'loose']);
 });
 
-test('a newer stack of layers stays when an older copy arrives, which may still become the default', () => {
+test('keeps the newer layer stack, but accepts an older copy as the default', () => {
   const scope = { userId: 'mina', boardId: 'board' };
   const photo = 'a'.repeat(64);
   const size = { width: 800, height: 600 };
@@ -173,7 +173,7 @@ test('a newer stack of layers stays when an older copy arrives, which may still 
   expect(adoptLayerStack(scope, { ...stack, revision: 'x' })).toBeNull();
 });
 
-test('videos among the layers become stills, also inside groups', () => {
+test('converts video layers to still images, also inside groups', () => {
   const video = { video: { assetId: 'v' }, origin: { resultAssetId: 'v', jobId: 'j' } };
   const document = { layers: [{ type: 'group', children: [video] }, { video: { assetId: 'other' } }] };
   expect(convertVideoLayersToStills(document, new Set(['v']))).toEqual({
@@ -187,7 +187,7 @@ test('videos among the layers become stills, also inside groups', () => {
   });
 });
 
-test('an interrupted paste goes on by itself, and tells only the log when it fails', async () => {
+test('resumes an interrupted paste and only logs a failure', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const place = { accountScope: { userId: 'mina', generation: 1 }, boardId: 'board' };
   const resume = vi.fn().mockRejectedValue(Object.assign(new Error('gone'), { code: 'asset_gone' }));

@@ -1,4 +1,4 @@
-/** Files of copied nodes that the board of arrival can't read yet. Each document is admitted under a key of its own. */
+/** Copies the files of pasted nodes that the target board can't read yet. Each document gets its own operation key. */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -22,7 +22,7 @@ export function clipboardDocumentOperationKey(base: unknown, index: unknown): st
   const invalid = () => codedError('board_clipboard_document_operation_key_invalid');
   if (typeof base !== 'string' || !base || !Number.isSafeInteger(index) || Number(index) < 0) throw invalid();
   const end = `_${String(index).padStart(4, '0')}`;
-  // A long base gives way: keys that lost their index would all be the same.
+  // Shorten a long base name instead of the index, or several documents would get the same key.
   const name =
     base
       .trim()
@@ -41,9 +41,9 @@ export interface ArrivingNodes {
 }
 
 /**
- * Makes documents of another board the account's own, with their first pages. Pictures are copied too when one of the boards
- * belongs to a team, because an account and a team cannot read each other's, and when other people put them on a shared
- * board. False when the server did not.
+ * Copies the documents of pasted nodes to the target board, with their previews. Other images are copied too if one of
+ * the boards belongs to a team, because accounts and teams can't read each other's files, or if other users own them on
+ * a shared board. Returns false if the server did not copy them.
  */
 export async function admitDocuments(
   { boardId: sourceBoardId, scope }: Pick<BoardClip, 'boardId' | 'scope'>,
@@ -55,7 +55,7 @@ export async function admitDocuments(
   const isWithTeam = [sourceBoardId, targetBoardId].some((id) => teamBoardId.safeParse(id).success);
   const copied = new Set(assetIdsOf(isWithTeam ? nodes : documents));
   if (scope?.originScope === 'shared') {
-    // The own pictures are left out, so that they can be pasted without a connection.
+    // Images that the target board can show already are not copied, so that they can be pasted offline.
     const others = assetIdsOf(nodes).filter((assetId) => !copied.has(assetId));
     await Promise.all(others.map(async (assetId) => !(await canShow(assetId)) && copied.add(assetId)));
   }
@@ -74,9 +74,9 @@ export async function admitDocuments(
       ...(documents.length > 0 && { documentDescriptors, sourceOrigin: scope?.originScope ?? 'shared' }),
     });
     if (documents.length) verifyClipboardDocumentAdmissions(result.documentAdmissions, documentDescriptors, result);
-    // Until now they were somebody else's, and the program remembers that for a while.
+    // The program caches that these files were unreadable. Refresh the cache now that the account owns copies.
     for (const assetId of sourceAssetIds) {
-      invoke('asset:repair-cache', { assetId, forceRepair: true }).catch(() => {}); // Whoever opens it asks again.
+      invoke('asset:repair-cache', { assetId, forceRepair: true }).catch(() => {}); // Opening the file retries this.
     }
     return true;
   } catch (error) {
@@ -86,8 +86,8 @@ export async function admitDocuments(
 }
 
 /**
- * For nodes that are about to be cut from a shared board: its people can read each other's files only as long as the board
- * shows them, so that a later paste on another board would find nothing. The files of a team stay readable.
+ * Copies the files of nodes that are being cut from a shared board. Its members can read each other's files only while
+ * the board uses them, so a later paste on another board would find nothing. Files of a team stay readable.
  */
 export async function keepSharedFiles(
   { boardId, scope, nodes }: Pick<BoardClip, 'boardId' | 'scope' | 'nodes'>,
@@ -99,7 +99,7 @@ export async function keepSharedFiles(
   if (!isOfOthers || !sourceAssetIds.length || !expectedUserId) return;
   const request = { operationId: crypto.randomUUID(), sourceBoardId: boardId, targetBoardId: boardId };
   await invoke('asset:materialize-shared-to-board', { ...request, expectedUserId, sourceAssetIds }).catch((error) =>
-    // The own pictures can be pasted all the same.
+    // Continue with the cut: the user's own images can still be pasted.
     console.warn('[board] the files of cut nodes could not be copied:', codeOf(error) ?? messageOf(error)),
   );
 }
@@ -121,7 +121,9 @@ export function clipboardDocumentDescriptors(nodes: readonly BoardNode[]): Clipb
     });
 }
 
-/** One receipt a document, in their order, each for the object that the transfer made. */
+/**
+ * Checks that there is one receipt per document, in the same order, for the object that was copied. Throws otherwise.
+ */
 export function verifyClipboardDocumentAdmissions(
   receipts: unknown,
   descriptors: readonly ClipboardDocumentDescriptor[],

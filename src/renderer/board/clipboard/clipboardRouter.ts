@@ -1,11 +1,11 @@
-/** Who a clipboard command belongs to: the words that are marked, an open panel, or the board. */
+/** Decides whether a clipboard command belongs to the selected text, an open panel, or the board. */
 
 export const COPY_BOARD = 'copy-board';
 export const PASTE_BOARD = 'paste-board';
 
 export interface ClipboardSituation {
   hasTextSelection: boolean;
-  /** A panel, dialog or text field is being used. */
+  /** True while a panel, dialog or text field has the focus. */
   isPanelOwner: boolean;
   hasBoardSelection: boolean;
 }

@@ -1,6 +1,7 @@
 /**
- * One picture that was copied from a board. Other programs get the picture itself; a board finds its node beside it, in a
- * format that only web pages see. As markup it would hide the picture from programs that prefer markup.
+ * Copies a single image from a board. Other programs get the image itself. Boards also find its node, in a custom
+ * clipboard format that only web pages can read. The node is not added as HTML, because programs that prefer HTML would
+ * then ignore the image.
  */
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -21,11 +22,11 @@ export async function writeCopiedPicture(canvas: BoardCanvasCore, clip: BoardCli
   const formats = { [PNG]: picture, [CLIP_FORMAT]: new Blob([html], { type: CLIP_FORMAT }) };
   await navigator.clipboard
     .write([new ClipboardItem(formats)])
-    // The node itself is on the clipboard already, so a board can still take it.
+    // The HTML with the node is already on the clipboard, so boards can still paste it.
     .catch((error) => console.warn('[board] a copied picture is for boards alone:', messageOf(error)));
 }
 
-/** Markup of the board's own, or an empty text. */
+/** Returns the HTML of a copied board clip, or an empty string. */
 export async function readCopiedPicture(): Promise<string> {
   const items = await navigator.clipboard.read().catch(() => []);
   const item = items.find(({ types }) => types.includes(CLIP_FORMAT));

@@ -1,4 +1,4 @@
-/** Putting a piece of a board onto a board, as new nodes of its own. */
+/** Inserts a copied clip into a board as new, independent nodes. */
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import { currentAccount } from '../../bridge/index.ts';
@@ -22,7 +22,7 @@ export function copyInPlace(canvas: BoardCanvasCore, travel: Point): void {
   if (clip) insertClip(canvas, movedClip(clip, travel));
 }
 
-/** Selected when they are there. False when the board took nothing. */
+/** Inserts and selects the clip. Returns false if the board rejected the change. */
 export function insertClip(canvas: BoardCanvasCore, clip: BoardClip): boolean {
   return insertRecords(canvas, renewedClip(clip, canvas.board.boardId));
 }
@@ -38,7 +38,7 @@ export function insertRecords(canvas: BoardCanvasCore, { nodes, edges, strokes }
   return true;
 }
 
-/** In its middle lies what a paste puts under the pointer. */
+/** Returns the bounds of the clip. A paste centers them on the pointer. */
 export function clipBounds({ nodes, strokes }: BoardClip) {
   const roots = nodes.filter(({ parentId }) => !parentId);
   return unionOf([...roots.map((node) => ({ ...node.position, ...sizeOf(node) })), ...strokes.map(strokeBounds)]);
@@ -50,7 +50,7 @@ export interface NewRecords {
   strokes: FlowStroke[];
 }
 
-/** New ids throughout, and nothing that still belongs to the originals. */
+/** Returns the clip with new ids and without references to jobs, documents or layers of the originals. */
 export function renewedClip(
   { nodes, edges, strokes, boardId }: Omit<BoardClip, 'userId'>,
   targetBoardId: string,
@@ -64,7 +64,7 @@ export function renewedClip(
   let documents = 0;
   const renewed = nodes.map((node): BoardNode => {
     const { parentId, ...detached } = detachNodeLayerStack(detachNodeJob(node), { sameBoard, stackIds, makeId });
-    // The marker is for the way alone.
+    // `_needsResize` is used only during the paste and must not be stored.
     const { _needsResize: _, ...data } = detachImageDocument(detached as BoardNode, userId, boardId).data;
     const copy = { ...detached, data };
     const home = sameBoard ? copy : rehomeNodeToBoard(copy as BoardNode, targetBoardId);
@@ -86,7 +86,7 @@ export function renewedClip(
   };
 }
 
-/** The word before the old id's unique part says what kind of node it is. */
+/** Keeps the prefix of the old id, which names the kind of node. */
 function renewedId(id: string): string {
   const [word = 'node'] = /^[a-z]+/i.exec(id) ?? [];
   return `${word}_${crypto.randomUUID()}`;

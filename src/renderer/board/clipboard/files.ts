@@ -1,4 +1,4 @@
-/** Files that are chosen or dropped: each goes to the board as what it is. */
+/** Adds chosen or dropped files to the board: as images, documents, or whatever a feature makes of them. */
 import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';

@@ -1,4 +1,4 @@
-/** Files from outside, as pictures that a board can hold: readable, upright, and no larger than the store takes. */
+/** Converts imported files to images that a board supports: a readable format, upright, and below the size limit. */
 import { createPermits } from '../../../shared/async/permits.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { textOf } from '../../locales/index.ts';
@@ -12,42 +12,45 @@ export interface ReadPicture {
   fileName: string;
 }
 
-const MOST_BYTES = 20 * 1024 * 1024;
-/** Beyond this no window could draw it; a small file can unfold to that. */
-const MOST_PIXELS = 16_383 * 16_383;
-const AT_ONCE = 4;
-/** Most are ready within a moment; nothing flashes for them. */
-const UNTOLD_MS = 700;
+const MAX_BYTES = 20 * 1024 * 1024;
+/** The limit of decoded pixels that a window can draw. Even a small file can exceed it. */
+const MAX_PIXELS = 16_383 * 16_383;
+const MAX_PARALLEL = 4;
+/** The progress message appears only after this time, because most imports finish sooner. */
+const PROGRESS_DELAY_MS = 700;
 
-/** Those that a board takes as they are, and the rest, which needs work or is no picture at all. */
+/** Separates images that can be used unchanged from files that need a conversion or are not images. */
 export async function readPictures(files: readonly Blob[]): Promise<{ pictures: ReadPicture[]; others: Blob[] }> {
-  const permits = createPermits(AT_ONCE);
+  const permits = createPermits(MAX_PARALLEL);
   const sizes = await Promise.all(files.map((file) => permits.run(async () => !isTooLarge(file) && measure(file))));
   const pictures = files.flatMap((file, index) => asPicture(file, sizes[index] || null, file) ?? []);
   return { pictures, others: files.filter((_, index) => !sizes[index]) };
 }
 
-/** Asks before pictures are made smaller. Answers those that are still wanted. */
+/** Asks before large images are scaled down. Returns the files that should still be imported. */
 export async function withoutRefused(files: readonly Blob[]): Promise<readonly Blob[]> {
   const large = files.filter(isTooLarge).length;
   const mayShrink = large > 0 && (await askToShrink(large));
   return mayShrink ? files : files.filter((file) => !isTooLarge(file));
 }
 
-/** May take a while. What nobody can read is counted. */
+/**
+ * Converts files to supported images, and shows the progress if that takes long. Also returns how many files are
+ * unreadable.
+ */
 export async function preparePictures(
   assets: Pick<BoardAssets, 'prepareImage'>,
   files: readonly Blob[],
 ): Promise<{ pictures: ReadPicture[]; unreadable: number }> {
   const startedAt = performance.now();
   let done = 0;
-  const tellProgress = () =>
+  const showProgress = () =>
     tellBoard('canvas:notices.picturesPreparing', { duration: 0 }, { done, count: files.length });
-  const slow = setTimeout(tellProgress, UNTOLD_MS);
+  const slow = setTimeout(showProgress, PROGRESS_DELAY_MS);
   const work = files.map(async (file) => {
     const picture = await prepare(assets, file).catch(() => null);
     done += 1;
-    if (performance.now() - startedAt > UNTOLD_MS) tellProgress();
+    if (performance.now() - startedAt > PROGRESS_DELAY_MS) showProgress();
     return picture;
   });
   const pictures = (await Promise.all(work)).filter((picture) => picture !== null);
@@ -57,7 +60,7 @@ export async function preparePictures(
 }
 
 async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): Promise<ReadPicture | null> {
-  // Other programs know formats that a window doesn't.
+  // The main process can decode formats that the browser can't.
   const mayBePicture = !file.type || file.type.startsWith('image/');
   const image = mayBePicture ? await assets.prepareImage?.(file, isTooLarge(file) ? 'shrink' : 'convert') : null;
   return image ? asPicture(image, await measure(image), file) : null;
@@ -68,10 +71,13 @@ function asPicture(image: Blob, natural: Size | null, file: Blob): ReadPicture |
 }
 
 function isTooLarge({ size }: Blob): boolean {
-  return size > MOST_BYTES;
+  return size > MAX_BYTES;
 }
 
-/** Upright, and without unfolding the picture, which for a dropped folder would take gigabytes. */
+/**
+ * Returns the size after EXIF rotation, or null if the image can't be used. An `<img>` element reads the size without
+ * decoding the pixels, which would take gigabytes for a dropped folder.
+ */
 async function measure(image: Blob): Promise<Size | null> {
   const src = URL.createObjectURL(image);
   try {
@@ -82,7 +88,7 @@ async function measure(image: Blob): Promise<Size | null> {
     element.src = src;
     const size = await promise;
     const pixels = size ? size.width * size.height : 0;
-    return pixels > 0 && pixels <= MOST_PIXELS ? size : null;
+    return pixels > 0 && pixels <= MAX_PIXELS ? size : null;
   } finally {
     URL.revokeObjectURL(src);
   }

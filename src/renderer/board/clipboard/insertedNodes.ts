@@ -1,4 +1,4 @@
-/** A group of new nodes that tools put on the board together, with the edges between them. */
+/** Prepares a group of new nodes and edges that a tool inserts together. */
 
 import { normalizeBoardNode } from '../../../shared/board/content/storedForm.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
@@ -12,7 +12,7 @@ export interface InsertedNodes {
   focusNodeIds: readonly string[];
 }
 
-/** Beginnings first, then as the edges lead on. */
+/** Sorts nodes along their edges, starting with nodes that have no incoming edge. */
 export function orderNodesByEdges(nodes: readonly BoardNode[], edges: readonly BoardEdge[]): readonly BoardNode[] {
   if (!edges.length) return nodes;
   const nodesById = new Map(nodes.map((node) => [node.id, node]));
@@ -22,7 +22,7 @@ export function orderNodesByEdges(nodes: readonly BoardNode[], edges: readonly B
   return [...new Set(order)].flatMap((id) => nodesById.get(id) ?? []);
 }
 
-/** As they are to each other, in a place that is free. */
+/** Moves the group to a free place without changing its layout. */
 export function prepareInsertedNodes(
   { nodes, edges = [], focusNodeIds = [] }: { nodes: readonly BoardNode[] } & Partial<InsertedNodes>,
   { existingNodes }: { existingNodes: readonly BoardNode[] },
@@ -41,7 +41,7 @@ export function prepareInsertedNodes(
   };
 }
 
-/** The box around items that lie at offsets from a point. */
+/** Returns the bounds of items whose positions are offsets from `origin`. */
 export function boundsOfPlacedItems(items: readonly { offset: Point; size: Size }[], origin: Point): Rect {
   const rects = items.map(({ offset, size }) => ({ ...plus(origin, offset), ...size }));
   return unionOf(rects) ?? { ...origin, width: 0, height: 0 };

@@ -1,4 +1,4 @@
-/** The layers of edited pictures, as this window knows them: one store for each account and board. */
+/** An in-memory cache of the layers of edited images, separate for each account and board. */
 
 import { isValidLayerStack, type LayerStack, type LayerStackVersion } from '../../../shared/layers/layerStack.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
@@ -13,7 +13,7 @@ export interface LayerStackScope {
 interface HeldStacks {
   stacks: Map<string, HeldStack>;
   versions: Map<string, LayerStackVersion>;
-  /** The stack that a picture opens with, by the picture. Null if it has none. */
+  /** Maps the asset id of an image to the stack that it opens with, or to null if it has none. */
   defaults: Map<string, string | null>;
 }
 
@@ -26,7 +26,10 @@ export function layerStacksOf({ userId, boardId }: LayerStackScope): HeldStacks 
   return stacks;
 }
 
-/** Keeps the newer copy of a stack. Of two copies with the same revision, the given one counts. */
+/**
+ * Stores a layer stack unless the cache has a higher revision. Returns the stored stack, or null if the given one is
+ * invalid.
+ */
 export function adoptLayerStack(
   scope: Partial<LayerStackScope> | null,
   stack: unknown,

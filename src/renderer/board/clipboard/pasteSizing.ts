@@ -1,4 +1,4 @@
-/** Pasted nodes that take the size of their picture. */
+/** Gives pasted nodes the proportions of their image. */
 import type { BoardNode, PlainRecord, Size } from '../../../shared/board/model.ts';
 import { fittedSize, type LoadNaturalSize } from '../../../shared/board/nodes/placement.ts';
 
@@ -7,12 +7,12 @@ const LONGEST_SIDE = 360;
 
 export interface PasteSizing {
   nodes: readonly BoardNode[];
-  /** The address of a stored picture, or nothing when it is not there. */
+  /** Returns the URL of a stored image, or null if it does not exist. */
   resolveAsset: (assetId: string) => Promise<string | null>;
   createImage?: () => HTMLImageElement;
   makeData?: (node: BoardNode) => PlainRecord;
   prepareTableNode?: (node: BoardNode) => BoardNode;
-  /** Throws once the paste is no longer wanted, for example because another account signed in. */
+  /** Throws if the paste was canceled, for example because another account signed in. */
   session?: { assertCurrent: () => void };
 }
 

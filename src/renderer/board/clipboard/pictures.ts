@@ -1,4 +1,4 @@
-/** Pictures that come from outside: chosen, dropped or pasted. */
+/** Imports images that are chosen, dropped or pasted. */
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
@@ -12,32 +12,32 @@ import type { ArrivingPicture } from './PastePreview.tsx';
 import type { ClipboardItemContent } from './readTransfer.ts';
 
 const GAP = 24;
-/** To the edge of the window, in its pixels. */
+/** The distance of new images from the window's edge, in pixels. */
 const VIEW_MARGIN = 12;
 const LONGEST_ROW = 4;
 const WINDOW_RATIO = 1.5;
 
-/** Whatever a window or this program can read. */
+/** The file picker accepts all images, because the program converts those that the browser can't read. */
 export const PICTURE_FILES = 'image/*';
 
 interface PlacedImage extends ArrivingPicture, ReadPicture {}
 
-/** More are not unfolded in the page, which would take longer than everything else: they are seen once they are saved. */
-const MOST_PREVIEWS = 4;
+/** Larger imports show no previews. Decoding them all would take longer than the import itself. */
+const MAX_PREVIEWS = 4;
 
-/** A drop of hundreds is on the board, and so on its way, piece by piece. */
-const SAVED_TOGETHER = 8;
+/** Images are saved and added in batches, so that the first ones of a large import appear early. */
+const BATCH_SIZE = 8;
 
-/** What became of the pictures of one drop: the ids of their nodes, and why others are missing. */
+/** The result of one import: the ids of the new nodes, and an error code for each image that failed. */
 interface Outcome {
   arrived: string[];
   failures: string[];
 }
 
 /**
- * In rows about this point, as one step of undo; seen there while they are saved. True when one arrived. What has to be
- * made fit for a board first comes below the others, and what cannot be read is told: neither holds the rest up. With
- * `below`, the rows begin under that line.
+ * Adds images in rows around the given point, as one undo step, and shows previews while they are saved. Images that
+ * need a conversion are added below the others, so that they don't delay them. With `below`, the rows start under that
+ * y position. Returns true if at least one image was added.
  */
 export async function addPictures(
   canvas: BoardCanvasCore,
@@ -67,7 +67,7 @@ export async function addPictures(
       if (count) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
     });
   }
-  tellFailures(outcome.failures);
+  showFailures(outcome.failures);
   if (outcome.arrived.length) canvas.select({ nodes: outcome.arrived });
   return outcome.arrived.length > 0;
 }
@@ -79,8 +79,8 @@ async function savePictures(
   { arrived, failures }: Outcome,
 ): Promise<void> {
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
-  for (let start = 0; start < placed.length; start += SAVED_TOGETHER) {
-    const together = placed.slice(start, start + SAVED_TOGETHER);
+  for (let start = 0; start < placed.length; start += BATCH_SIZE) {
+    const together = placed.slice(start, start + BATCH_SIZE);
     const saved = await Promise.all(together.map((picture) => savedNode(canvas, picture)));
     const nodes = saved.filter((node) => typeof node !== 'string');
     failures.push(...saved.filter((node) => typeof node === 'string'));
@@ -95,7 +95,7 @@ async function savePictures(
   }
 }
 
-/** Each reason that somebody can do something about has words of its own. */
+/** Errors that the user can resolve have their own message. */
 const FAILURE_NOTICES = {
   asset_local_first_backpressure: 'canvas:notices.picturesFull',
   asset_local_first_outbox_backpressure: 'canvas:notices.picturesFull',
@@ -103,7 +103,7 @@ const FAILURE_NOTICES = {
   team_asset_upload_v2_store_corrupt: 'canvas:notices.teamUploadFolder',
 } as const;
 
-function tellFailures(failures: readonly string[]): void {
+function showFailures(failures: readonly string[]): void {
   const noticeOf = (code: string) => {
     return Object.hasOwn(FAILURE_NOTICES, code)
       ? FAILURE_NOTICES[code as keyof typeof FAILURE_NOTICES]
@@ -114,7 +114,7 @@ function tellFailures(failures: readonly string[]): void {
   }
 }
 
-/** All together, so that they cover nothing that is there already. */
+/** Moves all images together to the nearest place where they cover no other node. */
 function besideOthers(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): readonly PlacedImage[] {
   const wanted = unionOf(placed.map(({ item }) => item));
   if (!wanted) return placed;
@@ -136,7 +136,7 @@ function bottomOf(placed: readonly PlacedImage[]): number {
   return Math.max(...placed.map(({ item }) => item.y + item.height));
 }
 
-/** A few side by side, many in rows that together are about as wide as a window. */
+/** Arranges up to four images in one row, and more in rows with about the proportions of a window. */
 function placeImages(read: readonly ReadPicture[], about: Point, below?: number): PlacedImage[] {
   const pictures = read.map((picture) => ({ picture, ...imageNodeSize(picture.natural) }));
   const columns = Math.max(LONGEST_ROW, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
@@ -155,20 +155,20 @@ function placeImages(read: readonly ReadPicture[], about: Point, below?: number)
       const id = `ref_src_${crypto.randomUUID()}`;
       const item = { id, x, y: Math.round(middle - height / 2), width, height, frame: false };
       x += width + GAP;
-      const pictureUrl = read.length > MOST_PREVIEWS ? null : URL.createObjectURL(picture.image);
+      const pictureUrl = read.length > MAX_PREVIEWS ? null : URL.createObjectURL(picture.image);
       return { ...picture, item, pictureUrl };
     });
   });
 }
 
-/** Or the code that says why there is none. */
+/** Returns the new node, or an error code if the image could not be saved. */
 async function savedNode(
   { assets, pictures }: BoardCanvasCore,
   { image, natural, fileName, item, pictureUrl }: PlacedImage,
 ): Promise<BoardNode | string> {
   try {
     const saved = await assets.saveImage(image, item);
-    // The node shows the picture at once, not only when it has come back from the store.
+    // Reuse the local preview, so that the node is not empty until the stored image is loaded.
     const look = { resizeWidth: Math.max(item.width, 1), resizeQuality: 'medium' } as const;
     const shown = pictureUrl && (await createImageBitmap(image, look).catch(() => null));
     if (shown) pictures.put(saved.assetId, shown);

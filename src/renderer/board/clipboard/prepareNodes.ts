@@ -1,4 +1,4 @@
-/** What changes about a node when it is copied, and when it comes to live on another board. */
+/** Changes that a node needs when it is copied or moved to another board. */
 
 import { cloneBoardValue } from '../../../shared/board/content/plainValues.ts';
 import { stripNodeCanvasState } from '../../../shared/board/content/storedForm.ts';
@@ -6,7 +6,7 @@ import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { isRecord, type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 
-/** Their size is their own already, so pasting them measures no picture. */
+/** These nodes keep their size, so a paste does not have to measure their image. */
 const SIZED_KINDS: ReadonlySet<string> = new Set(['mediaNode', 'sourceNode', 'renderNode', 'linkNode']);
 
 export function prepareNodeForClipboard(node: BoardNode): BoardNode {
@@ -16,7 +16,7 @@ export function prepareNodeForClipboard(node: BoardNode): BoardNode {
   return table ? { ...copy, data: { ...copy.data, table } } : copy;
 }
 
-/** A copy is no job's result: whoever looks for that must find one picture. */
+/** Removes the job from a copied node. Otherwise a search for the job's result would find two nodes. */
 export function detachNodeJob(node: BoardNode): BoardNode {
   const { jobId, materializationCompletion, ...data } = node.data;
   return jobId === undefined && materializationCompletion === undefined ? node : { ...node, data };
@@ -24,12 +24,12 @@ export function detachNodeJob(node: BoardNode): BoardNode {
 
 export interface DetachOptions {
   sameBoard: boolean;
-  /** The new stack of every old one, for the whole paste: nodes that shared a stack still share one. */
+  /** Maps old to new stack ids during a paste, so that nodes that shared a stack still share one. */
   stackIds: Map<string, string>;
   makeId: () => string;
 }
 
-/** A copy has no waiting layer, and on another board its layers are its own. */
+/** Removes pending layers from a copied node. On another board, the copy also gets its own layer stack. */
 export function detachNodeLayerStack(node: BoardNode, { sameBoard, stackIds, makeId }: DetachOptions): BoardNode {
   const { layerStack, pendingLayer, img2imgEdit, ...data } = node.data;
   const edit = isRecord(img2imgEdit) ? img2imgEdit : null;
@@ -53,8 +53,8 @@ export function detachNodeLayerStack(node: BoardNode, { sameBoard, stackIds, mak
 }
 
 /**
- * A copy of an image document has an id of its own from the start: a later change of the node would keep undo from removing it.
- * The image editor has the server copy `imageDocSource`.
+ * Gives a copied image document a new id immediately. If the id were set later, that change would prevent undo from
+ * removing the node. The image editor has the server copy the document named by `imageDocSource`.
  */
 export function detachImageDocument(node: BoardNode, userId: string | null, boardId: string): BoardNode {
   const { docId } = recordOf(node.data.imageDocRef);
@@ -64,8 +64,8 @@ export function detachImageDocument(node: BoardNode, userId: string | null, boar
 }
 
 /**
- * The node no longer names another board as its own. `historyBoardId` goes on naming the first one, which holds its page or
- * its AI history, also after a second copy.
+ * Assigns the node to another board. `historyBoardId` keeps naming the first board, which holds the node's page or AI
+ * history, even after further copies.
  */
 export function rehomeNodeToBoard(node: BoardNode, targetBoardId: string): BoardNode {
   const { sourceBoardId, historyBoardId, ...data } = node.data;
@@ -87,13 +87,16 @@ export function rehomeNodeToBoard(node: BoardNode, targetBoardId: string): Board
   };
 }
 
-/** An uploaded document belongs to the node that it lies in, on the board that this one lies on. */
+/** Links an uploaded document to its new node and board. */
 export function ownDocument(node: BoardNode, boardId: string): BoardNode {
   if (node.type !== 'documentFileNode') return node;
   return { ...node, data: { ...node.data, sourceFileNodeId: node.id, sourceBoardId: boardId } };
 }
 
-/** Layers that were videos and are not any more, at any depth. */
+/**
+ * Converts video layers to still images, also inside groups. Returns the new document and the number of converted
+ * layers.
+ */
 export function convertVideoLayersToStills(
   document: LooseRecord,
   videoAssetIds: ReadonlySet<string>,

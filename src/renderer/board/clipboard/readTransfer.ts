@@ -1,9 +1,9 @@
-/** What a paste or a drop brings along. */
+/** Reads the data of a paste or drop event. */
 import { invokeMain } from '../../bridge/index.ts';
 
 export interface ClipboardItemContent {
   type: string;
-  /** Null for what is neither a file nor a text. */
+  /** Null if the item is neither a file nor text. */
   blob: Blob | null;
 }
 
@@ -11,7 +11,7 @@ type Transfer = Pick<DataTransfer, 'items' | 'getData'>;
 
 const PLAIN = 'text/plain';
 
-/** All at once: the browser empties the transfer as soon as the event is over. */
+/** Starts reading all items at once, because the browser clears the transfer after the event. */
 export function readClipboardItems(transfer: Partial<Transfer> | null | undefined): Promise<ClipboardItemContent[]> {
   return Promise.all([...(transfer?.items ?? [])].map(readItem));
 }
@@ -27,10 +27,11 @@ async function readItem(item: DataTransferItem): Promise<ClipboardItemContent> {
   return { type, blob: new Blob([text], { type }) };
 }
 
-/** The whole clipboard, as a paste would bring it. */
+/** Reads the system clipboard into the format of a paste event. */
 export async function readSystemClipboard(): Promise<DataTransfer> {
   const transfer = new DataTransfer();
-  // What was copied on a board must come back letter for letter; everything else is made safe where it is used.
+  // Copied board clips must arrive unchanged, so the browser must not sanitize the HTML. It is sanitized where it is
+  // used.
   const clipboard: { read(formats: { unsanitized: string[] }): Promise<ClipboardItem[]> } = navigator.clipboard;
   const items = await clipboard.read({ unsanitized: ['text/html'] });
   for (const item of items) {
@@ -43,7 +44,7 @@ export async function readSystemClipboard(): Promise<DataTransfer> {
   return transfer;
 }
 
-/** The picture alone, for when the browser does not let the page read its clipboard. */
+/** Reads only a copied image, through the main process. Used when the browser denies access to the clipboard. */
 export async function readCopiedSystemPicture(): Promise<DataTransfer | null> {
   const picture = await invokeMain('clipboard:read-image');
   if (!picture) return null;
@@ -54,7 +55,10 @@ export async function readCopiedSystemPicture(): Promise<DataTransfer | null> {
 
 const PICTURE_NAME = /\.(png|jpe?g|webp|gif|bmp|avif)$/i;
 
-/** One picture that was copied from a web page; of several nobody can say which was meant. */
+/**
+ * Returns the URL of an image that was copied from a web page. Returns null if there are several, because it is unclear
+ * which one was meant.
+ */
 export function readPastedImageUrl(transfer: Pick<Transfer, 'getData'>): { url: string } | null {
   const { body } = new DOMParser().parseFromString(transfer.getData('text/html'), 'text/html');
   const pictures = [...body.querySelectorAll('img')];
@@ -73,7 +77,7 @@ function allowedPicture(address: string): { url: string } | null {
   return isAllowed && PICTURE_NAME.test(url.pathname) ? { url: url.href } : null;
 }
 
-/** The part of the board that lies under a dragged element. */
+/** Returns the board element under a dragged element, or null. */
 export function findCanvasDropTarget(
   draggedElement: HTMLElement,
   { clientX, clientY }: { clientX: number; clientY: number },

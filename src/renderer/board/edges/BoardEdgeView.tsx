@@ -4,7 +4,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { edgeEnds } from './boardEdges.ts';
 import { DashedEdge } from './DashedEdge.tsx';
 
-/** Follows its two nodes, also while they are under the hand. */
+/** Draws an edge between two nodes, and follows them during a drag. */
 export const BoardEdgeView = memo(function BoardEdgeView({ id, source, target, style }: EdgeProps) {
   const first = rectOf(useInternalNode(source));
   const second = rectOf(useInternalNode(target));

@@ -14,7 +14,7 @@ export function DashedEdge({ id, sourceX, sourceY, targetX, targetY, style }: Da
   const path = `M${sourceX} ${sourceY}L${targetX} ${targetY}`;
   return (
     <>
-      {/* Easier to catch than it is to see. */}
+      {/* An invisible wider line that is easier to click. */}
       <path className={styles.reach} d={path} />
       <path id={id} className={styles.edge} d={path} style={{ ...edgeStyleOf(style), strokeDasharray: EDGE_DASHES }} />
     </>

@@ -1,4 +1,4 @@
-/** Lines between nodes. They run from border to border, whatever way the nodes lie to each other. */
+/** Edges are straight lines between the borders of two nodes. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, Point } from '../../../shared/board/model.ts';
 import { finiteNumberOf, recordOf } from '../../../shared/records/looseValues.ts';
@@ -8,7 +8,7 @@ import { colourOf } from '../nodes/colours.ts';
 const EDGE_WIDTH = 2;
 export const EDGE_DASHES = '6 4';
 
-/** Others wrote it. Without a color an edge has that of the theme. */
+/** Validates the stored style, which may come from another user. An empty `stroke` means the theme's color. */
 export function edgeStyleOf(style: unknown): { stroke: string; strokeWidth: number } {
   const { stroke, strokeWidth } = recordOf(style);
   const width = finiteNumberOf(strokeWidth) ?? 0;
@@ -24,7 +24,10 @@ export function edgeEnds(source: Rect, target: Rect): { from: Point; to: Point }
   return { from: borderTowards(source, second), to: borderTowards(target, first) };
 }
 
-/** The topmost frame that an end lies in: the line runs over it, and under what is put on it. */
+/**
+ * Returns the topmost frame that contains an end of the edge. The edge is drawn above that frame and below the nodes in
+ * it.
+ */
 export function frameUnder({ source, target }: BoardEdge, { byId, frames }: Scene): SceneItem | null {
   const around = new Set<string>();
   for (const end of [source, target]) {

@@ -9,7 +9,7 @@ import styles from './DocumentCard.module.css';
 import { DocumentIcon } from './DocumentIcon.tsx';
 import { boardDocumentErrorText, sizeText } from './documentNode.ts';
 
-/** Documents that are being stored, in the place where they will stand. */
+/** Shows documents that are still being uploaded, at their future places on the board. */
 export function ArrivingDocuments() {
   const { documents } = useCanvas().assets;
   return documents ? <Arriving documents={documents} /> : null;

@@ -5,7 +5,7 @@ import { documentViewer } from './documentViewer.ts';
 
 const DocumentViewer = lazy(async () => ({ default: (await import('./DocumentViewer.tsx')).DocumentViewer }));
 
-/** The document that somebody opened on this board. */
+/** Shows the document that is open on this board. */
 export function DocumentLayer() {
   const canvas = useCanvas();
   const open = useStore(documentViewer, (state) => state.open);

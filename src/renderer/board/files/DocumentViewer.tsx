@@ -13,14 +13,14 @@ import { type PdfPages, renderPage } from './pdfRenderer.ts';
 
 type Reading = { pages: PdfPages } | { failure: string } | null;
 
-/** Plans are read in detail. */
+/** A high maximum zoom, because floor plans contain small details. */
 const ZOOM_STEP = 2;
-const MOST_ZOOM = 8;
+const MAX_ZOOM = 8;
 const ZOOM_KEYS: Readonly<Record<string, number>> = { '+': ZOOM_STEP, '=': ZOOM_STEP, '-': 1 / ZOOM_STEP };
-/** What a window can draw safely. */
+/** The largest side that is safe for a canvas, in pixels. */
 const LONGEST_SIDE = 8_000;
 
-/** Covers the board with one document, to leaf through. */
+/** Shows the pages of a document over the board. */
 export function DocumentViewer({ canvas, node }: OpenDocument) {
   const { t } = useTranslation(['canvas', 'common']);
   const [number, setNumber] = useState(1);
@@ -32,12 +32,12 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
   const reading = usePages({ canvas, node }, attempt);
   const pages = reading && 'pages' in reading ? reading.pages : null;
   useEscape(true, closeDocument);
-  // Keys that nobody has go to the board, which would move what is selected there.
+  // Focus the viewer. Otherwise keys would go to the board and move its selected nodes.
   useEffect(() => frame.current?.focus({ preventScroll: true }), []);
   if (!document) return null;
   const count = pages?.numPages ?? 0;
   const turn = (by: number) => setNumber((page) => Math.min(Math.max(1, page + by), Math.max(1, count)));
-  const magnify = (by: number) => setZoom((now) => Math.min(MOST_ZOOM, Math.max(1, now * by)));
+  const magnify = (by: number) => setZoom((now) => Math.min(MAX_ZOOM, Math.max(1, now * by)));
   const steps: Readonly<Record<string, number>> = {
     ArrowLeft: -1,
     ArrowUp: -1,
@@ -56,7 +56,7 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
       data-bare={!pages || undefined}
       aria-label={document.fileName}
       data-own-pointer
-      // What is done here is not meant for the board behind it.
+      // Keep these events from the board behind the viewer.
       onKeyDown={(event) => {
         event.stopPropagation();
         const by = steps[event.key];
@@ -102,7 +102,7 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
                 icon={ZoomIn}
                 label={t('zoom.in')}
                 shortcut="+"
-                disabled={zoom === MOST_ZOOM}
+                disabled={zoom === MAX_ZOOM}
                 onClick={() => magnify(ZOOM_STEP)}
               />
             </div>
@@ -170,7 +170,7 @@ function usePages({ canvas, node }: OpenDocument, attempt: number): Reading {
   return reading;
 }
 
-/** Here nothing is brought in. */
+/** The viewer opens documents instead of importing them, so it replaces the general import error. */
 const FAILURES_HERE: Readonly<Record<string, 'canvas:boardDocument.notOpened'>> = {
   'canvas:boardDocument.importFailed': 'canvas:boardDocument.notOpened',
 };
@@ -239,7 +239,7 @@ function SmallPages({ pages, number, onChoose }: PagesProps & { onChoose: (numbe
   );
 }
 
-/** Drawn when it comes into view: catalogs have hundreds. */
+/** Drawn only when it scrolls into view, because catalogs have hundreds of pages. */
 function SmallPage({ pages, number }: PagesProps) {
   const place = useRef<HTMLSpanElement>(null);
   useEffect(() => {

@@ -1,31 +1,31 @@
-/** The one way in which documents reach a board: they are stored first, and then stand on it as nodes. */
+/** The interface through which documents are added to a board. A document is uploaded first and then becomes a node. */
 import type { StoreApi } from 'zustand/vanilla';
 import type { BoardDocumentKind } from '../../../shared/board/assets/boardDocuments.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 
-/** "waiting" goes on by itself, "failed" when somebody asks for it. */
+/** A "waiting" upload is retried automatically, a "failed" one only when the user asks for it. */
 export type DocumentUploadState = 'uploading' | 'waiting' | 'failed';
 
 export interface ArrivingDocument extends Rect {
-  /** Of the node that it will be. */
+  /** The id of the future node. */
   id: string;
   fileName: string;
   kind: BoardDocumentKind;
   sizeBytes: number;
   state: DocumentUploadState;
-  /** Why it failed, where more is known than that. */
+  /** The error, if it is known. */
   failure: unknown;
 }
 
 export interface BoardDocuments {
   readonly arriving: StoreApi<readonly ArrivingDocument[]>;
   /**
-   * Side by side about this point. Returns how many files have no place on this computer, and so cannot be sent. Only the
-   * program's own files need `placeOf`.
+   * Uploads files and places them side by side around the given point. Returns how many files can't be uploaded because
+   * they have no path on this computer. `placeOf` is needed only for files that the program itself has created.
    */
   bring(files: readonly File[], about: Point, placeOf?: (file: File) => string): number;
   retry(id: string): void;
-  /** What was sent of it is taken back. */
+  /** Cancels the upload and deletes the data that was already sent. */
   giveUp(id: string): void;
 }

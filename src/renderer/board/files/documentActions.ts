@@ -1,4 +1,4 @@
-/** What can be done with a document that stands on a board. */
+/** Actions for a document on a board. */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -9,7 +9,7 @@ import { addPictureBeside } from '../clipboard/addPictureBeside.ts';
 import { type DocumentFacts, documentOf } from './documentNode.ts';
 import type { PdfPages } from './pdfRenderer.ts';
 
-/** Enough for the dimensions on a plan; more would not fit into a picture of the store. */
+/** Enough to read the dimensions on a floor plan. Larger images would exceed the limit of the image store. */
 const PAGE_PICTURE_SIDE = 3_000;
 
 export async function readDocument(canvas: BoardCanvasCore, { assetId, fileName }: DocumentFacts): Promise<File> {
@@ -32,7 +32,7 @@ export async function downloadDocument(canvas: BoardCanvasCore, node: BoardNode)
   }
 }
 
-/** Beside its document, one after the other. */
+/** Adds a page as an image next to its document, or next to earlier pages. */
 export async function putPageOnBoard(
   canvas: BoardCanvasCore,
   { node, pages, number }: { node: BoardNode; pages: PdfPages; number: number },

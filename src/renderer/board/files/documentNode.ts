@@ -1,4 +1,4 @@
-/** Documents as the nodes of a board. */
+/** Reads document nodes and creates new ones. */
 import {
   type BoardDocumentKind,
   type BoardDocumentUpload,
@@ -16,7 +16,7 @@ export interface DocumentFacts {
   kind: BoardDocumentKind;
   fileName: string;
   sizeBytes: number;
-  /** Of its first page; null until one was made, and for drawings. */
+  /** An image of the first page. Null until it exists, and always null for drawings. */
   previewAssetId: string | null;
   pageCount: number | null;
 }
@@ -43,12 +43,12 @@ export function buildDocumentFileNode(upload: BoardDocumentUpload, { x, y }: Poi
   });
 }
 
-/** Below the page stand the name and the details. */
+/** The height of the name and details below the page. */
 export const FACTS_HEIGHT = 60;
 export const PAGE_MARGIN = 12;
 const TALLEST_CARD = 480;
 
-/** As high as its first page asks for, unless somebody has given the card a size of their own. */
+/** Returns a card size that fits the first page, or the current size if the user has changed it. */
 export function fittedCard({ style }: BoardNode, ratio: number): { width: number; height: number } {
   const { width, height } = BOARD_NODE_KINDS.documentFileNode.size;
   const own = { width: Number(style?.width) || width, height: Number(style?.height) || height };
@@ -57,7 +57,7 @@ export function fittedCard({ style }: BoardNode, ratio: number): { width: number
   return { width, height: Math.min(TALLEST_CARD, Math.round(page + 2 * PAGE_MARGIN + FACTS_HEIGHT)) };
 }
 
-/** Null for a node that holds no stored document. */
+/** Returns null if the node holds no stored document. */
 export function documentOf({ type, data }: BoardNode): DocumentFacts | null {
   const { assetId, fileName, sizeBytes, previewAssetId, pageCount } = data;
   const kind = documentKindOf(`.${textOf(data.kind)}`);
@@ -72,7 +72,10 @@ export function documentOf({ type, data }: BoardNode): DocumentFacts | null {
   };
 }
 
-/** For a conversion that always returns all pages. Null for other documents. */
+/**
+ * Returns the request that converts a presentation to PDF, or null for other documents. The conversion always returns
+ * all pages, whatever the page range says.
+ */
 export function presentationRequestOf({ data }: BoardNode): PresentationExtractRequest | null {
   const { assetId, kind, operationKey, revision, sourceBoardId, sourceFileNodeId } = data;
   if (kind !== 'ppt' && kind !== 'pptx') return null;
@@ -90,7 +93,7 @@ export function presentationRequestOf({ data }: BoardNode): PresentationExtractR
   };
 }
 
-/** The first that the failure names counts: one code begins like another. */
+/** The first matching code wins, so specific codes must come before their prefixes. */
 const FAILURE_WORDS = [
   ['board_document_upload_owner_storage_full', 'canvas:boardDocument.ownerStorageFull'],
   ['board_document_upload_storage_full', 'canvas:boardDocument.storageFull'],

@@ -1,4 +1,4 @@
-/** The pages of stored documents, as pictures. */
+/** Renders the pages of stored documents as images. */
 import type { BoardDocumentKind } from '../../../shared/board/assets/boardDocuments.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { PresentationExtractRequest } from '../../../shared/channels/file.ts';
@@ -15,7 +15,7 @@ const PREVIEW_SIDE = 1_024;
 export interface FirstPage {
   picture: Blob;
   pageCount: number;
-  /** Height by width. */
+  /** Height divided by width. */
   ratio: number;
 }
 
@@ -23,7 +23,10 @@ export function hasPages(kind: BoardDocumentKind): boolean {
   return kind !== 'dwg';
 }
 
-/** A presentation takes seconds to become a PDF: whoever asks meanwhile waits along, and the last ones are kept. */
+/**
+ * Converting a presentation takes seconds. Parallel requests share one conversion, and the most recent results are
+ * cached.
+ */
 const converted = createPromiseCache<Blob>({ maxEntries: 4 });
 
 export async function openPages(
@@ -46,7 +49,10 @@ export async function openStoredPages(canvas: BoardCanvasCore, node: BoardNode):
   return openConverted(pdf);
 }
 
-/** Where PowerPoint can be controlled, the main process reads the stored file itself. Elsewhere it needs a copy. */
+/**
+ * If PowerPoint is available, the main process converts the stored file directly. Returns null if it needs a copy of
+ * the file instead.
+ */
 async function convertStored(canvas: BoardCanvasCore, request: PresentationExtractRequest): Promise<Blob | null> {
   try {
     const pdf = await canvas.assets.convertPresentation?.(request);

@@ -1,4 +1,4 @@
-/** Which document lies open over the board. */
+/** Stores which document is open over the board. */
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';

@@ -1,4 +1,4 @@
-/** Puts every page of a document on the board, once at a time for each document. */
+/** Adds every page of a document to the board. Only one extraction per document runs at a time. */
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../shared/board/model.ts';
@@ -6,7 +6,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { putPageOnBoard } from './documentActions.ts';
 import type { PdfPages } from './pdfRenderer.ts';
 
-/** The ids of the nodes whose pages are on their way. */
+/** The ids of the nodes whose pages are being extracted. */
 const extractions = createStore<{ running: readonly string[] }>(() => ({ running: [] }));
 
 export const useIsExtracting = (nodeId: string) => useStore(extractions, ({ running }) => running.includes(nodeId));
@@ -16,7 +16,7 @@ export async function putAllPagesOnBoard(canvas: BoardCanvasCore, node: BoardNod
   extractions.setState(({ running }) => ({ running: [...running, node.id] }));
   try {
     for (let number = 1; number <= pages.numPages && canvas.isEditable(); number += 1) {
-      // The viewer has been closed, and the document with it.
+      // Stop if the viewer was closed, because that also closes the document.
       if (pages.loadingTask.destroyed) return;
       await putPageOnBoard(canvas, { node, pages, number });
     }

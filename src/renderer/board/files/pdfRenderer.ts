@@ -1,4 +1,4 @@
-/** Draws the pages of PDFs. The library comes with the first one. */
+/** Renders PDF pages. The library is loaded when the first PDF is opened. */
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { codedError } from '../../../shared/errors/codedError.ts';
 
@@ -25,13 +25,15 @@ async function load(): Promise<PdfLibrary> {
   return library;
 }
 
-/** The bytes are the renderer's from then on. */
+/** Opens a PDF. The library takes ownership of the bytes, so the caller can't use them afterwards. */
 export async function openPdf(data: Uint8Array): Promise<PdfPages> {
   const [{ getDocument }, { PdfResources }] = await Promise.all([loadPdfRenderer(), import('./pdfResources.ts')]);
   return getDocument({ data, BinaryDataFactory: PdfResources, useWorkerFetch: false }).promise;
 }
 
-/** Reads only the parts of the file that the shown pages need, so that a large one is never held whole. */
+/**
+ * Opens a PDF and reads only the parts that the shown pages need, so that a large file is never completely in memory.
+ */
 export async function openPdfFile(file: Blob): Promise<PdfPages> {
   const [{ getDocument, PDFDataRangeTransport }, { PdfResources }] = await Promise.all([
     loadPdfRenderer(),
@@ -42,7 +44,7 @@ export async function openPdfFile(file: Blob): Promise<PdfPages> {
   range.requestDataRange = (begin, end) => {
     readPdfRange(file, begin, end).then(
       (bytes) => range.onDataRange(begin, bytes),
-      // Without an answer the page would wait forever.
+      // Cancel the task if reading fails. Otherwise the page would wait forever.
       () => void task.destroy(),
     );
   };
@@ -55,14 +57,14 @@ async function readPdfRange(file: Blob, begin: number, end: number): Promise<Uin
   return bytes;
 }
 
-/** As `openPdfFile`, for a file that is served at an address. */
+/** Like `openPdfFile`, for a file that is served at a URL. */
 export async function openPdfAt(url: string): Promise<PdfPages> {
   const [{ getDocument }, { PdfResources }] = await Promise.all([loadPdfRenderer(), import('./pdfResources.ts')]);
   const reading = { disableAutoFetch: true, disableStream: true, rangeChunkSize: 512 * 1024 };
   return getDocument({ url, BinaryDataFactory: PdfResources, useWorkerFetch: false, ...reading }).promise;
 }
 
-/** As large as it fits into the square, whatever the page measures. */
+/** Renders a page so that its longer side has the given number of pixels. */
 export async function renderPage(pages: PdfPages, number: number, longestSide: number): Promise<HTMLCanvasElement> {
   const page = await pages.getPage(number);
   const { width, height } = page.getViewport({ scale: 1 });
@@ -77,7 +79,7 @@ export async function renderPage(pages: PdfPages, number: number, longestSide: n
 
 export async function pictureOf(canvas: HTMLCanvasElement, type: 'image/png' | 'image/webp'): Promise<Blob> {
   const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, 0.85));
-  // Its memory would otherwise stay until the next tidying.
+  // Free the canvas memory now instead of at the next garbage collection.
   canvas.width = 1;
   canvas.height = 1;
   if (!picture) throw new Error('board_document_page_not_drawn');

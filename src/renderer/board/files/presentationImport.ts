@@ -1,4 +1,7 @@
-/** Pages cannot run an office program: the main process turns a presentation into a PDF, whose pages are drawn here. */
+/**
+ * Converts presentations. The main process runs an office program that creates a PDF, and this window renders its
+ * pages.
+ */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type InvokeMain, invokeMain, pathForFile } from '../../bridge/index.ts';
 import { openPdf, type PdfPages } from './pdfRenderer.ts';
@@ -10,7 +13,7 @@ export interface PresentationPages {
   conversionFallbackReason: string | null;
 }
 
-/** The most that the main process takes at once. */
+/** The largest chunk that the main process accepts. */
 const CHUNK_BYTES = 4 * 1024 * 1024;
 
 export async function processPPT(file: File, invoke: InvokeMain = invokeMain): Promise<PresentationPages> {
@@ -26,7 +29,10 @@ export async function processPPT(file: File, invoke: InvokeMain = invokeMain): P
   };
 }
 
-/** A file of this computer is copied there; another one is sent in pieces, one after the other. */
+/**
+ * Copies the presentation to a temporary file and returns its path. A file without a path on this computer is sent in
+ * chunks.
+ */
 export async function stagePresentationForConversion(
   file: File,
   { invoke = invokeMain, pathOf = pathForFile }: { invoke?: InvokeMain; pathOf?: (file: File) => string } = {},
@@ -42,7 +48,7 @@ export async function stagePresentationForConversion(
     }
     return filePath;
   } catch (error) {
-    await invoke('ppt:discard-temp', { filePath }).catch(() => {}); // The first failure is told.
+    await invoke('ppt:discard-temp', { filePath }).catch(() => {}); // The original error is reported instead.
     throw error;
   }
 }

@@ -37,7 +37,7 @@ export function FrameExportDialog({ canvas, frames }: FrameExport) {
     setOptions(({ background, footer }) => ({
       format,
       footer,
-      // Paper is never transparent.
+      // A PDF page can't be transparent.
       background: format === 'pdf' && background === 'transparent' ? 'white' : background,
     }));
 

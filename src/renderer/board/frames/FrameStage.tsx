@@ -1,6 +1,6 @@
 /**
- * What stands on a frame, drawn whole outside the window for an export. The board itself may be seen from far away, where
- * most of it is only painted.
+ * Renders the content of a frame outside the visible window for an export. The board itself can't be used: when it is
+ * zoomed out, most nodes are only painted in low detail.
  */
 import { Fragment, type Ref, useMemo } from 'react';
 import { createPortal } from 'react-dom';
@@ -16,10 +16,10 @@ import styles from './FrameStage.module.css';
 import { itemsOn } from './itemsOn.ts';
 
 interface FrameStageProps {
-  /** One of its own: selections and open texts of the board don't belong on paper. */
+  /** A separate canvas, so that selections and open text editors of the board are not exported. */
   canvas: BoardCanvasCore;
   frame: SceneItem;
-  /** The content, in board units. */
+  /** The element with the content, sized in board units. */
   ref: Ref<HTMLDivElement>;
 }
 

@@ -1,4 +1,4 @@
-/** Draws an element of this page as a picture, in any size. */
+/** Renders an element of this page as an image of any size. */
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { dataUrlOf } from '../assets/dataUrlOf.ts';
@@ -6,7 +6,7 @@ import { pageStyles } from './pageStyles.ts';
 
 const XHTML = 'http://www.w3.org/1999/xhtml';
 
-/** What was cut out of pictures stays transparent. All pictures of the element must be data addresses. */
+/** Returns a PNG with transparency. All images in the element must be data URLs. */
 export async function captureViewportImage(
   element: HTMLElement,
   { width, height, scale }: Size & { scale: number },

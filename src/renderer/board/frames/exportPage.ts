@@ -1,4 +1,4 @@
-/** One page of an export: its background, the frame's content, and a footer. */
+/** Builds one page of an export from a background, the content of the frame, and a footer. */
 import type { Size } from '../../../shared/board/model.ts';
 
 export type ExportFormat = 'pdf' | 'png';
@@ -7,7 +7,7 @@ export type ExportBackground = 'white' | 'frame' | 'transparent';
 export interface ExportOptions {
   format: ExportFormat;
   background: ExportBackground;
-  /** Only the pages of a document have one. */
+  /** Only PDF pages have a footer. */
   footer: boolean;
 }
 
@@ -20,10 +20,13 @@ export interface PageLayout {
   captureHeightPx: number;
 }
 
-/** Of the page's shorter side. */
+/** The height of the footer, as a fraction of the page's shorter side. */
 const FOOTER_SHARE = 0.05;
 
-/** The page keeps the size of its frame, which may be that of a paper: the content makes room for the footer. */
+/**
+ * The page keeps the size of the frame, which may be a paper size. The content is scaled down to leave space for the
+ * footer.
+ */
 export function pageLayoutOf({ width, height }: Size, hasFooter: boolean): PageLayout {
   const captureHeightPx = height - (hasFooter ? Math.round(Math.min(width, height) * FOOTER_SHARE) : 0);
   const captureWidthPx = Math.round((width * captureHeightPx) / height);
@@ -37,7 +40,7 @@ interface PageDetails {
   footerText: string;
 }
 
-/** `capture` is the content of the frame in the frame's own size. */
+/** `capture` is the content of the frame at its original size. */
 export function composeExportPage(
   { pageWidthPx, pageHeightPx, offsetXPx, offsetYPx, captureWidthPx, captureHeightPx }: PageLayout,
   capture: HTMLElement,

@@ -1,4 +1,4 @@
-/** Frames as the pages of a document, or as one picture each. */
+/** Exports frames as the pages of a PDF, or as one image each. */
 
 import { zipSync } from 'fflate';
 import { pause } from '../../../shared/async/pause.ts';
@@ -24,7 +24,7 @@ export interface ExportProgress {
 export interface FrameExportRun {
   frames: readonly SceneItem[];
   options: ExportOptions;
-  /** Draws a frame's content whole, with pictures for this many pixels a board unit. */
+  /** Renders the whole content of a frame. `density` is the number of image pixels per board unit. */
   show: (frame: SceneItem, density: number) => HTMLElement;
   tell: (progress: ExportProgress) => void;
   signal: AbortSignal;
@@ -34,26 +34,29 @@ interface ExportedPage {
   name: string;
   width: number;
   height: number;
-  /** With everything that it needs inside. */
+  /** Contains all images and styles, with no external references. */
   element: HTMLElement;
   density: number;
 }
 
 /** Twice the resolution of a screen is enough for print. */
 const DENSITY = 2;
-/** What a window can draw safely. */
+/** The largest side that is safe for a canvas, in pixels. */
 const LONGEST_SIDE = 6_000;
-/** Without any progress. */
-const PICTURES_PATIENCE_MS = 30_000;
-const CARDS_PATIENCE_MS = 4_000;
-const LOOK_AGAIN_MS = 100;
-const PICTURES_AT_ONCE = 8;
-/** Marks that tell of uploads, what is only on its way to the board, and playing videos, which cover their posters. */
-const PASSING = '[role="status"], [data-own-pointer], video';
-/** The rest of the progress is for writing the file. */
+/** The export fails if no image finishes loading within this time. */
+const IMAGES_TIMEOUT_MS = 30_000;
+const CARDS_TIMEOUT_MS = 4_000;
+const POLL_INTERVAL_MS = 100;
+const MAX_PARALLEL_IMAGES = 8;
+/**
+ * Elements that are not exported: upload indicators, images that are still being added, and videos, which would cover
+ * their posters.
+ */
+const NOT_EXPORTED = '[role="status"], [data-own-pointer], video';
+/** The remaining percent are for writing the file. */
 const PAGES_PERCENT = 90;
 
-/** Returns how many pictures could not be had, or null when nobody chose a place for the file. */
+/** Returns the number of missing images, or null if the user canceled the save dialog. */
 export async function exportFrames(run: FrameExportRun): Promise<number | null> {
   const { frames, options, tell, signal } = run;
   const pages: ExportedPage[] = [];
@@ -82,7 +85,7 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
 
   const copy = shown.cloneNode(true) as HTMLElement;
   const pictures = picturesIn(shown);
-  const permits = createPermits(PICTURES_AT_ONCE);
+  const permits = createPermits(MAX_PARALLEL_IMAGES);
   let printed = 0;
   await Promise.all(
     picturesIn(copy).map((picture, position) =>
@@ -95,7 +98,7 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
       }),
     ),
   );
-  for (const element of copy.querySelectorAll(PASSING)) element.remove();
+  for (const element of copy.querySelectorAll(NOT_EXPORTED)) element.remove();
 
   const label = frameOf(frame.node).label;
   const hasFooter = options.footer && options.format === 'pdf';
@@ -112,12 +115,15 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
   };
 }
 
-/** Until every picture is as sharp as it will be. Cards may take a moment for their content, which offline never comes. */
+/**
+ * Waits until all images are loaded in full detail. Cards may load content too, but the wait for them is short because
+ * offline they never finish.
+ */
 async function picturesLoaded(shown: HTMLElement, signal: AbortSignal, tell: (share: number) => void): Promise<void> {
   let pending = Number.POSITIVE_INFINITY;
   let lastChange = Date.now();
-  while (Date.now() - lastChange < PICTURES_PATIENCE_MS) {
-    await pause(LOOK_AGAIN_MS);
+  while (Date.now() - lastChange < IMAGES_TIMEOUT_MS) {
+    await pause(POLL_INTERVAL_MS);
     signal.throwIfAborted();
     const places = [...shown.querySelectorAll<HTMLElement>('[data-wanted-picture]')];
     const left = places.filter(({ dataset }) => dataset.shownPicture !== dataset.wantedPicture).length;
@@ -125,8 +131,8 @@ async function picturesLoaded(shown: HTMLElement, signal: AbortSignal, tell: (sh
     const cards = shown.querySelectorAll('[aria-busy="true"]').length;
     if (left + loading + cards < pending) lastChange = Date.now();
     pending = left + loading + cards;
-    const hasPatience = Date.now() - lastChange < CARDS_PATIENCE_MS;
-    if (!left && !loading && (!cards || !hasPatience)) return;
+    const isWithinCardsTimeout = Date.now() - lastChange < CARDS_TIMEOUT_MS;
+    if (!left && !loading && (!cards || !isWithinCardsTimeout)) return;
     tell(places.length ? 1 - left / places.length : 0);
   }
   throw codedError('frame_export_pictures_timeout');
@@ -151,12 +157,12 @@ async function fileOf(pages: readonly ExportedPage[], format: ExportFormat): Pro
   if (only && named.length === 1) {
     return { source: { buffer: only[1] }, defaultName: `${title}.png`, mimeType: 'image/png' };
   }
-  // Pictures are compressed already.
+  // PNG files are already compressed.
   const buffer = zipSync(Object.fromEntries(named), { level: 0 });
   return { source: { buffer }, defaultName: `${title}.zip`, mimeType: 'application/zip' };
 }
 
-/** Each page has the size of its frame. Text stays text, so it is sharp at any size and can be searched. */
+/** Each page has the size of its frame. Text is not converted to an image, so it stays sharp and searchable. */
 async function documentOf(pages: readonly ExportedPage[]): Promise<string> {
   const sizes = pages.map(({ width, height }, index) => `@page p${index}{size:${width}px ${height}px;margin:0}`);
   const styles = `html,body{height:auto;background:none}section{break-after:page}section:last-child{break-after:auto}`;

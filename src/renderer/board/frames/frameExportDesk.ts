@@ -1,4 +1,4 @@
-/** The frames that somebody is about to export. */
+/** Stores the frames of the open export dialog. */
 import { createStore } from 'zustand/vanilla';
 import { readingRows } from '../../../shared/board/geometry/readingOrder.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -11,7 +11,7 @@ export interface FrameExport {
 
 export const frameExport = createStore<{ open: FrameExport | null }>(() => ({ open: null }));
 
-/** Their pages come in the order in which one reads the board. A frame within another is part of that page. */
+/** Opens the export dialog. Pages are in reading order, and a frame inside another one is part of that page. */
 export function openFrameExport(canvas: BoardCanvasCore, frames = outermostFrames(canvas)): void {
   frameExport.setState({ open: { canvas, frames: readingRows(frames).flat() } });
 }

@@ -2,7 +2,7 @@ import { dataUrlOf } from '../assets/dataUrlOf.ts';
 
 let styles: Promise<string> | null = null;
 
-/** The rules of this page with the program's typeface inside, for documents that cannot reach anything outside. */
+/** Returns the CSS of this page with the font embedded, for documents that can't load external files. */
 export function pageStyles(): Promise<string> {
   styles ??= readStyles().catch((error: unknown) => {
     styles = null;
@@ -12,7 +12,7 @@ export function pageStyles(): Promise<string> {
 }
 
 const FONT_FACE = /@font-face\s*\{[^}]*\}/g;
-/** The program's typeface in one file, and the name by which the styles ask for it. */
+/** The complete font in one file, and the name that the styles use for it. */
 const TYPEFACE_FILE = 'Pretendard Export';
 const TYPEFACE = 'Pretendard Variable';
 
@@ -21,14 +21,17 @@ async function readStyles(): Promise<string> {
   return [await typefaceStyles(), ...texts].join('\n');
 }
 
-/** Only the fonts, for documents that have their own styles. */
+/** Returns only the embedded font, for documents that have their own styles. */
 export async function typefaceStyles(): Promise<string> {
   const faces = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules].filter(isFontFace));
   const face = faces.find(({ style }) => style.getPropertyValue('font-family').includes(TYPEFACE_FILE));
   return face ? withFile(face) : '';
 }
 
-/** As written: the browser drops a border that is set in two steps, with a variable in the first, from its own text. */
+/**
+ * Reads the original CSS text. `cssText` can't be used because the browser omits borders that are set in two steps,
+ * with a variable in the first.
+ */
 async function readSheet({ ownerNode, href }: CSSStyleSheet): Promise<string> {
   const text = href ? await (await fetch(href)).text() : (ownerNode?.textContent ?? '');
   return text.replace(FONT_FACE, '');

@@ -1,4 +1,7 @@
-/** Pictures as large as a page needs them: a board holds photographs of many megabytes that are shown small. */
+/**
+ * Scales images down to the size at which a page shows them. A board may contain photos of many megabytes that are
+ * shown small.
+ */
 import { dataUrlOf } from '../assets/dataUrlOf.ts';
 
 type Picture = HTMLImageElement | HTMLCanvasElement;
@@ -9,7 +12,7 @@ export function picturesIn(element: HTMLElement): Picture[] {
   return [...element.querySelectorAll<Picture>('img, canvas')];
 }
 
-/** A picture with its bytes inside, since nothing outside of a page can be reached from there. */
+/** Returns the image as a data URL, because an exported page can't load external files. */
 export async function printedPicture(shown: Picture, density: number): Promise<HTMLImageElement> {
   const image = new Image();
   image.className = shown.className;

@@ -6,7 +6,7 @@ import { FrameStage } from './FrameStage.tsx';
 
 interface FrameStageControl {
   stage: ReactNode;
-  /** Draws the content of a frame, with pictures for this many pixels a board unit. */
+  /** Renders the content of a frame. `density` is the number of image pixels per board unit. */
   show: (frame: SceneItem, density: number) => HTMLElement;
 }
 

@@ -2,7 +2,10 @@ import type { Point } from '../../../shared/board/model.ts';
 
 type PointerLike = { clientX?: unknown; clientY?: unknown; getCoalescedEvents?: () => PointerLike[] };
 
-/** Every distinct place in the window that a quick pointer has passed since its last event. */
+/**
+ * Returns every distinct pointer position since the last event, in window coordinates. The browser merges fast
+ * movements into one event.
+ */
 export function coalescedPointerPoints(event: PointerLike | { nativeEvent: PointerLike }): Point[] {
   const native: PointerLike = 'nativeEvent' in event ? event.nativeEvent : event;
   const points: Point[] = [];

@@ -1,4 +1,4 @@
-/** Joining two nodes: from the one that is pressed to the one on which the hand lets go. */
+/** Draws an edge from the pressed node to the node under the released pointer. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { createBoardEdge } from '../edges/boardEdges.ts';
@@ -23,7 +23,7 @@ export const beginConnect: BeginGesture = ({ canvas, point }) => {
   };
 };
 
-/** Two nodes are joined once, whichever way. */
+/** Does nothing if the two nodes are already connected, in either direction. */
 export function connectNodes(canvas: BoardCanvasCore, source: string, target: string): void {
   const isJoined = canvas
     .content()

@@ -1,4 +1,4 @@
-/** Drawing a line by hand. Every place that the pen has passed counts, also between two frames. */
+/** Draws a freehand stroke. It uses every pointer position, including those between two frames. */
 import type { Point } from '../../../shared/board/model.ts';
 import { createFlowStroke } from '../strokes/flowStrokes.ts';
 import { toolOptions } from '../tools/toolOptions.ts';

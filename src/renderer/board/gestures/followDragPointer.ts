@@ -1,6 +1,6 @@
 /**
- * Follows a drag that began outside the canvas, in the document in which it began. Returns the function that the end of
- * the drag has to call.
+ * Follows a drag that started outside the canvas, in the document where it started. Returns a function that removes the
+ * listeners.
  */
 export function followDragPointer(start: Event, onMove: (event: MouseEvent | TouchEvent) => void): () => void {
   const home = (start.target as Partial<Node> | null)?.ownerDocument ?? document;

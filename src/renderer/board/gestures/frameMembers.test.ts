@@ -18,7 +18,7 @@ function node(id: string, type: string, [x, y, width, height]: readonly number[]
   return { id, type, ...place, data: {}, ...(parentId && { parentId }) };
 }
 
-/** Two frames side by side, the right one with a picture and a mark on it, and a picture below them. */
+/** Creates two frames side by side, with an image and a stroke on the right one, and an image below them. */
 function open(...selected: string[]) {
   const nodes = [
     node('left', 'frameNode', [0, 0, 400, 400]),
@@ -57,55 +57,55 @@ const pull = (handle: ResizeHandle, travel: Point) => (canvas: BoardCanvasCore) 
 
 test.each<[string, string[], (canvas: BoardCanvasCore) => void, string, unknown[]]>([
   [
-    'what is aligned out of a frame leaves it',
+    'a node that is aligned out of a frame leaves it',
     ['inside', 'outside'],
     (canvas) => alignSelection(canvas, 'bottom'),
     'inside',
     [700, 600, 200, 100, undefined],
   ],
   [
-    'what is aligned onto a frame lies in it',
+    'a node that is aligned onto a frame joins it',
     ['inside', 'outside'],
     (canvas) => alignSelection(canvas, 'top'),
     'outside',
     [100, 100, 200, 100, 'left'],
   ],
   [
-    'frames that flow into rows take their content along',
+    'frames that are rearranged into rows take their content along',
     ['left', 'right'],
     pull({ x: 1, y: 0 }, { x: -500, y: 0 }),
     'inside',
     [100, 524, 200, 100, 'right'],
   ],
   [
-    'frames that shrink together shrink their content',
+    'frames that are scaled together scale their content',
     ['left', 'right'],
     pull({ x: 1, y: 1 }, { x: -500, y: -200 }),
     'inside',
     [350, 50, 100, 50, 'right'],
   ],
   [
-    'one frame that gets wider leaves its content in place',
+    'a frame that gets wider does not move its content',
     ['right'],
     pull({ x: -1, y: 0 }, { x: -50, y: 0 }),
     'inside',
     [700, 100, 200, 100, 'right'],
   ],
   [
-    'a frame that grows by key takes in what it covers',
+    'a frame that is resized by keyboard takes in the nodes that it covers',
     ['left'],
     (canvas) => growSelection(canvas, { x: 0, y: 300 }),
     'outside',
     [100, 600, 200, 100, 'left'],
   ],
   [
-    'a picture that shrinks by key keeps its proportions and its smallest size',
+    'an image that is resized by keyboard keeps its proportions and minimum size',
     ['outside'],
     (canvas) => growSelection(canvas, { x: -300, y: 0 }),
     'outside',
     [100, 600, 80, 40, undefined],
   ],
-])('%s, as one step of undo', (_case, selected, arrange, id, place) => {
+])('%s, as one undo step', (_case, selected, arrange, id, place) => {
   const canvas = open(...selected);
   const before = canvas.content();
   arrange(canvas);
@@ -114,7 +114,7 @@ test.each<[string, string[], (canvas: BoardCanvasCore) => void, string, unknown[
   expect(canvas.content()).toEqual(before);
 });
 
-test('what is drawn on a frame goes with it and with its copy, which takes none from the original', () => {
+test('moves and copies the strokes on a frame with it, without taking strokes from the original', () => {
   const canvas = open('right');
   nudgeSelection(canvas, { x: 0, y: 10 });
   expect(marksOf(canvas)).toEqual([[720, 160]]);
@@ -126,13 +126,13 @@ test('what is drawn on a frame goes with it and with its copy, which takes none 
   ]);
 });
 
-test('what is drawn on frames shrinks with them', () => {
+test('scales the strokes on frames with them', () => {
   const canvas = open('left', 'right');
   pull({ x: 1, y: 1 }, { x: -500, y: -200 })(canvas);
   expect(marksOf(canvas)).toEqual([[360, 75]]);
 });
 
-test('a new node lies over one that was brought to the front', () => {
+test('puts a new node above one that was brought to the front', () => {
   const canvas = open('outside');
   addNode(canvas, node('first', 'shapeNode', [100, 600, 50, 50]));
   canvas.select({ nodes: ['outside'] });

@@ -1,4 +1,7 @@
-/** Which frame a node belongs to. A node follows its middle; a frame lies in a larger one, and only as a whole. */
+/**
+ * Decides which frame a node belongs to. A node belongs to the frame under its center; a frame belongs to a larger
+ * frame only if it lies completely inside.
+ */
 import { applyRecordPatch } from '../../../shared/board/editing/commands.ts';
 import { contains, holds, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke, RecordPatch } from '../../../shared/board/model.ts';
@@ -9,17 +12,17 @@ import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/sele
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
 
-/** The innermost frame for a node at this place. */
+/** Returns the innermost frame for a node at this place, or null. */
 export function frameFor(scene: Scene, node: BoardNode, place: Rect): SceneItem | null {
   return scene.frames.findLast((frame) => liesIn(frame, node, place)) ?? null;
 }
 
-/** For new nodes: what lands on a frame lies in it, and over everything that was there before. */
+/** Assigns new nodes to the frames under them and puts them above the existing nodes there. */
 export function inTheirFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
   const { scene } = canvas.state.getState();
   const isLoose = ({ parentId, type }: BoardNode) => !parentId && type !== 'frameNode';
   const lowest = nodes.filter(isLoose).reduce((layer, node) => Math.min(layer, layerOf(node)), Infinity);
-  // The scene runs from the lowest to the topmost, so the last one of each frame stays.
+  // Items are sorted from bottom to top, so the last entry for each frame is its topmost layer.
   const highest = new Map(scene.items.map(({ node }) => [node.parentId, layerOf(node)]));
   return nodes.map((node) => {
     if (node.parentId) return node;
@@ -35,8 +38,8 @@ export function inTheirFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode
 }
 
 /**
- * New places and sizes, with what follows from them: nodes lie in the frames on which they come to stand, frames of
- * another size hold what they cover now, and those that only moved take along what was drawn on them.
+ * Returns the edits for new positions and sizes, including their consequences: moved nodes join the frame under them,
+ * resized frames take in the nodes that they now cover, and moved frames take their strokes along.
  */
 export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPatch[]): BoardEdit[] {
   if (!patches.length) return [];
@@ -46,7 +49,7 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
     const patch = patched.get(node.id);
     return patch ? (applyRecordPatch(node, patch) as BoardNode) : node;
   });
-  // What the canvas shows may hold the drags of other people.
+  // Start from the stored nodes: the visible scene may include unfinished drags of other users.
   const before = createScene(nodes, canvas.state.getState().scene);
   const after = createScene(arranged, before);
   const ids = new Set(patched.keys());
@@ -75,8 +78,8 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
 }
 
 /**
- * For a frame that was drawn up or got another size: it takes in what lies in it now, and lets go what doesn't. `nodes`
- * are the board's with the frame as it is from now on.
+ * Updates the members of a new or resized frame. Nodes inside `area` join the frame, the others leave it. `nodes` must
+ * already contain the frame in its new state.
  */
 export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: BoardNode, area: Rect): RecordPatch[] {
   const free = scene.items.filter(({ id, node }) => id !== frame.id && !isLocked(node));
@@ -88,15 +91,15 @@ export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: 
   ];
 }
 
-/** The selected strokes, and those on selected frames. */
+/** Returns the selected strokes and the strokes on selected frames. */
 export function strokesWith(scene: Scene, selection: Selection, strokes: readonly FlowStroke[]): FlowStroke[] {
   const onFrames = strokesOn(scene, movableItems(scene, selection), strokes);
   return strokes.filter((stroke) => selection.strokes.has(stroke.id) || onFrames.has(stroke));
 }
 
 /**
- * The strokes that go with these nodes, each with its frame. Strokes name none: one belongs to the frame on which it lies
- * wholly, unless it lies on another one too, as under a fresh copy.
+ * Maps the strokes that move with these nodes to their frames. A stroke does not store its frame. It belongs to the
+ * frame that completely contains it, unless another frame also does, as with a copy that was just pasted on top.
  */
 function strokesOn(
   scene: Scene,

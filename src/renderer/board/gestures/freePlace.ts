@@ -4,7 +4,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 
 const GAP = 24;
 
-/** For a new node that nobody has placed by hand: near the middle of what is shown, or of `about`. */
+/** Finds a free place for a new node near the center of the visible area, or near `about`. */
 export function findFreePlace(canvas: BoardCanvasCore, size: Size, about?: Point): Point {
   const shown = canvas.viewport.visible();
   const { x, y } = about ?? { x: shown.x + shown.width / 2, y: shown.y + shown.height / 2 };

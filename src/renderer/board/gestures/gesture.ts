@@ -1,14 +1,16 @@
-/** What the hand does between pressing and letting go. Tools begin gestures; the pointer input drives them. */
+/**
+ * A gesture lasts from pressing the pointer to releasing it. Tools start gestures, and the pointer input drives them.
+ */
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 
 export interface Gesture {
-  /** Places are on the board; the event has the keys that are held. */
+  /** Points are in board coordinates. The event tells which modifier keys are held. */
   move(point: Point, event: PointerKeys): void;
   end(event: PointerKeys): void;
-  /** Nothing stays of it. */
+  /** Ends the gesture without changing the board. */
   cancel(): void;
-  /** It pushes the board itself, so the board must not move along at the window's edge. */
+  /** True if the gesture pans the board itself, so that scrolling at the window's edge must be off. */
   readonly movesBoard?: boolean | undefined;
 }
 
@@ -21,17 +23,17 @@ export interface GestureStart {
   event: PointerEvent;
 }
 
-/** Null leaves the press alone. */
+/** Returns null to ignore the press. */
 export type BeginGesture = (start: GestureStart) => Gesture | null;
 
-/** A shaking hand still clicks; in window pixels. */
+/** A pointer that moves less than this still counts as a click, in window pixels. */
 export const CLICK_DISTANCE = 4;
 
 export function isModified({ ctrlKey, metaKey }: PointerKeys): boolean {
   return ctrlKey || metaKey;
 }
 
-/** In hundredths: finer parts come from the zoom alone, and would keep equal places from being equal. */
+/** Rounds to hundredths. The zoom causes tiny differences, and equal positions would no longer compare as equal. */
 export function shiftedBy(place: Point, travel: Point): Point {
   const round = (value: number) => Math.round(value * 100) / 100;
   return { x: round(place.x + travel.x), y: round(place.y + travel.y) };

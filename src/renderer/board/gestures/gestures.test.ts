@@ -7,30 +7,30 @@ const start = { x: 100, y: 100, width: 200, height: 100 };
 const minSize = { width: 40, height: 40 };
 
 test.each([
-  ['the lower right corner', { x: 1, y: 1 }, { x: 50, y: 20 }, {}, { x: 100, y: 100, width: 250, height: 120 }],
+  ['the bottom right corner', { x: 1, y: 1 }, { x: 50, y: 20 }, {}, { x: 100, y: 100, width: 250, height: 120 }],
   [
-    'the left side, which keeps the right one',
+    'the left side, while the right one stays',
     { x: -1, y: 0 },
     { x: 50, y: 9 },
     {},
     { x: 150, y: 100, width: 150, height: 100 },
   ],
   [
-    'a corner in proportion',
+    'a corner with fixed proportions',
     { x: -1, y: -1 },
     { x: -100, y: 0 },
     { keepProportions: true },
     { x: 0, y: 50, width: 300, height: 150 },
   ],
   [
-    'a corner beyond the smallest size',
+    'a corner beyond the minimum size',
     { x: 1, y: 1 },
     { x: -900, y: -900 },
     { keepProportions: true },
     { x: 100, y: 100, width: 80, height: 40 },
   ],
   [
-    'both sides at once',
+    'a side around the center',
     { x: 1, y: 0 },
     { x: 10, y: 0 },
     { aboutCentre: true },
@@ -40,13 +40,13 @@ test.each([
   expect(resizedRect(start, handle, travel, { minSize, ...rules })).toEqual(rect);
 });
 
-test('a quick pen leaves every place it passed, each once', () => {
+test('keeps every pointer position of a fast stroke exactly once', () => {
   const at = (clientX: number) => ({ clientX, clientY: 5 });
   const event = { ...at(3), getCoalescedEvents: () => [at(1), at(1), at(2), at(Number.NaN), at(3)] };
   expect(coalescedPointerPoints({ nativeEvent: event }).map(({ x }) => x)).toEqual([1, 2, 3]);
 });
 
-test('a stroke is as thick on the screen at every zoom, and a dot is none', () => {
+test('keeps the stroke width on the screen at every zoom, and ignores a single point', () => {
   const drawing = {
     id: 's',
     tool: 'highlighter',

@@ -1,19 +1,22 @@
-/** The hand on the canvas: presses become gestures of the chosen tool, and at the window's edge the board moves along. */
+/**
+ * Pointer input of the canvas. It starts the gesture of the current tool, and scrolls the board when the pointer is
+ * near the window's edge.
+ */
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { BeginGesture, Gesture } from './gesture.ts';
 import { beginPan, isTouch } from './touch.ts';
 
-/** How near to the window's edge the board begins to move, and how fast it may get, in window pixels. */
+/** The distance from the window's edge at which scrolling starts, and its maximum speed, both in window pixels. */
 const EDGE = 32;
 const EDGE_SPEED = 14;
 
 export interface Hand {
-  /** Follows the pointer on this element; answers the function that ends it. */
+  /** Adds the pointer listeners to this element. Returns the function that removes them. */
   attach(element: HTMLElement): () => void;
-  /** For presses that mean something else than the tool says, for example on a handle of the selection. */
+  /** Starts a gesture that does not come from the current tool, for example on a resize handle. */
   hold(gesture: Gesture | null, event: PointerEvent): void;
-  /** Ends the gesture that is going on, and takes back what it did. */
+  /** Cancels the current gesture and reverts its preview. */
   cancel(): void;
 }
 
@@ -50,7 +53,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
 
   function move(event: PointerEvent): void {
     if (!gesture || !event.isPrimary) return;
-    // Let go where nobody heard of it, for example behind a window of the system.
+    // The pointer was released without an event, for example behind a system dialog.
     if (event.buttons === 0) {
       release(event);
       return;
@@ -58,7 +61,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
     canvas.hideToolbar('gesture');
     last = event;
     gesture.move(placeOf(event), event);
-    if (!gesture.movesBoard) frame ||= requestAnimationFrame(pushAtEdge);
+    if (!gesture.movesBoard) frame ||= requestAnimationFrame(scrollAtEdge);
   }
 
   function release(event: PointerEvent): void {
@@ -78,7 +81,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
     canvas.clearBoardToolbarHideReasons();
   }
 
-  function pushAtEdge(): void {
+  function scrollAtEdge(): void {
     frame = 0;
     if (!gesture || !last || !element) return;
     const { left, top, right, bottom } = element.getBoundingClientRect();
@@ -90,7 +93,7 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
     const { x, y, zoom } = canvas.viewport.get();
     canvas.viewport.set({ x: x + push.x, y: y + push.y, zoom });
     gesture.move(placeOf(last), last);
-    frame = requestAnimationFrame(pushAtEdge);
+    frame = requestAnimationFrame(scrollAtEdge);
   }
 
   function key(event: KeyboardEvent): void {
@@ -110,9 +113,10 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
       next.addEventListener('pointermove', move, { signal });
       next.addEventListener('pointerup', release, { signal });
       next.addEventListener('pointercancel', cancel, { signal });
-      // Marked words that the browser carries away itself would take the pointer along, and be dropped as a new text.
+      // Prevent the browser from dragging selected text. It would take over the pointer, and the drop would create a
+      // new text.
       next.addEventListener('dragstart', (event) => event.preventDefault(), { signal });
-      next.addEventListener('mousedown', markAnew, { signal });
+      next.addEventListener('mousedown', clearTextSelection, { signal });
       addEventListener('blur', cancel, { signal });
       addEventListener('keydown', key, { signal, capture: true });
       return () => {
@@ -124,18 +128,21 @@ export function createHand({ canvas, gestureOf }: HandOptions): Hand {
   };
 }
 
-/** A press on marked words waits for the browser to carry them; without marks it marks others at once. */
-function markAnew({ target, button, detail, shiftKey }: MouseEvent): void {
+/**
+ * Clears the text selection on a click. Otherwise the browser would start to drag the selected text instead of
+ * selecting anew.
+ */
+function clearTextSelection({ target, button, detail, shiftKey }: MouseEvent): void {
   const isInText = target instanceof HTMLElement && target.isContentEditable;
   if (isInText && button === 0 && detail === 1 && !shiftKey) getSelection()?.removeAllRanges();
 }
 
-/** Elements that take the pointer for themselves say so. */
+/** Floating elements that handle the pointer themselves have the attribute `data-own-pointer`. */
 function isOwnPointer(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest('[data-own-pointer]') !== null;
 }
 
-/** What is picked up near the edge moves the board only when it is carried on towards the edge. */
+/** A drag that starts near the edge scrolls only when the pointer moves closer to the edge. */
 function speedAt(place: number, { from, start, end }: { from: number; start: number; end: number }): number {
   const share = Math.max(0, Math.min(start + EDGE, from) - place) - Math.max(0, place - Math.max(end - EDGE, from));
   return Math.max(-1, Math.min(1, share / EDGE)) * EDGE_SPEED;

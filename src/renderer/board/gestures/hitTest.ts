@@ -1,4 +1,6 @@
-/** What lies under a point of the board, read from the board itself: it makes no difference how it is drawn. */
+/**
+ * Finds what is at a point of the board. It uses the board data, so it works for mounted nodes and for the far view.
+ */
 import { grown, holds } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
@@ -8,7 +10,7 @@ import { shapeOf } from '../nodes/shape/shapeOf.ts';
 import { isOpenShape, lineEnds } from '../nodes/shape/shapes.ts';
 import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
 
-/** A frame is held by its edge and its name; its inside belongs to what lies on it. In window pixels. */
+/** A frame is hit only at its border and its name, because its inside belongs to the nodes on it. In window pixels. */
 const FRAME_EDGE = 8;
 const FRAME_NAME = 24;
 const STROKE_REACH = 6;
@@ -19,7 +21,7 @@ export interface Hit {
   item?: SceneItem;
 }
 
-/** What a press on this element, at this point, means. Edges alone are found by what is drawn. */
+/** Returns the item under the pointer. Edges are found by their DOM element, everything else by its geometry. */
 export function hitAt(canvas: BoardCanvasCore, point: Point, target: EventTarget | null): Hit | null {
   const { scene } = canvas.state.getState();
   const viewport = canvas.viewport.get();
@@ -32,7 +34,9 @@ export function hitAt(canvas: BoardCanvasCore, point: Point, target: EventTarget
   return item && { kind: 'nodes', id: item.id, item };
 }
 
-/** Nodes take no pointer events, so the browser also reports edges that are hidden behind a picture. */
+/**
+ * Returns whether the node hides the edge. Nodes ignore pointer events, so the browser also reports edges behind them.
+ */
 function covers(item: SceneItem, edge: BoardEdge, scene: Scene): boolean {
   if (item.node.type === 'frameNode') return false;
   const frame = frameUnder(edge, scene);
@@ -43,7 +47,7 @@ export function nodeAt(scene: Scene, point: Point, { zoom }: { zoom: number }): 
   return scene.items.findLast((item) => isHit(item, point, zoom)) ?? null;
 }
 
-/** The innermost frame whose area holds the point. */
+/** Returns the innermost frame that contains the point. */
 export function frameAt(scene: Scene, point: Point): SceneItem | null {
   return scene.frames.findLast((frame) => holds(frame, point)) ?? null;
 }
@@ -68,7 +72,7 @@ function isHit(item: SceneItem, point: Point, zoom: number): boolean {
   return holds(name, point) || (holds(grown(item, edge / 2), point) && !holds(grown(item, -edge), point));
 }
 
-/** What lies beside a line, in the area that it crosses, can still be pressed. */
+/** A line is hit only near the line itself, so that items elsewhere in its bounding box can still be clicked. */
 function isOnLine(item: SceneItem, point: Point, zoom: number): boolean {
   const { lineDirection, strokeWidth } = shapeOf(item.node);
   const { from, to } = lineEnds(item, lineDirection);

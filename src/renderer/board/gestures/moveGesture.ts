@@ -1,4 +1,4 @@
-/** Moving the selection: with guides, into frames and out of them, and as a copy while Alt is held. */
+/** Moves the selection, with snap guides, into and out of frames, or as a copy while Alt is held. */
 
 import { applyNodeLayoutPatches, diffNodePositions } from '../../../shared/board/geometry/arranging.ts';
 import { buildLiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
@@ -13,7 +13,7 @@ import { movedStroke } from '../strokes/flowStrokes.ts';
 import { arrangeEdits, strokesWith } from './frameMembers.ts';
 import { type Gesture, isModified, type PointerKeys, shiftedBy } from './gesture.ts';
 
-/** Null when everything selected is locked. */
+/** Returns null if there is nothing to move, for example because the whole selection is locked. */
 export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: string): Gesture | null {
   const { scene, selection } = canvas.state.getState();
   const items = movableItems(scene, selection);
@@ -34,14 +34,14 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
   function show(released: boolean): void {
     const drafts = sources.map(({ id, position }) => ({ id, position: shiftedBy(position, travel) }));
     const drag = buildLiveDragState(sources, drafts, sequence + 1, released);
-    // Nothing has left its place, which the others need to hear only after they saw it elsewhere.
+    // Nothing has moved yet, so other users need no update.
     if (!drag && sequence === 0) return;
     sequence += 1;
     canvas.publishDrag?.(drag);
   }
 
-  /** Everything is back in its place. */
-  function putBack(): void {
+  /** Tells other users that everything is back at its original position. */
+  function publishOriginalPositions(): void {
     travel = { x: 0, y: 0 };
     show(true);
   }
@@ -59,7 +59,7 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
       if (travel.x === 0 && travel.y === 0) return;
       if (event.altKey) {
         copyInPlace(canvas, travel);
-        putBack();
+        publishOriginalPositions();
         return;
       }
       show(true);
@@ -67,12 +67,15 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
     },
     cancel() {
       canvas.setDraft(null);
-      putBack();
+      publishOriginalPositions();
     },
   };
 }
 
-/** Also for the arrow keys. From where things stand now: somebody else may have moved them during a drag. */
+/**
+ * Returns the edits that move the selection. They start from the current positions, because another user may have moved
+ * the nodes during the drag.
+ */
 export function moveEdits(canvas: BoardCanvasCore, selection: Selection, travel: Point): BoardEdit[] {
   const { nodes, flowStrokes } = canvas.content();
   const items = movableItems(canvas.state.getState().scene, selection);
@@ -86,7 +89,7 @@ export function moveEdits(canvas: BoardCanvasCore, selection: Selection, travel:
   ];
 }
 
-/** With Shift, along one axis only. */
+/** Restricts the movement to one axis while Shift is held. */
 function straightened({ x, y }: Point, { shiftKey }: PointerKeys): Point {
   if (!shiftKey) return { x, y };
   return Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y };

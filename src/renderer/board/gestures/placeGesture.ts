@@ -1,4 +1,4 @@
-/** Putting a new node on the board: a press places it in its own size, a drag draws up its area. */
+/** Adds a new node to the board. A click uses its default size, a drag defines its area. */
 import { type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
@@ -9,20 +9,20 @@ import { inTheirFrames, memberPatches } from './frameMembers.ts';
 import { findFreePlace } from './freePlace.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
 
-/** Between the edge of a text and its first letter. */
+/** The distance between the border of a text node and its first letter. */
 const TEXT_PADDING = 4;
 
 export interface NewNode {
   node: BoardNode;
-  /** Opens its text at once. */
+  /** Starts editing the text immediately. */
   write?: boolean;
-  /** The node begins at the pressed place instead of surrounding it. */
+  /** The top left corner of the node is at the pressed point, instead of its center. */
   beginsAtPress?: boolean;
-  /** Edits with the same value are one step of undo with the placing. */
+  /** Later edits with the same value are merged into the undo step that adds the node. */
   merge?: string;
 }
 
-/** Which way the hand drew up the area, if it did, and the zoom of the board. */
+/** The direction of the drag, if there was one, and the zoom of the board. */
 export interface Placing {
   travel?: Point;
   zoom: number;
@@ -30,12 +30,12 @@ export interface Placing {
 
 export type CreateNode = (position: Point, placing: Placing) => NewNode;
 
-/** What a tool needs that puts a node on the board. */
+/** Returns the properties of a tool that adds a node. */
 export function placesNode(create: CreateNode, ratio?: () => number | null) {
   return { create, gesture: placeWith(create, ratio) };
 }
 
-/** `ratio` is the width for each unit of height that the area keeps; without one, Shift draws up a square. */
+/** `ratio` returns the fixed width-to-height ratio of the area. Without it, Shift makes the area square. */
 function placeWith(create: CreateNode, ratio?: () => number | null): BeginGesture {
   return ({ canvas, point: start }) => {
     if (!canvas.isEditable()) return null;
@@ -56,7 +56,7 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
         const created = area ? create(area, { travel, zoom }) : create(start, { zoom });
         const { node, write = false, merge } = created;
         const placed = area ? drawnInto(node, area) : placedAt(created, start);
-        // Frames are often larger than the window, and their name would be typed out of sight.
+        // Frames are often larger than the window. Show the whole frame, so that its name field is visible.
         if (!area && node.type === 'frameNode') canvas.viewport.show({ ...placed.position, ...sizeOf(placed) });
         addNode(canvas, placed, write, merge);
         canvas.setTool(SELECT_TOOL);
@@ -67,7 +67,7 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
   };
 }
 
-/** For whoever has no place in mind: near the middle of the view, and shown as a whole. */
+/** Adds a node near the center of the visible area and shows it whole, for commands without a pointer position. */
 export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
   const { viewport } = canvas;
   const { node, write = false, merge } = create({ x: 0, y: 0 }, viewport.get());
@@ -77,7 +77,7 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
   addNode(canvas, { ...node, position }, write, merge);
 }
 
-/** Into the frame that lies under it, selected. A new frame takes in what it is drawn around. */
+/** Adds and selects a node. It joins the frame under it; a new frame takes in the nodes inside its area. */
 export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false, merge?: string): void {
   const { scene } = canvas.state.getState();
   const place = { ...node.position, ...sizeOf(node) };
@@ -87,7 +87,7 @@ export function addNode(canvas: BoardCanvasCore, node: BoardNode, write = false,
     const patches = memberPatches(scene, [...canvas.content().nodes, placed], placed, place);
     if (patches.length) edits.push({ type: 'nodes.patch', patches });
   }
-  // A text is one step of undo together with its first words.
+  // A new text and its first words are one undo step.
   const step = merge ?? (write && node.type === 'textNode' ? `text:${node.id}` : undefined);
   const { ok } = canvas.edit(edits, step ? { merge: step } : undefined);
   if (ok) canvas.select({ nodes: [node.id] });
@@ -100,7 +100,7 @@ function proportionalCorner(start: Point, { x, y }: Point, ratio: number): Point
   return { x: start.x + (x < start.x ? -width : width), y: start.y + (y < start.y ? -width : width) / ratio };
 }
 
-/** Never smaller than the handles would let it become. */
+/** The node is never smaller than its minimum size. */
 function drawnInto(node: BoardNode, { x, y, width, height }: Rect): BoardNode {
   const { minSize } = nodeKindOf(node.type) ?? { minSize: { width: 1, height: 1 } };
   const size = { width: Math.max(minSize.width, width), height: Math.max(minSize.height, height) };

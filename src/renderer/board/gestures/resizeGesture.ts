@@ -1,4 +1,4 @@
-/** Changing the size of what is selected at one of its handles. */
+/** Resizes the selection with one of its handles. */
 import { resizeScaleLimits } from '../../../shared/board/geometry/groupResize.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { beginReflowLayout, computeReflowPositions } from '../../../shared/board/geometry/reflow.ts';
@@ -35,7 +35,7 @@ export function beginResize(canvas: BoardCanvasCore, start: Point, handle: Resiz
   });
 }
 
-/** All together, with what lies in their frames, as one picture. */
+/** Scales all selected nodes together, including the content of frames. */
 function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: Point, handle: ResizeHandle): Gesture {
   const bounds = unionOf(held) ?? (held[0] as SceneItem);
   const { scene, selection } = canvas.state.getState();
@@ -66,9 +66,9 @@ function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: 
   );
 }
 
-/** A side of several nodes lets them flow into rows of that width. */
+/** Dragging a side of several nodes rearranges them into rows of the new width. */
 function beginReflow(canvas: BoardCanvasCore, items: readonly SceneItem[], start: Point): Gesture | null {
-  // The gaps stay as they are, or all would jump at the first touch.
+  // Keep the current gaps. Otherwise the nodes would jump when the drag starts.
   const layout = beginReflowLayout(items.map(canvasNodeOf), { fallback: DEFAULT_NODE_SIZE, minColumnGap: 0 });
   if (!layout) return null;
   const { scene } = canvas.state.getState();
@@ -80,7 +80,7 @@ function beginReflow(canvas: BoardCanvasCore, items: readonly SceneItem[], start
   return rectGesture(canvas, start, ({ x: deltaBoardX }) => {
     const places = computeReflowPositions(layout, { deltaBoardX });
     const rects = groups.flatMap(({ id, position, members }) => {
-      // Places in a frame are the frame's own.
+      // Positions inside a frame are relative to the frame.
       const place = places.get(id) ?? position;
       const [dx, dy] = [place.x - position.x, place.y - position.y];
       return members.map(({ id, x, y, width, height }) => [id, { x: x + dx, y: y + dy, width, height }] as const);
@@ -116,7 +116,7 @@ function rectGesture(
   };
 }
 
-/** What lies in a frame stays where it is on the board when the frame's corner moves, unless it has a new place too. */
+/** The content of a frame keeps its absolute position when the frame's corner moves, unless it is resized too. */
 function resizePatches(canvas: BoardCanvasCore, rects: ReadonlyMap<string, Rect>): RecordPatch[] {
   const { scene } = canvas.state.getState();
   const travelOf = (id = '') => {
@@ -134,7 +134,7 @@ function resizePatches(canvas: BoardCanvasCore, rects: ReadonlyMap<string, Rect>
   });
 }
 
-/** A text is as high as its words need at the new width. */
+/** The height of a text node follows from its text at the new width. */
 function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, { width, height }: Rect): Size {
   const { id, node } = item;
   const isWidthAlone = height === item.height;
@@ -144,7 +144,7 @@ function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, { width, height }: 
   return { width: Math.round(width), height: needed ? Math.ceil(needed) : Math.round(height) };
 }
 
-/** Letters grow with a node that keeps its proportions. */
+/** The font size is scaled if the node keeps its proportions. */
 function scaledText({ node, width, height }: SceneItem, rect: Rect): PlainRecord {
   const { textStyle } = node.data;
   const fontSize = (textStyle as PlainRecord | undefined)?.fontSize;
@@ -154,7 +154,10 @@ function scaledText({ node, width, height }: SceneItem, rect: Rect): PlainRecord
   return { data: { textStyle: { ...(textStyle as PlainRecord), fontSize: Math.round(fontSize * scale * 10) / 10 } } };
 }
 
-/** What came smaller than that, such as a narrow strip of a picture, does not jump at the first touch. */
+/**
+ * Returns the minimum size, or the current size if that is smaller. Otherwise a narrow strip of an image would jump
+ * when the drag starts.
+ */
 export function smallestOf({ node, width, height }: SceneItem): Size {
   const limit = nodeKindOf(node.type)?.minSize ?? { width: SMALLEST_SIDE, height: SMALLEST_SIDE };
   return { width: Math.min(limit.width, width), height: Math.min(limit.height, height) };

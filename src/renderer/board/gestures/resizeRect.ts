@@ -1,8 +1,8 @@
-/** The rectangle that a dragged handle makes of another. */
+/** Computes the new rectangle when a resize handle is dragged. */
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 
-/** -1 for the left and upper side, 1 for the right and lower one, 0 for a side that stays. */
+/** -1 is the left or top side, 1 the right or bottom side, 0 a side that does not change. */
 export interface ResizeHandle {
   x: -1 | 0 | 1;
   y: -1 | 0 | 1;
@@ -11,7 +11,7 @@ export interface ResizeHandle {
 export interface ResizeRules {
   minSize: Size;
   keepProportions?: boolean;
-  /** Grows to both sides. */
+  /** Resizes around the center, so that both sides move. */
   aboutCentre?: boolean;
 }
 
@@ -38,7 +38,7 @@ export function resizedRect(
   };
 }
 
-/** Where the point lies that does not move, as a share of the side. */
+/** Returns the fixed point of the resize, as a fraction of the side. */
 function fixedShare(side: -1 | 0 | 1, aboutCentre: boolean): number {
   return aboutCentre || side === 0 ? 0.5 : (1 - side) / 2;
 }

@@ -1,6 +1,6 @@
 /**
- * The arrow tool: a press selects, a drag moves what is selected or draws up an area that selects. A finger selects with a
- * tap, and pushes the board unless it drags something that is selected.
+ * The select tool. A click selects an item; a drag moves the selection or draws a selection rectangle. On touch screens
+ * a tap selects, and a drag pans the board unless it starts on a selected item.
  */
 import { contains, overlaps, type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
@@ -54,7 +54,7 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
   };
 };
 
-/** A press on what alone is selected already can mean something inside it, for example a cell. */
+/** Passes a click on the only selected node to its view, for example to select a table cell. */
 function pressAgain(canvas: BoardCanvasCore, item: SceneItem, point: Point, keys: PointerKeys): boolean {
   return isAlone(canvas) && (canvas.features.viewOf(item.node).press?.(canvas, item, point, keys) ?? false);
 }
@@ -68,7 +68,10 @@ function isAlone(canvas: BoardCanvasCore): boolean {
   return nodes.size + edges.size + strokes.size === 1;
 }
 
-/** Nodes and strokes that lie in the area; frames only as a whole, because areas are often drawn up inside them. */
+/**
+ * Selects the nodes and strokes that touch the rectangle. Frames must be completely inside, because users often draw
+ * the rectangle within a frame.
+ */
 function beginArea(canvas: BoardCanvasCore, start: Point, kept: Selection | null): Gesture {
   const before = canvas.state.getState().selection;
   return {
@@ -104,7 +107,7 @@ function deselect(canvas: BoardCanvasCore, kind: keyof Selection, id: string): v
   canvas.select({ ...selection, [kind]: [...selection[kind]].filter((other) => other !== id) });
 }
 
-/** A press on the empty inside of a frame means the frame. */
+/** A click on an empty part of a frame selects the frame. */
 function selectNothing(canvas: BoardCanvasCore, point: Point, keys: PointerKeys): void {
   if (keys.shiftKey || isModified(keys)) return;
   const frame = frameAt(canvas.state.getState().scene, point);

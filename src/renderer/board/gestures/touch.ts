@@ -1,4 +1,4 @@
-/** Fingers on the canvas: one pushes the board, two zoom it. */
+/** Touch input: one finger pans the board, two fingers zoom it. */
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { clampZoom, type Viewport, zoomedAbout } from '../canvas/viewportControl.ts';
@@ -27,11 +27,11 @@ interface Pinch {
   distance: number;
 }
 
-/** While two fingers are down, no tool hears of them, nor of the last one that is lifted. */
+/** Zooms with two fingers. Tools get no events from the second finger on until all fingers are lifted. */
 export function followPinch(canvas: BoardCanvasCore, hand: Pick<Hand, 'cancel'>, element: HTMLElement): () => void {
   const fingers = new Map<number, Point>();
   let pinch: Pinch | null = null;
-  let isSpent = false;
+  let ignoresFingers = false;
 
   function measure(): Omit<Pinch, 'viewport'> {
     const [first = { x: 0, y: 0 }, second = first] = fingers.values();
@@ -48,14 +48,14 @@ export function followPinch(canvas: BoardCanvasCore, hand: Pick<Hand, 'cancel'>,
     if (fingers.size < 2) return;
     event.stopPropagation();
     hand.cancel();
-    isSpent = true;
+    ignoresFingers = true;
     pinch = { viewport: canvas.viewport.get(), ...measure() };
   }
 
   function move(event: PointerEvent): void {
     if (!fingers.has(event.pointerId)) return;
     fingers.set(event.pointerId, { x: event.clientX, y: event.clientY });
-    if (isSpent) event.stopPropagation();
+    if (ignoresFingers) event.stopPropagation();
     if (!pinch || fingers.size < 2) return;
     const { viewport, center: from, distance } = pinch;
     const { center, distance: spread } = measure();
@@ -65,9 +65,9 @@ export function followPinch(canvas: BoardCanvasCore, hand: Pick<Hand, 'cancel'>,
 
   function lift(event: PointerEvent): void {
     if (!fingers.delete(event.pointerId)) return;
-    if (isSpent) event.stopPropagation();
+    if (ignoresFingers) event.stopPropagation();
     pinch = null;
-    if (fingers.size === 0) isSpent = false;
+    if (fingers.size === 0) ignoresFingers = false;
   }
 
   const ending = new AbortController();
@@ -76,7 +76,7 @@ export function followPinch(canvas: BoardCanvasCore, hand: Pick<Hand, 'cancel'>,
   element.addEventListener('pointermove', move, options);
   element.addEventListener('pointerup', lift, options);
   element.addEventListener('pointercancel', lift, options);
-  // The flow library would push the board as well, with every tool.
+  // Otherwise the flow library would pan the board too, with every tool.
   const keepFromLibrary = (event: TouchEvent) => !isOnControl(event.target) && event.stopPropagation();
   element.addEventListener('touchstart', keepFromLibrary, { ...options, passive: true });
   return () => ending.abort();

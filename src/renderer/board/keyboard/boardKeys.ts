@@ -1,4 +1,6 @@
-/** Keys on the board. Shortcuts come from the tables of tools and actions; only what moves is told here. */
+/**
+ * Keyboard input of the board. Shortcuts are defined with their tools and actions; this file only adds movement keys.
+ */
 import { readingOrderIds } from '../../../shared/board/geometry/readingOrder.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { widenedSelection } from '../../../shared/board/table/tableCommands.ts';
@@ -17,12 +19,12 @@ const ARROWS: Readonly<Record<string, Point>> = {
   ArrowUp: { x: 0, y: -1 },
   ArrowDown: { x: 0, y: 1 },
 };
-/** In board units; with Shift the larger one. */
+/** The distance of one arrow key press in board units, without and with Shift. */
 const STEP = 1;
 const LARGE_STEP = 16;
 const PAN_STEP = 80;
 
-/** True when the key meant something to the board. */
+/** Returns true if the board handled the key. */
 export function handleBoardKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   if (event.isComposing || isWriting(event.target)) return false;
   return cellKey(canvas, event) || moveKey(canvas, event) || walkKey(canvas, event) || shortcutKey(canvas, event);
@@ -54,7 +56,7 @@ function shortcutKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   return true;
 }
 
-/** The browser sends these as clipboard events of their own, with the clipboard's content. */
+/** The browser sends clipboard events for these shortcuts, and only those contain the clipboard data. */
 function isClipboardFree(id: string): boolean {
   return !['cut', 'copy', 'paste'].includes(id);
 }
@@ -74,7 +76,10 @@ function moveKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   return true;
 }
 
-/** Tab walks over the nodes as they are read, once one of them is selected; Escape gives the key back to the page. */
+/**
+ * Tab selects the next node in reading order if one is selected. Escape clears the selection, so that Tab moves the
+ * focus again.
+ */
 function walkKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   const { scene, selection, tool } = canvas.state.getState();
   if (event.key === 'Escape') {
@@ -94,7 +99,7 @@ function walkKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   return true;
 }
 
-/** Inside a table the keys are those of every spreadsheet. */
+/** While table cells are selected, the keys work as in a spreadsheet. */
 function cellKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   const { cells } = canvas.state.getState();
   if (!cells || event.ctrlKey || event.metaKey || event.altKey) return false;

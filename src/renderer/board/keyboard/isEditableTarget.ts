@@ -1,17 +1,23 @@
-/** A field that waits for the first letter of a chosen cell: until it comes, the keys are the board's. */
+/**
+ * Marks the text field of a selected cell that is not being edited yet. Until the first letter is typed, its keys go to
+ * the board.
+ */
 export const WAITING_FIELD = 'data-waiting';
 
-/** Also the controls around the board on its page, and a window in which nothing has the focus. */
+/**
+ * Returns whether the target is on the board page, which includes the controls around the board, or whether nothing has
+ * the focus.
+ */
 export function isOnBoardPage(board: HTMLElement, target: unknown): boolean {
   return target === document.body || (target instanceof Node && (board.closest('main') ?? board).contains(target));
 }
 
-/** Somebody writes there, so neither keys nor the clipboard are the board's. */
+/** Returns true while the user edits text there. Keys and clipboard events must then not go to the board. */
 export function isWriting(target: unknown): boolean {
   return isEditableTarget(target) && !(target instanceof Element && target.hasAttribute(WAITING_FIELD));
 }
 
-/** True where keys are written and must not mean anything to the board. When in doubt, they are written. */
+/** Returns true for text fields and other editable elements. */
 export function isEditableTarget(target: unknown): boolean {
   try {
     for (
@@ -26,7 +32,7 @@ export function isEditableTarget(target: unknown): boolean {
     }
     return false;
   } catch {
-    // An element that cannot be asked belongs to somebody else.
+    // Some elements, for example of browser extensions, throw when they are read. Assume that they are editable.
     return true;
   }
 }

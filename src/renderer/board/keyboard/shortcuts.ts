@@ -1,4 +1,4 @@
-/** "Mod+Shift+Z" as the keyboard says it. "Mod" is the command key on a Mac and Ctrl elsewhere. */
+/** Matches shortcuts such as "Mod+Shift+Z". "Mod" is the command key on a Mac and Ctrl elsewhere. */
 
 const isMac = /mac/i.test(globalThis.navigator?.platform ?? '');
 
@@ -20,7 +20,10 @@ export function matchesShortcut(event: Keys, shortcut: string | readonly string[
   );
 }
 
-/** A Latin letter is itself wherever it lies; Korean letters, digits and signs go by their place on the keyboard too. */
+/**
+ * Latin letters match by the typed character. With a Korean layout, and for digits and symbols, the position on the
+ * keyboard also matches.
+ */
 function isKey({ key, code }: Keys, wanted: string): boolean {
   if (key.toLowerCase() === wanted.toLowerCase()) return true;
   return !/^[a-z]$/i.test(key) && [`Key${wanted}`, `Digit${wanted}`, CODES[wanted]].includes(code);
@@ -28,7 +31,7 @@ function isKey({ key, code }: Keys, wanted: string): boolean {
 
 const CODES: Readonly<Record<string, string>> = { '[': 'BracketLeft', ']': 'BracketRight', '+': 'Equal', '-': 'Minus' };
 
-/** Some layouts need Shift to write these at all. */
+/** Some keyboard layouts need Shift to type these characters, so Shift is ignored for them. */
 function isSign(key: string): boolean {
   return key === '+' || key === '-';
 }

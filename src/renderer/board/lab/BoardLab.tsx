@@ -17,13 +17,13 @@ interface LabBoard {
 }
 
 const SAMPLE: LabBoard = { fill: samplePictures, body: sampleBoard };
-/** `&board=large` in the address. */
+/** Selected with `&board=large` in the URL. */
 const BOARDS: Readonly<Record<string, LabBoard>> = {
   large: { fill: largeBoardPictures, body: () => ({ nodes: largeBoard() }) },
   empty: { fill: async () => {}, body: () => ({}) },
 };
 
-/** The canvas by itself, with a board in memory, to look at while working on it. Only the development server shows it. */
+/** Shows the canvas with an in-memory board during development. Available only on the development server. */
 export function BoardLab() {
   const [canvas, setCanvas] = useState<BoardCanvasCore | null>(null);
   useEffect(() => {

@@ -1,4 +1,4 @@
-/** 4,000 nodes, 800 of them pictures of 1600 × 1200: the board on which the canvas is measured. */
+/** A board with 4,000 nodes, 800 of them images of 1600 × 1200, for performance measurements. */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { MemoryAssets } from '../assets/memoryAssets.ts';
@@ -31,7 +31,10 @@ export function largeBoard(): BoardNode[] {
   });
 }
 
-/** Few drawings under many names: what is measured is the canvas, not the drawing of test pictures. */
+/**
+ * Only a few images are drawn and reused under many ids, so that the benchmark measures the canvas and not the drawing
+ * of test images.
+ */
 export async function largeBoardPictures(assets: MemoryAssets): Promise<void> {
   const drawings = await Promise.all(Array.from({ length: PICTURES }, (_, index) => drawRoom(index)));
   for (let index = 0; index < COUNT / 5; index += 1) {

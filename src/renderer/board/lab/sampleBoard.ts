@@ -1,4 +1,4 @@
-/** A board as a designer would leave it: every kind of node is on it once at least. */
+/** A realistic sample board that contains every kind of node. */
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { createShapeNode, createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
 import { stickerData } from '../../../shared/board/nodes/stickers.ts';

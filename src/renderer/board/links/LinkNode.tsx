@@ -11,7 +11,7 @@ import styles from './LinkNode.module.css';
 import { hostOf, openLink } from './linkCards.ts';
 import { linkOf } from './linkOf.ts';
 
-/** Below the picture. */
+/** The height of the text below the image. */
 const WORDS_HEIGHT = 92;
 const FILL = { width: '100%', height: '100%' };
 

@@ -1,4 +1,7 @@
-/** Web addresses on a board. The card stands at once; what the page says of itself follows. */
+/**
+ * Adds web addresses to the board. The card appears immediately; the title and the image of the page are loaded
+ * afterwards.
+ */
 import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
@@ -8,7 +11,7 @@ import { inTheirFrames } from '../gestures/frameMembers.ts';
 import { type LinkData, linkOf } from './linkOf.ts';
 import { BARE, fittingSize } from './linkSizes.ts';
 
-/** Only when the text is one address and nothing else. */
+/** Returns the URL if the text consists of a single web address, otherwise null. */
 export function pastedLink(text: string): string | null {
   const written = text.trim();
   if (!/^https?:\/\/\S+$/i.test(written)) return null;
@@ -26,7 +29,7 @@ export async function addLinkCard(canvas: BoardCanvasCore, url: string, about: P
   await fillLinkCard(canvas, id);
 }
 
-/** True when the page could be read. */
+/** Loads the title, description and image of the page. Returns false if that fails. */
 export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise<boolean> {
   const node = nodeOf(canvas, id);
   const url = node && linkOf(node).url;
@@ -37,7 +40,7 @@ export async function fillLinkCard(canvas: BoardCanvasCore, id: string): Promise
   const words = { label: title || hostOf(url), description, siteName: siteName || hostOf(url) };
   const picture = imageDataUrl && (await savePicture(canvas, id, imageDataUrl));
   const card = canvas.state.getState().scene.byId.get(id);
-  // Somebody may have deleted it meanwhile.
+  // The card may have been deleted in the meantime.
   if (!card) return false;
   const data: Partial<LinkData> = { ...words, ...(picture && { previewAssetId: picture }) };
   const style = fittingSize(card, { ...linkOf(card.node), ...data });
@@ -60,7 +63,7 @@ async function savePicture(canvas: BoardCanvasCore, id: string, dataUrl: string)
 
 export async function openLink(node: BoardNode): Promise<void> {
   const { url } = linkOf(node);
-  // Others wrote the address, so only web pages may open.
+  // The URL may come from another user, so only web pages may be opened.
   if (!hasDesktopBridge() && url && /^https?:$/.test(URL.parse(url)?.protocol ?? '')) {
     window.open(url, '_blank', 'noopener,noreferrer');
     return;

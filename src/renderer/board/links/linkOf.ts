@@ -1,7 +1,7 @@
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 
-/** A web address, and what its page says about itself. What is not known is empty. */
+/** A web address and the metadata of its page. Unknown values are empty. */
 export type LinkData = {
   url: string;
   label: string;

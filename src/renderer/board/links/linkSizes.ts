@@ -2,12 +2,12 @@ import type { Size } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { LinkData } from './linkOf.ts';
 
-/** As much as there is to show. */
+/** The size of a card without description and image. */
 export const BARE = { width: 320, height: 72 };
 const WITH_WORDS = { ...BOARD_NODE_KINDS.linkNode.size };
 const WITH_PICTURE = { width: 320, height: 272 };
 
-/** Null for a card that somebody has given a size of their own. */
+/** Returns the size that fits the content, or null if the user has resized the card. */
 export function fittingSize(now: Size, { previewAssetId, description }: Partial<LinkData>): Size | null {
   const isUntouched = [BARE, WITH_WORDS, WITH_PICTURE].some(
     ({ width, height }) => width === now.width && height === now.height,

@@ -18,7 +18,7 @@ interface ActionEntriesProps {
   context: ActionContext;
 }
 
-/** The actions of these groups that mean something just now, parted by lines. */
+/** Lists the available actions of these groups, with dividers between the groups. */
 export function ActionEntries({ groups, context }: ActionEntriesProps) {
   const filled = groups
     .map((group) => ({ group, actions: offeredActions(group, context) }))
@@ -51,10 +51,10 @@ export function offeredActions(group: ActionGroup, context: ActionContext): Boar
   return context.canvas.features.actions.filter((action) => action.group === group && isActionOffered(action, context));
 }
 
-/** More headings than this stand in columns, so that the menu also fits in a low window. */
+/** With more sections than this, the menu uses columns, so that it fits into a low window. */
 const SECTIONS_IN_ONE_COLUMN = 2;
 
-/** Under their headings, in the order in which the first action of each comes. */
+/** Lists the actions under section headings. Sections are in the order of their first action. */
 export function ActionSections({ actions, context }: { actions: readonly BoardAction[]; context: ActionContext }) {
   const sections = [...Map.groupBy(actions, ({ section }) => section)];
   const inColumns = sections.length > SECTIONS_IN_ONE_COLUMN;
@@ -73,7 +73,7 @@ export function ActionSections({ actions, context }: { actions: readonly BoardAc
   );
 }
 
-/** The left and right keys go to the entry beside. Where there is none, they close a submenu as usual. */
+/** Left and Right move to the entry in the next column. At the edge, they close the submenu as usual. */
 function moveToColumn(event: KeyboardEvent<HTMLElement>): void {
   const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
   const from = document.activeElement?.getBoundingClientRect();

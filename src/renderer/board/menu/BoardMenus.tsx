@@ -9,7 +9,7 @@ const NODE_MENU: readonly ActionGroup[] = ['edit', 'file', 'ai', 'clipboard', 'a
 const CELL_MENU: readonly ActionGroup[] = ['edit', 'file', 'clipboard', 'table', 'keep', 'tail'];
 const CANVAS_MENU: readonly ActionGroup[] = ['clipboard', 'board', 'history'];
 
-/** The menu of what is selected, and that of the board itself. */
+/** The context menus of the selection and of the board. */
 export function BoardMenus() {
   const canvas = useCanvas();
   const { contextMenu, canvasMenu } = useCanvasState(({ menus }) => menus);
@@ -35,7 +35,7 @@ export function BoardMenus() {
       closeOnClickOutside={false}
       position="bottom-start"
       offset={2}
-      // Near the lower edge, a long menu would otherwise end below the window.
+      // Move a long menu up instead of letting it extend below the window.
       middlewares={{ flip: false, shift: { crossAxis: true, padding: 8 } }}
     >
       <Menu.Target>

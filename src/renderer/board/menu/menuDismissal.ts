@@ -1,4 +1,4 @@
-/** Reads and closes the menus as they are at the time of the click. */
+/** Functions instead of values, so that the listener reads the current state at every click. */
 export interface OpenMenus {
   contextMenu: () => unknown;
   canvasMenu: () => unknown;
@@ -6,7 +6,7 @@ export interface OpenMenus {
   setCanvasMenu: (menu: null) => void;
 }
 
-/** One listener for the life of the canvas; answers the function that ends it. */
+/** Adds one listener for the lifetime of the canvas. Returns the function that removes it. */
 export function dismissMenusOnOutsideClick({
   contextMenu,
   canvasMenu,

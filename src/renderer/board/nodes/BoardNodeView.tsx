@@ -14,17 +14,19 @@ export const BoardNodeView = memo(function BoardNodeView({ data: node, width = 0
   const shown = { node, size: { width, height } };
   return (
     <div className={styles.node} style={typeof opacity === 'number' ? { opacity } : undefined}>
-      {/* Others wrote it: one node that cannot be shown must not close the board to everybody. */}
+      {/* The content may come from another user. A node that fails to render must not make the whole board
+         unusable. */}
       <ErrorBoundary screen="board-node" fallback={<cardView.View {...shown} />}>
         <View {...shown} />
       </ErrorBoundary>
-      {/* Where the flow library fastens the edges; they run from border to border by themselves. */}
+      {/* The flow library needs a handle to attach edges. It is invisible, because edges are drawn from border to
+         border. */}
       <i className={`source target ${styles.end}`} data-handlepos="right" />
     </div>
   );
 }, isSameContent);
 
-/** A node that only moved is not drawn again. */
+/** Moving a node does not rerender its content. */
 function isSameContent(before: BoardNodeViewProps, next: BoardNodeViewProps): boolean {
   return (
     before.data.data === next.data.data &&

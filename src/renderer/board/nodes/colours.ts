@@ -1,9 +1,11 @@
-/** Colors as a board holds them. Others wrote them, and where a line or a fill is meant the browser also takes an address. */
+/**
+ * Validates stored colors. They may come from other users, and for some properties the browser would also accept a URL.
+ */
 import { isLightColor } from '@mantine/core';
 
 const COLOUR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i;
 
-/** Empty for whatever is not plainly a color. */
+/** Returns an empty string if the value is not a plain color. */
 export function colourOf(value: unknown): string {
   return typeof value === 'string' && COLOUR.test(value) ? value : '';
 }
@@ -11,7 +13,10 @@ export function colourOf(value: unknown): string {
 export const DARK_INK = '#2c2a27';
 const LIGHT_INK = '#f8f7f4';
 
-/** A fill is the same in both themes, so words on it cannot follow the theme. Empty where the board shines through. */
+/**
+ * Returns a readable text color for a fill, which is the same in both themes. Returns an empty string if there is no
+ * opaque fill; the text then uses the theme's color.
+ */
 export function inkOn(fill: unknown): string {
   if (typeof fill !== 'string' || !/^#[0-9a-f]{6}$/i.test(fill)) return '';
   return isLightColor(fill) ? DARK_INK : LIGHT_INK;

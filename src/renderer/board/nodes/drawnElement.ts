@@ -1,13 +1,13 @@
-/** Null while the node is not drawn whole. */
+/** Returns the DOM element of a node, or null if the node is not mounted. */
 export function drawnElement(nodeId: string): Element | null {
   return document.querySelector(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`);
 }
 
-/** A new node is built within a few frames, unless the board is seen from afar. */
-const MOST_FRAMES = 30;
+/** New nodes are mounted within a few frames, or not at all while the board is zoomed far out. */
+const MAX_FRAMES = 30;
 
-/** For measuring what a change has just brought about. */
-export function onceDrawn(nodeId: string, measure: (element: Element) => void, frames = MOST_FRAMES): void {
+/** Calls `measure` when the latest change of the node is rendered. Does nothing if the node is not mounted in time. */
+export function onceDrawn(nodeId: string, measure: (element: Element) => void, frames = MAX_FRAMES): void {
   requestAnimationFrame(() => {
     const element = drawnElement(nodeId);
     if (element) measure(element);

@@ -1,7 +1,7 @@
-/** Parts that may reach beyond the node's own box. */
+/** Parts that may extend beyond the bounds of the node. */
 const INNER_PARTS = ['[data-node-content]', '[data-node-caption]'];
 
-/** The height that a node takes on the screen, in board units; null while it is not drawn whole. */
+/** Returns the rendered height of a node in board units, or null if it is not mounted. */
 export function measureRenderedNodeHeight(
   nodeId: string,
   { zoom, container = document }: { zoom: number; container?: ParentNode | null },

@@ -1,18 +1,18 @@
 /**
- * The parts of a node's `data` that several kinds share. Each kind has a reader and a type for the rest beside its view,
- * such as `shapeOf` and `ShapeData`. Read and change data through them, so that a misspelt key does not compile.
+ * The properties of a node's `data` that several kinds share. For other properties, each kind has a reader and a type
+ * next to its view, such as `shapeOf` and `ShapeData`. Always use them, so that a misspelled key does not compile.
  */
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { colourOf } from './colours.ts';
 
-// Types, not interfaces: only a type is plain data to the compiler.
+// These are types because interfaces are not assignable to `PlainRecord`.
 export type CommonData = {
   label: string;
   locked: boolean;
   opacity: number;
-  /** Among the nodes of the same frame, or of the board itself. */
+  /** The stacking order among nodes of the same frame, or among top-level nodes. */
   layerOrder: number;
-  /** In degrees, only in quarter turns. */
+  /** In degrees; always a multiple of 90. */
   rotation: number;
 };
 
@@ -20,9 +20,9 @@ export function opacityOf({ data }: BoardNode): number {
   return typeof data.opacity === 'number' ? data.opacity : 1;
 }
 
-/** The background of texts and shapes. */
+/** The background of text and shape nodes. */
 export type FillData = {
-  /** Empty if there is none. */
+  /** Empty if there is no background. */
   bgColor: string;
   bgOpacity: number;
 };

@@ -1,10 +1,10 @@
-/** What a node is called in lists, on cards and in file names. */
+/** Returns the name of a node for lists, cards and file names. */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { isMotionOrModelNode } from '../../../shared/board/nodes/mediaKinds.ts';
 import type { BoardNodeType } from '../../../shared/board/nodes/nodeKinds.ts';
 
-/** Labels that tools give to everything they make, and that therefore name nothing. */
+/** Default labels that tools give to every node. They are ignored because they identify nothing. */
 const GENERIC_LABELS: ReadonlySet<string> = new Set([
   'image',
   'reference',

@@ -1,4 +1,4 @@
-/** What a kind of node brings to the canvas. */
+/** The interface between the canvas and a kind of node. */
 import type { ComponentType } from 'react';
 import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -8,24 +8,24 @@ import type { Gesture, PointerKeys } from '../gestures/gesture.ts';
 
 export interface NodeViewProps {
   node: BoardNode;
-  /** As it is shown now; under the hand this differs from what is stored. */
+  /** The current size, which differs from the stored size during a resize. */
   size: Size;
 }
 
 export interface NodeView {
   View: ComponentType<NodeViewProps>;
-  /** Draws the node simply, in board units. */
+  /** Paints the node for the far view, in board units. */
   paint(brush: Brush, item: SceneItem): void;
-  /** It has words that can be written. */
+  /** Returns whether the node has text that can be edited. */
   isWritable?(node: BoardNode): boolean;
-  /** A press on the node while it alone is selected; true when that meant something to it. */
+  /** Called for a click while the node is the only selected one. Returns true if the node handled it. */
   press?(canvas: BoardCanvasCore, item: SceneItem, point: Point, keys: PointerKeys): boolean;
-  /** A press that opens the menu, while the node alone is selected. */
+  /** Called before the context menu opens while the node is the only selected one. */
   pressForMenu?(canvas: BoardCanvasCore, item: SceneItem, point: Point): void;
-  /** A drag that begins on it while it alone is selected, where that is not moving it. */
+  /** Called for a drag while the node is the only selected one. Returns null to move the node as usual. */
   drag?(canvas: BoardCanvasCore, item: SceneItem, start: Point): Gesture | null;
-  /** A double press or Enter, where that is not writing. */
+  /** Called for a double click or Enter, instead of editing text. */
   open?(canvas: BoardCanvasCore, item: SceneItem): void;
-  /** Where only some of the kind can be opened. */
+  /** Returns whether this node can be opened. Without it, every node with `open` can. */
   canOpen?(node: BoardNode): boolean;
 }

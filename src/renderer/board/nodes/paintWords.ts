@@ -6,12 +6,12 @@ import { inkOf, textStyleOf } from '../text/textStyle.ts';
 
 interface WordsOptions {
   padding?: number;
-  /** Where in the node they stand, instead of the padding. */
+  /** The area of the text inside the node. Replaces `padding`. */
   area?: Rect;
   centred?: boolean;
 }
 
-/** The words of a node as they are seen from afar. */
+/** Paints the text of a node for the far view. */
 export function paintWords(brush: Brush, item: SceneItem, { padding = 0, area, centred = false }: WordsOptions): void {
   const text = plainWordsOf(item.node);
   if (!text) return;

@@ -1,4 +1,4 @@
-/** How the handles of a node work. */
+/** Defines how each kind of node can be resized. */
 
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { FRAME_PRESETS } from '../../../shared/board/nodes/framePresets.ts';
@@ -7,11 +7,14 @@ import { frameOf } from './frame/frameOf.ts';
 import { stickerOf } from './sticker/stickerOf.ts';
 
 export interface Resizing {
-  /** `corners`: the sides change one measure alone. Shift does the opposite at a corner. */
+  /**
+   * With 'corners', a corner keeps the proportions and a side changes only one dimension. Shift inverts the behavior of
+   * corners.
+   */
   proportional: 'always' | 'corners' | 'never';
-  /** Its letters grow with it. */
+  /** Scales the font size with the node. */
   scalesText?: true;
-  /** Only its width is chosen; its words need the height they need. */
+  /** Users can change only the width. The height follows from the text. */
   followsContent?: true;
 }
 

@@ -3,7 +3,7 @@ import styles from './SelectionOverlay.module.css';
 
 interface NodeEdgeHandleProps<Edge> {
   edge: Edge;
-  /** The middle of the handle, as shares of the box in per cent. */
+  /** The center of the handle, in percent of the selection's size. */
   x: number;
   y: number;
   cursor: string;
@@ -12,7 +12,7 @@ interface NodeEdgeHandleProps<Edge> {
   onDrag: (edge: Edge, event: PointerEvent) => void;
 }
 
-/** Changes the size of what it belongs to, and never moves it. */
+/** A handle that resizes the selection. */
 export function NodeEdgeHandle<Edge>({ edge, x, y, cursor, size, z, onDrag }: NodeEdgeHandleProps<Edge>) {
   return (
     <span

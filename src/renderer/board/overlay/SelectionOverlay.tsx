@@ -1,4 +1,4 @@
-/** What lies over the board and keeps its size in the window: outlines, handles, guides and the area being drawn up. */
+/** Outlines, handles, snap guides and the selection rectangle. They are drawn over the board at a constant size. */
 import { useMemo } from 'react';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
@@ -80,7 +80,10 @@ const SIDES: readonly ResizeHandle[] = [
   { x: 0, y: 1 },
   { x: -1, y: 0 },
 ];
-/** Smaller things have no room for handles at their sides, and the smallest are only moved: handles would cover them. */
+/**
+ * Below the first size, only corners have handles. Below the second one there are none, because they would cover the
+ * node and prevent moving it. In window pixels.
+ */
 const ROOM_FOR_SIDES = 48;
 const ROOM_FOR_CORNERS = 28;
 
@@ -102,7 +105,8 @@ function ResizeHandles() {
   const sides = SIDES.filter(({ x }) => {
     if (resizing?.followsContent) return x !== 0 && frame.width >= ROOM_FOR_SIDES;
     if (!hasRoom) return false;
-    // Several nodes flow into rows, which they can only do in one place.
+    // Dragging the right side of several nodes rearranges them into rows. That works only if they are all in the same
+    // frame.
     return resizing ? resizing.proportional !== 'always' : x === 1 && isInOnePlace;
   });
   return (

@@ -1,4 +1,4 @@
-/** Where selected things are shown while they are under the hand. */
+/** Returns the bounds of selected items, including an unfinished drag or resize. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke } from '../../../shared/board/model.ts';
 import type { Draft } from '../canvas/canvas.ts';

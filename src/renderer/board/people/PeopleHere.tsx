@@ -1,4 +1,4 @@
-/** Who else has the board open now. */
+/** Shows the other users who have the board open. */
 import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -6,18 +6,18 @@ import { Avatar, Tip } from '../../ui/index.ts';
 import styles from './PeopleHere.module.css';
 import { type BoardPeople, colourOf } from './people.ts';
 
-const MOST_SHOWN = 5;
+const MAX_SHOWN = 5;
 
 export function PeopleHere({ people }: { people: BoardPeople }) {
   const { t } = useTranslation('project');
   const { participants } = useStore(people.here);
   const profiles = useStore(people.profiles);
-  // One person may look from two windows.
+  // A user with two open windows is shown once.
   const persons = [...new Map(participants.map((participant) => [participant.actorUserId, participant])).values()];
   if (!persons.length) return null;
   return (
     <ul className={styles.people} aria-label={t('board.peopleHere', { count: persons.length })}>
-      {persons.slice(0, MOST_SHOWN).map(({ actorUserId, guestName }) => {
+      {persons.slice(0, MAX_SHOWN).map(({ actorUserId, guestName }) => {
         const profile = profiles.get(actorUserId);
         const name = guestName ?? profile?.name ?? t('board.somebody');
         return (
@@ -28,7 +28,7 @@ export function PeopleHere({ people }: { people: BoardPeople }) {
           </Tip>
         );
       })}
-      {persons.length > MOST_SHOWN && <li className={styles.more}>+{persons.length - MOST_SHOWN}</li>}
+      {persons.length > MAX_SHOWN && <li className={styles.more}>+{persons.length - MAX_SHOWN}</li>}
     </ul>
   );
 }

@@ -1,4 +1,4 @@
-/** Where the others on a shared board are: their pointers, and what they have selected. */
+/** Shows the pointers and selections of other users on a shared board. */
 import { type CSSProperties, useEffect } from 'react';
 import { useStore } from 'zustand';
 import type { CollaborationParticipant } from '../../../shared/channels/boardCollaboration.ts';

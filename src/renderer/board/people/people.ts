@@ -1,4 +1,4 @@
-/** The others on a shared board, as a canvas shows them, and what it shows them of this window. */
+/** Exchanges pointers, selections and drags with the other users of a shared board. */
 import type { StoreApi } from 'zustand/vanilla';
 import type { LiveDragState } from '../../../shared/board/geometry/liveDrags.ts';
 import type { Point } from '../../../shared/board/model.ts';
@@ -10,25 +10,27 @@ export interface PersonProfile {
 }
 
 export interface BoardPeople {
-  /** "closed": the account may not be here any more, or the server no longer supports this version of the program. */
+  /**
+   * "closed" means that the account lost its access, or that the server no longer supports this version of the program.
+   */
   readonly here: StoreApi<{
     participants: readonly CollaborationParticipant[];
     status: string;
     reason?: string | null;
   }>;
-  /** By user id. Whoever is missing is still being asked for. */
+  /** Profiles by user id. A missing profile is still being loaded. */
   readonly profiles: StoreApi<ReadonlyMap<string, PersonProfile>>;
-  /** Sessions whose pointers the review shows. */
+  /** The ids of sessions whose pointers the review mode already shows. */
   readonly reviewing: StoreApi<ReadonlySet<string>>;
   show(presence: CollaborationPresence): void;
-  /** Under which the others see this window; null without a connection. */
+  /** Returns the session id of this window, or null without a connection. */
   ownSession(): string | null;
 }
 
-/** Dark enough for white words, and told apart beside each other. */
+/** These colors are dark enough for white text and easy to tell apart. */
 const COLOURS = ['#b5532f', '#2f7685', '#7a4fa3', '#3b7a4f', '#94691c', '#3d62b3', '#a83f65', '#5f6626'] as const;
 
-/** Everybody sees a person in the same color. */
+/** Returns the same color for a user on every computer. */
 export function colourOf(userId: string): string {
   const sum = [...userId].reduce((total, letter) => (total * 31 + letter.charCodeAt(0)) % 9_973, 7);
   return COLOURS[sum % COLOURS.length] ?? COLOURS[0];
@@ -36,7 +38,7 @@ export function colourOf(userId: string): string {
 
 export type OwnPresence = ReturnType<typeof createOwnPresence>;
 
-/** Gathers what the canvas tells piece by piece. */
+/** Combines the separate updates of the canvas into one presence object. */
 export function createOwnPresence({ show }: Pick<BoardPeople, 'show'>) {
   let presence: CollaborationPresence = { cursor: null, selection: [] };
   const change = (next: Partial<CollaborationPresence>) => {
@@ -45,14 +47,15 @@ export function createOwnPresence({ show }: Pick<BoardPeople, 'show'>) {
   };
   return {
     point: (cursor: Point | null) => change({ cursor }),
-    select: (nodeIds: Iterable<string>) => change({ selection: [...nodeIds].slice(0, MOST_SELECTED) }),
+    select: (nodeIds: Iterable<string>) => change({ selection: [...nodeIds].slice(0, MAX_SELECTED) }),
     drag(drag: LiveDragState | null): void {
       change({ drag });
-      // The others keep its last place until the move itself arrives.
+      // The next update must not repeat a finished drag. Other users keep showing its last position until the edit
+      // arrives.
       if (drag?.released) presence = { ...presence, drag: null };
     },
   };
 }
 
-/** A longer selection would be refused as a whole. */
-const MOST_SELECTED = 200;
+/** The server rejects a longer selection. */
+const MAX_SELECTED = 200;

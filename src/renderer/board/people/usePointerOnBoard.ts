@@ -2,7 +2,10 @@ import { useEffect } from 'react';
 import type { Point } from '../../../shared/board/model.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 
-/** Tells where on the board the pointer is, and null when it is anywhere else. `point` has to stay the same function. */
+/**
+ * Calls `point` with the pointer's position on the board, or with null when the pointer leaves it. `point` must be a
+ * stable function, or the listeners are added again at every render.
+ */
 export function usePointerOnBoard(point: (place: Point | null) => void): void {
   const canvas = useCanvas();
   useEffect(() => {

@@ -13,14 +13,14 @@ import { ZoomControl } from './ZoomControl.tsx';
 
 interface BoardScreenProps {
   canvas: BoardCanvasCore;
-  /** In place of the tools, the toolbar of the selection and the zoom. */
+  /** Replaces the tool rail, the selection toolbar and the zoom controls. */
   controls?: ReactNode;
   children?: ReactNode;
 }
 
 /**
- * A board with everything that belongs around it. Fills the room that it is given. Tools that are still loading their
- * texts wait by themselves: the board must never vanish under the hand.
+ * The board with its toolbars, menus and dialogs. It fills its parent. Parts that still load their texts suspend
+ * separately, so that the board itself never disappears.
  */
 export function BoardScreen({ canvas, controls, children }: BoardScreenProps) {
   useTranslation(canvas.features.texts);

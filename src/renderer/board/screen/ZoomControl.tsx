@@ -7,7 +7,7 @@ import { useCanvas } from '../canvas/CanvasContext.ts';
 import { ActionButtons } from '../toolbar/ActionButtons.tsx';
 import styles from './BoardScreen.module.css';
 
-/** Undo and the zoom, at the lower edge of the board. */
+/** The undo and zoom buttons at the bottom of the board. */
 export function ZoomControl() {
   const canvas = useCanvas();
   const action = (id: string) => VIEW_ACTIONS.find((candidate) => candidate.id === id);
@@ -59,7 +59,7 @@ export function ZoomControl() {
   );
 }
 
-/** Follows a moving view by itself, so that nothing around it has to. */
+/** A separate component, because it rerenders at every frame of a moving view. */
 function ZoomLevel() {
   const { viewport } = useCanvas();
   return `${useSyncExternalStore(viewport.subscribe, () => Math.round(viewport.get().zoom * 100))}%`;

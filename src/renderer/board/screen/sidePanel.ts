@@ -1,4 +1,7 @@
-/** Which panel stands beside the board: one at a time, and the same for every board that is opened. */
+/**
+ * Stores which panel is open beside the board. There is only one at a time, and it stays open when another board is
+ * opened.
+ */
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 

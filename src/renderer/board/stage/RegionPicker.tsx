@@ -18,10 +18,10 @@ const STEPS: Readonly<Record<string, Point>> = {
   ArrowUp: { x: 0, y: -0.01 },
   ArrowDown: { x: 0, y: 0.01 },
 };
-/** Smaller ones were meant as a press. */
+/** A smaller new region counts as a click and is ignored. */
 const LEAST_DRAWN = 0.04;
 
-/** A picture with a frame that is moved, stretched or drawn anew. Fills the room that it is given. */
+/** Shows an image with a region that the user can move, resize or draw again. It fills its parent. */
 export function RegionPicker({ picture, region, label, onChange }: RegionPickerProps) {
   const frame = useRef<HTMLDivElement>(null);
   const held = useRef<{ grip: Grip; start: Point; region: Region } | null>(null);

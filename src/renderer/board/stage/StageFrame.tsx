@@ -1,4 +1,4 @@
-/** Covers the board with one picture in the middle, for as long as somebody works on it. */
+/** Covers the board and shows a single image in the center, for example for cropping. */
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -8,9 +8,9 @@ import styles from './StageFrame.module.css';
 interface StageFrameProps {
   title: string;
   onClose: () => void;
-  /** Runs on Enter, unless one of the buttons above or below the picture has the focus. */
+  /** Called for Enter, unless one of the buttons has the focus. */
   onConfirm?: () => void;
-  /** Stands below the picture. */
+  /** Rendered below the image. */
   tools?: ReactNode;
   children: ReactNode;
 }
@@ -19,7 +19,7 @@ export function StageFrame({ title, onClose, onConfirm, tools, children }: Stage
   const { t } = useTranslation();
   const frame = useRef<HTMLElement>(null);
   useEscape(true, onClose);
-  // Keys that nobody has go to the board, which would move what is selected there.
+  // Focus this element. Otherwise keys would go to the board and move its selected nodes.
   useEffect(() => frame.current?.focus({ preventScroll: true }), []);
   return (
     <section
@@ -28,7 +28,7 @@ export function StageFrame({ title, onClose, onConfirm, tools, children }: Stage
       className={styles.stage}
       aria-label={title}
       data-own-pointer
-      // What is done here is not meant for the board behind it.
+      // Keep these events from the board behind this element.
       onKeyDown={(event) => {
         event.stopPropagation();
         const isOnButton = event.target instanceof Element && event.target.closest('header, footer');

@@ -10,12 +10,12 @@ it.each([
   ],
   [{ x: 400, y: 0, width: 50, height: 50 }, null],
   [{ x: 10, y: 10, width: 0, height: 50 }, null],
-])('a region is cut to its picture: %o', (rect, expected) => {
+])('clips a region to its image: %o', (rect, expected) => {
   expect(clampRegion(rect, PICTURE)).toEqual(expected);
   expect(clampRegion(rect, { width: 0, height: 0 })).toBeNull();
 });
 
-it('never leaves its picture, nor turns over', () => {
+it('stays inside the image and never flips over', () => {
   const region = firstRegion(PICTURE);
   expect(pixelsOf(region, PICTURE)).toEqual({ x: 150, y: 50, width: 100, height: 100 });
   expect(movedRegion(region, { x: 2, y: -2 })).toMatchObject({ x: 0.75, y: 0, width: 0.25, height: 0.5 });
@@ -27,7 +27,7 @@ it('never leaves its picture, nor turns over', () => {
   });
 });
 
-it('reads what stands on a board, whoever wrote it', () => {
+it('validates stored regions', () => {
   expect(readRegion({ x: 0.5, y: 0, width: 3, height: 1 })).toEqual({ x: 0.5, y: 0, width: 0.5, height: 1 });
   expect(readRegion({ x: 0.5 })).toBeNull();
 });

@@ -1,4 +1,4 @@
-/** A part of a picture, in shares of the picture from 0 to 1: it fits every copy of it. */
+/** A part of an image, in fractions from 0 to 1, so that it fits copies of any size. */
 
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
@@ -6,15 +6,15 @@ import { finiteNumberOf, recordOf } from '../../../shared/records/looseValues.ts
 import { clampImageRect } from '../../ui/imageSurfaces.ts';
 
 export type Region = { x: number; y: number; width: number; height: number };
-/** "w" moves the left side, "se" the corner at the lower right. */
+/** "w" is a handle on the left side, "se" is the bottom right corner. */
 export type RegionHandle = 'nw' | 'ne' | 'sw' | 'se';
 
 export const REGION_HANDLES: readonly RegionHandle[] = ['nw', 'ne', 'sw', 'se'];
 export const WHOLE_PICTURE: Region = { x: 0, y: 0, width: 1, height: 1 };
-/** Below this a texture shows little but the grain of the photo. */
+/** A smaller part of a texture would show little more than the grain of the photo. */
 const LEAST = 0.04;
 
-/** A square in the middle, which most materials fill. */
+/** Returns a centered square, which contains only the material in most photos. */
 export function firstRegion({ width, height }: Size): Region {
   const side = Math.min(width, height) / 2;
   const [wide, high] = [side / width, side / height];
@@ -29,7 +29,7 @@ export function readRegion(value: unknown): Region | null {
   return clampRegion({ x: left, y: top, width: wide, height: high }, { width: 1, height: 1 });
 }
 
-/** Cut to the picture; null when nothing of it is left. */
+/** Clips the rectangle to the image. Returns null if nothing remains. */
 export function clampRegion(rect: Rect, { width, height }: Size): Region | null {
   if (!(width > 0 && height > 0)) return null;
   const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
@@ -58,7 +58,7 @@ export function stretchedRegion(region: Region, handle: RegionHandle, by: Point)
   return { x, y, width, height };
 }
 
-/** In whole pixels of a picture of this size. */
+/** Converts the region to whole pixels of an image of the given size. */
 export function pixelsOf({ x, y, width, height }: Region, size: Size): Rect {
   const [left, top] = [Math.round(x * size.width), Math.round(y * size.height)];
   const [wide, high] = [Math.round(width * size.width), Math.round(height * size.height)];

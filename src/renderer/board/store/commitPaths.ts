@@ -1,6 +1,6 @@
 /**
- * The roads on which the canvas and the tools hand edits of nodes to the one commit. None of them writes the board: the
- * commit decides, knowing for whom the edit was begun and who is signed in now.
+ * Functions with which the canvas and tools commit node edits. They refuse an edit if another account has signed in or
+ * another board was opened since the edit began.
  */
 import type {
   BoardCommand,
@@ -13,10 +13,10 @@ import type {
 import { type AccountScope, captureAccountScope, currentAccount } from '../../bridge/index.ts';
 
 export interface MutationContext {
-  /** The board that the edit is meant for, and the one that is shown. */
+  /** The board that the edit belongs to, and the board that is shown now. */
   boardId: string;
   renderBoardId: string;
-  /** Who began the edit, and who is signed in now. */
+  /** The account that started the edit, and the account that is signed in now. */
   actorId: string | null;
   liveActorId: string | null;
   accountScope: AccountScope;
@@ -39,7 +39,7 @@ export interface NodeResize extends Size {
 }
 
 export interface CommitPathDependencies {
-  /** The board of the canvas. */
+  /** The board that the canvas belongs to. */
   boardId: () => string;
   renderedBoardId: () => string;
   commitBoardMutation: (envelope: BoardEnvelope) => CommitResult;

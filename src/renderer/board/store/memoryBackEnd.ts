@@ -1,6 +1,6 @@
 /**
- * A board that is edited in this window's memory. What keeps it for good is handed in as `keep`: the private row puts
- * its saving there, tests and the lab leave it out.
+ * A board that is edited in memory. `keep` persists every change; private boards pass it, tests and the board lab
+ * don't.
  */
 
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
@@ -10,14 +10,17 @@ import type { BoardBackEnd, BoardContent, CommitReceipt, CommitResult } from '..
 
 export interface MemoryBackEndOptions {
   boardId: string;
-  /** As a board record holds it; anything else gives an empty board. */
+  /** The stored board content. Invalid content results in an empty board. */
   body: unknown;
-  /** Called with the new content before anybody sees it; what it throws undoes the change. */
+  /** Persists the new content before it is shown. If it throws, the change is discarded. */
   keep?: (content: BoardContent) => CommitReceipt;
 }
 
 export interface MemoryBackEnd extends BoardBackEnd {
-  /** Takes over what another window or the server holds. Steps of undo stay and leave foreign edits alone. */
+  /**
+   * Replaces the content with a version from another window or the server. The undo history is kept, and undo does not
+   * revert changes of others.
+   */
   adopt(body: unknown): void;
 }
 

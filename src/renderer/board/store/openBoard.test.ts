@@ -24,15 +24,15 @@ function open(options: { keep?: () => never } = {}) {
 
 test.each([
   ['another board', { boardId: 'other' }, 'board-mutation-board-changed'],
-  ['somebody who signed out', { accountUserId: 'jun' }, 'board-mutation-account-changed'],
-])('an edit meant for %s never reaches the board', (_case, envelope, reason) => {
+  ['an account that signed out', { accountUserId: 'jun' }, 'board-mutation-account-changed'],
+])('refuses an edit for %s', (_case, envelope, reason) => {
   const { board, words } = open();
   const edit = { boardId: 'board', accountUserId: 'mina', commands: [command()], ...envelope };
   expect(board.commitBoardMutation(edit)).toEqual({ ok: false, reason });
   expect(words()).toBe('Oak');
 });
 
-test('a board that is kept still takes neither edits nor undo, and both again afterwards', () => {
+test('refuses edits and undo while the board is frozen, and allows them again afterwards', () => {
   const { board, words } = open();
   const edit = () => board.edit([command()]);
   expect(edit()).toMatchObject({ ok: true, changed: true });
@@ -47,7 +47,7 @@ test('a board that is kept still takes neither edits nor undo, and both again af
   expect([words(), board.store.getState().canRedo]).toEqual(['Oak', true]);
 });
 
-test('a change that could not be kept is not shown either', () => {
+test('does not show a change that could not be persisted', () => {
   const keep = () => {
     throw new Error('full');
   };
@@ -56,7 +56,7 @@ test('a change that could not be kept is not shown either', () => {
   expect([words(), board.store.getState().canUndo]).toEqual(['Oak', false]);
 });
 
-test('undo takes back what was done here and leaves what came from elsewhere', () => {
+test('reverts only local changes with undo', () => {
   const { backEnd, board } = open();
   board.edit([command()]);
   const content = backEnd.content;
@@ -68,7 +68,7 @@ test('undo takes back what was done here and leaves what came from elsewhere', (
   ]);
 });
 
-test('a tool that waited cannot write for an account that is gone, or to a board that is', () => {
+test('refuses the edit of a delayed tool after another account signed in or another board was opened', () => {
   const commitBoardMutation = vi.fn(() => ({ ok: false, reason: 'record-missing' }) as const);
   const paths = createCommitPaths({ boardId: () => 'board', renderedBoardId: () => 'board', commitBoardMutation });
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });

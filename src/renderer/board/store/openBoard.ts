@@ -1,6 +1,6 @@
 /**
- * A board that is open in this window. Everything that changes it, a canvas gesture as well as an AI result, goes
- * through its one commit; what stands behind it is a `BoardBackEnd`.
+ * A board that is open in this window. All changes, from canvas gestures as well as AI results, go through
+ * `commitBoardMutation`; a `BoardBackEnd` stores them.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type {
@@ -17,11 +17,11 @@ export interface BoardView {
   content: BoardContent;
   canUndo: boolean;
   canRedo: boolean;
-  /** False on a board that may only be read, and while the window keeps it still for saving. */
+  /** False on a read-only board, and while the board is frozen for saving. */
   editable: boolean;
 }
 
-/** A command without its id: the commit numbers them. */
+/** A command without its id, which the commit adds. */
 export type BoardEdit = BoardCommand extends infer Command
   ? Command extends BoardCommand
     ? Omit<Command, 'commandId'>
@@ -32,7 +32,7 @@ export interface OpenBoardOptions {
   boardId: string;
   backEnd: BoardBackEnd;
   readOnly?: boolean;
-  /** Who is signed in now. */
+  /** Returns the account that is signed in now. */
   account?: () => { userId: string | null };
 }
 
@@ -87,16 +87,16 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     boardId,
     store,
     commitBoardMutation,
-    /** For listeners of the store: whether this window makes the change that they are called for. */
+    /** Lets listeners of the store check whether the current change was made in this window. */
     isOwnChange: (): boolean => isOwnChange,
-    /** The commit for the board's own tools: one step of undo for whoever opened the board. */
+    /** Commits edits for the account that opened the board, as one undo step. */
     edit(edits: readonly BoardEdit[], undo?: BoardEnvelope['undo']): CommitResult {
       const commands = edits.map((edit) => ({ ...edit, commandId: crypto.randomUUID() }) as BoardCommand);
       return commitBoardMutation({ boardId, accountUserId: owner, commands, ...(undo && { undo }) });
     },
     undo: () => travel(() => backEnd.undo()),
     redo: () => travel(() => backEnd.redo()),
-    /** Whoever is at work on the board goes on; the steps of undo are those of the new back end. */
+    /** Replaces the back end without closing the board. The undo history of the new back end is used from then on. */
     setBackEnd(next: BoardBackEnd): void {
       release();
       backEnd = next;
@@ -107,7 +107,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
       access = next;
       refresh();
     },
-    /** While the window saves before a close, the board can be seen but not changed. */
+    /** Makes the board read-only while the window saves it before closing. */
     freeze(): void {
       frozen = true;
       refresh();
@@ -116,7 +116,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
       frozen = false;
       refresh();
     },
-    /** Ends the view of the board; the back end belongs to whoever made it. */
+    /** Stops listening to the back end. The caller that created the back end has to close it. */
     close(): void {
       release();
     },

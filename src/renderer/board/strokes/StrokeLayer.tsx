@@ -4,7 +4,7 @@ import { useBoardView, useCanvasState } from '../canvas/CanvasContext.ts';
 import { drawnLine } from '../nodes/drawing/drawings.ts';
 import styles from './StrokeLayer.module.css';
 
-/** The lines that were drawn on the board, and the one that is being drawn. */
+/** Renders all strokes on the board, and the one that is being drawn. */
 export function StrokeLayer() {
   const strokes = useBoardView(({ content }) => content.flowStrokes);
   const drawing = useCanvasState(({ draft }) => draft?.stroke);

@@ -1,4 +1,4 @@
-/** Lines drawn by hand on the board itself. Their points, widths and places are in board units. */
+/** Freehand strokes that belong to the board, not to a node. Their points, widths and positions are in board units. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke, Point } from '../../../shared/board/model.ts';
 
@@ -16,7 +16,7 @@ export interface StrokeDrawing {
   points: readonly Point[];
 }
 
-/** As thick on the screen at every zoom. A dot is no stroke. */
+/** Creates a stroke with the same width on the screen at every zoom. Returns null for a single point. */
 export function createFlowStroke({ id, tool, color, brushSize, zoom, points }: StrokeDrawing): FlowStroke | null {
   const sound = points.filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y));
   if (!id || sound.length < 2) return null;
@@ -41,7 +41,7 @@ export function strokeBounds(stroke: FlowStroke): Rect {
   return shapeOf(stroke).bounds;
 }
 
-/** Through the middles between the points, so that the corners of a quick hand are round. */
+/** Draws curves through the midpoints between the points, so that fast strokes have no sharp corners. */
 export function strokePath(stroke: FlowStroke): string {
   return shapeOf(stroke).path;
 }
@@ -76,7 +76,7 @@ function pointsOf(value: unknown): Point[] {
   return Array.isArray(value) ? value.filter((point) => Number.isFinite(point?.x) && Number.isFinite(point?.y)) : [];
 }
 
-/** Tenths of a board unit are finer than any hand, and keep long strokes short in the store. */
+/** Rounds to tenths, which is precise enough and keeps the stored data of long strokes small. */
 function round(value: number): number {
   return Math.round(value * 10) / 10;
 }

@@ -4,7 +4,7 @@ import type { StickerData } from '../nodes/sticker/stickerOf.ts';
 import styles from './SymbolView.module.css';
 import { BOARD_SYMBOLS, type SymbolLanguage } from './symbolCatalogue.ts';
 
-/** The symbol fills its node, with its name under it. */
+/** Shows a symbol that fills its node, with its name below. */
 export function SymbolView({ sticker }: { sticker: StickerData }) {
   const symbol = BOARD_SYMBOLS.get(sticker.symbolId);
   const Icon = symbol?.icon ?? MapPin;
@@ -16,7 +16,7 @@ export function SymbolView({ sticker }: { sticker: StickerData }) {
   );
 }
 
-/** A symbol keeps the language in which it was placed, so that a plan reads the same to everybody. */
+/** A symbol keeps the language in which it was added, so that a plan has the same text for every reader. */
 export function symbolLanguageOf({ symbolLang }: StickerData): SymbolLanguage {
   return symbolLang || languageSetting.value();
 }

@@ -1,4 +1,4 @@
-/** The symbols that designers put on plans and pictures, with the words under which they are found. */
+/** The symbols for plans and images, with keywords for the search. */
 import {
   Accessibility,
   AirVent,
@@ -165,7 +165,7 @@ export const BOARD_SYMBOLS: ReadonlyMap<string, BoardSymbol> = new Map(
     ]),
 );
 
-/** Every word of the query has to be in a name or among the keywords, in either language. */
+/** Every word of the query must match a name or keyword, in either language. */
 export function searchSymbols(query: string): string[] {
   const terms = query.toLowerCase().split(/\s+/).filter(Boolean);
   if (!terms.length) return [];

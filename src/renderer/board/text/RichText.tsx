@@ -14,11 +14,11 @@ import { createTextSync, type TextSync } from './textSync.ts';
 
 interface RichTextProps {
   node: BoardNode;
-  /** Said to who writes in the empty node; left empty, it is simply paper. */
+  /** The hint in an empty text field. Without it, the node is simply empty. */
   placeholder?: string;
 }
 
-/** The words of a node, and their editor while it is open. */
+/** Shows the text of a node, or its editor while the text is being edited. */
 export function RichText({ node, placeholder }: RichTextProps) {
   const isWriting = useCanvasState(({ editing }) => editing === node.id);
   const html = textHtmlOf(node);
@@ -44,7 +44,7 @@ function Words({ html, node }: WordsProps) {
 
 function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: string | undefined }) {
   const canvas = useCanvas();
-  // A new text is one step of undo together with its first words; later each time of writing is one.
+  // The creation of a text and its first words are one undo step. Later, each editing session is a step of its own.
   const step = useRef('');
   step.current ||= html ? crypto.randomUUID() : `text:${node.id}`;
   const element = useRef<HTMLDivElement>(null);
@@ -69,7 +69,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
     };
     const show = (words: string) => {
       showWords(editor, words);
-      // Undo must not take back what others wrote.
+      // Start a new undo step, so that undo does not revert changes of others.
       step.current = crypto.randomUUID();
     };
     sync.current = createTextSync({ read: () => writtenIn(editor), show, save }, first.current);
@@ -81,7 +81,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
     () => () => {
       const { editing, scene } = canvas.state.getState();
       const left = scene.byId.get(node.id)?.node;
-      // Nobody would ever find a text without words again.
+      // Delete a text node that was left empty, because it is invisible.
       if (editing === node.id || left?.type !== 'textNode' || textHtmlOf(left) || !canvas.isEditable()) return;
       canvas.edit([{ type: 'nodes.remove', ids: [node.id] }], { merge: step.current });
     },
@@ -111,7 +111,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       data-placeholder={placeholder}
       onInput={() => {
         compare();
-        keepCaretInSight(canvas);
+        scrollCaretIntoView(canvas);
       }}
       onCompositionStart={() => {
         isComposing.current = true;
@@ -138,14 +138,14 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
 }
 
 function writtenIn(editor: HTMLElement): string {
-  // Empty lines and lists are no words. Where spaces are kept, the browser breaks lines by a character.
+  // Empty lines and lists don't count as text. With `white-space: pre-wrap`, the browser inserts newline characters instead of <br>.
   return sanitizeBoardHtml(editor.textContent?.trim() && editor.innerHTML.replaceAll('\n', '<br>'));
 }
 
 const CARET_MARGIN = 12;
 
-/** Nobody should write on below the window's edge without seeing it. */
-function keepCaretInSight({ viewport }: BoardCanvasCore): void {
+/** Scrolls the board if the caret is outside the window. */
+function scrollCaretIntoView({ viewport }: BoardCanvasCore): void {
   const selection = getSelection();
   const caret = selection?.rangeCount ? selection.getRangeAt(0).getBoundingClientRect() : null;
   if (!caret?.height) return;

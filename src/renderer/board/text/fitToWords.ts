@@ -1,4 +1,4 @@
-/** Texts are as high as their words; notes and shapes grow when theirs need more room. */
+/** Adapts the height of nodes to their text. Text nodes always fit exactly; notes and shapes only grow. */
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -9,10 +9,10 @@ import { shapeOf } from '../nodes/shape/shapeOf.ts';
 import { heightAroundWords } from '../nodes/shape/shapes.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 
-/** They keep the height that somebody gave them while their words fit into it. */
+/** These nodes keep the height that the user chose, as long as the text fits. */
 const GROWING: ReadonlySet<string> = new Set(['stickerNode', 'shapeNode']);
 
-/** Null when the node keeps its height, or is not drawn whole. */
+/** Returns the height that the text needs, or null if the height stays the same or the node is not mounted. */
 export function heightForWords(node: BoardNode): number | null {
   const { followsContent } = resizingOf(node);
   const box = drawnElement(node.id);
@@ -36,17 +36,17 @@ function edgesAround(words: Element, box: Element | null): number {
   return edges;
 }
 
-/** After somebody made a node too small for what it says. */
+/** Grows a node that was resized below the height of its text. */
 export function growToContent(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
   const type = canvas.state.getState().scene.byId.get(nodeId)?.node.type ?? '';
   if (type === 'tableNode') fitRows(canvas, nodeId, merge);
   else if (GROWING.has(type)) fitToWords(canvas, nodeId, merge);
 }
 
-/** Less than this is not worth a step of undo. */
+/** Smaller differences are ignored, because they are not worth an edit. */
 const TOLERANCE = 4;
 
-/** Once the change is drawn; `merge` is its step of undo. */
+/** Adapts the height when the latest change is rendered, within the undo step `merge`. */
 export function fitToWords(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
   onceDrawn(nodeId, () => {
     const node = canvas.state.getState().scene.byId.get(nodeId)?.node;

@@ -1,6 +1,6 @@
-/** Writing in a text of the board. Every change ends with the element's own "input", so that one place saves it. */
+/** Commands for rich text editing. Each change sends an "input" event, so that the text is saved in one place. */
 
-/** Markers that turn the line they begin into something, with the editing command that does it. */
+/** Typing one of these at the start of a line and then a space runs the editing command. */
 const TYPED_SHORTCUTS = Object.entries({
   '-': 'insertUnorderedList',
   '*': 'insertUnorderedList',
@@ -8,7 +8,7 @@ const TYPED_SHORTCUTS = Object.entries({
   '1)': 'insertOrderedList',
 });
 
-/** By the browser's own command, as all changes here: what goes past it would confuse its undo. */
+/** Uses `execCommand`, because changes made directly to the DOM would break the browser's undo history. */
 export function insertHtmlAtCaret(element: HTMLElement | null, html: string): void {
   if (!element || !html) return;
   if (rangeIn(element)) document.execCommand('insertHTML', false, html);
@@ -16,7 +16,7 @@ export function insertHtmlAtCaret(element: HTMLElement | null, html: string): vo
   notifyChange(element);
 }
 
-/** True when the line before the caret was a marker, which is then gone. */
+/** Converts the line to a list if it starts with a marker. Returns true if the marker was found and removed. */
 export function applyTypedShortcut(element: HTMLElement): boolean {
   const selection = getSelection();
   const before = rangeIn(element)?.cloneRange();
@@ -25,7 +25,7 @@ export function applyTypedShortcut(element: HTMLElement): boolean {
   const words = before.toString();
   const [marker, command] = TYPED_SHORTCUTS.find(([typed]) => words.endsWith(typed)) ?? [];
   if (!command) return false;
-  // Only the browser knows where the line begins, among breaks, blocks and bold words.
+  // Let the browser find the start of the line, which depends on line breaks, blocks and inline formatting.
   selection.modify('extend', 'backward', 'paragraphboundary');
   if (selection.toString() !== marker) {
     selection.collapseToEnd();
@@ -35,7 +35,7 @@ export function applyTypedShortcut(element: HTMLElement): boolean {
   return run(element, command);
 }
 
-/** True when the key is dealt with and must not reach the element. */
+/** Returns true if the key was handled and the browser must not process it. */
 export function handleRichTextKey(element: HTMLElement, event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.isComposing) return false;
   const handled = keyHandler(element, event);

@@ -9,7 +9,7 @@ test.each([
     '<span style="color: red">Oak</span><span style="background: url(/a); font-weight: normal;">Linen</span>',
     'Oak<span style="font-weight: normal">Linen</span>',
   ],
-])('shows of stored markup only plain tags: %s', (html, shown) => {
+])('removes everything but plain tags from stored HTML: %s', (html, shown) => {
   expect(sanitizeBoardHtml(html)).toBe(shown);
 });
 
@@ -17,24 +17,28 @@ test.each([
   ['<b>Oak</b><div>Linen</div><div><br></div>Cork<ul><li>A &amp; B</li></ul>', 'Oak\nLinen\n\nCork\nA & B'],
   ['<p>Oak&nbsp;&lt;b&gt;</p><p>Cork</p>', 'Oak\u00a0<b>\nCork'],
   ['<div style="font-weight: normal">Linen</div>&copy;<img alt="Cork"><script>run()</script>', 'Linen\n©'],
-])('seen from afar, a text has the lines that it has nearby: %s', (html, text) => {
+])('returns plain text with the line breaks of the HTML: %s', (html, text) => {
   expect(plainTextOf(html)).toBe(text);
 });
 
 test.each([
   [
-    'lines that only lay out the markup',
+    'line breaks without a meaning in HTML',
     '<body>\r\n<!--StartFragment-->\r\n<p>Oak\r\n<i>floor</i> </p>\r\n<div>\n</div><ul>\n <li>\n  Linen\n </li>\n</ul>\n',
     'Oak <i>floor</i><br><ul><li>Linen</li></ul>',
   ],
-  ['spaces that are meant', '<span style="white-space: pre-wrap">Oak  12</span>', 'Oak  12'],
+  ['preserved spaces', '<span style="white-space: pre-wrap">Oak  12</span>', 'Oak  12'],
   [
     'a wrapper that is not bold',
     '<b style="font-weight:normal"><p>Oak</p><p><b>Linen</b></p></b>',
     'Oak<br><b>Linen</b>',
   ],
-  ['cells', '<table><tr><td>Oak</td><td>12</td></tr><tr><td>Linen</td><td>3</td></tr></table>', 'Oak 12<br>Linen 3'],
-  ['the lines of another text', 'Oak<div>Linen</div><div><br></div><div>Cork</div>', 'Oak<br>Linen<br><br>Cork'],
-])('pasted words read as they did: %s', (_, html, kept) => {
+  [
+    'table cells',
+    '<table><tr><td>Oak</td><td>12</td></tr><tr><td>Linen</td><td>3</td></tr></table>',
+    'Oak 12<br>Linen 3',
+  ],
+  ['lines of another board text', 'Oak<div>Linen</div><div><br></div><div>Cork</div>', 'Oak<br>Linen<br><br>Cork'],
+])('keeps the layout of pasted text: %s', (_, html, kept) => {
   expect(pastedRichText(html)).toBe(kept);
 });

@@ -1,18 +1,23 @@
-/** Words on a board come from other people and from the clipboard: only plain markup reaches the page. */
+/**
+ * Sanitizes text on the board. It comes from other users and from the clipboard, so only simple formatting is allowed.
+ */
 import DOMPurify from 'dompurify';
 import { sanitizeRichTextNode } from '../../../shared/board/text/richText.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
-/** Not even the harmless attributes: the canvas finds its own parts by "data-" names. */
+/** Even harmless attributes are removed, because the canvas identifies its own elements by `data-` attributes. */
 const PLAIN_MARKUP = { ALLOWED_TAGS, ALLOWED_ATTR: ['style'], ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false };
-/** The only styles that stay: how the browser marks plain words in a text that is bold or italic as a whole. */
+/** The only allowed styles. The browser uses them for normal words inside a text that is completely bold or italic. */
 const PLAIN_LETTERS = /font-(weight|style): normal/g;
-/** More texts than a large board shows: once the cache is full it starts anew. */
-const MOST_KEPT = 10_000;
+/** More texts than a large board contains. When the cache is full, it is cleared. */
+const MAX_KEPT = 10_000;
 
 const clean = new Map<string, string>();
 
-/** Before every display and every write. Boards show the same words again and again, so results are kept. */
+/**
+ * Must be called before HTML is rendered or stored. Results are cached, because boards render the same texts
+ * repeatedly.
+ */
 export function sanitizeBoardHtml(html: unknown): string {
   if (typeof html !== 'string' || html === '') return '';
   if (!/[<&]/.test(html)) return html;
@@ -26,16 +31,16 @@ export function sanitizeBoardHtml(html: unknown): string {
     else element.removeAttribute('style');
   }
   const result = body.innerHTML;
-  if (clean.size >= MOST_KEPT) clean.clear();
+  if (clean.size >= MAX_KEPT) clean.clear();
   clean.set(html, result);
   return result;
 }
 
-/** What somebody pastes into a text, reduced to the tags that a text keeps. */
+/** Converts pasted HTML to the tags that board texts support. */
 export function pastedRichText(html: string): string {
-  // An inert document: nothing in it loads or runs.
+  // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  spellOutLayout(body);
+  convertLayoutToTags(body);
   const kept = [...body.childNodes]
     .map(sanitizeRichTextNode)
     .join('')
@@ -48,16 +53,17 @@ export function pastedRichText(html: string): string {
 const KEEPS_SPACES = 'pre, [style*="white-space:pre"], [style*="white-space: pre"], [style*="collapse: preserve"]';
 
 /**
- * A text keeps every space and no style, so what the source said by those is said by tags. White space that only laid
- * out the markup becomes a form feed, which is one space between words and nothing at the ends of a line.
+ * Board texts keep all spaces and have no styles, so layout must be expressed with tags. White space that has no
+ * meaning in the HTML becomes a form feed. Later it turns into one space between words, or is removed at the ends of a
+ * line.
  */
-function spellOutLayout(body: HTMLElement): void {
+function convertLayoutToTags(body: HTMLElement): void {
   for (const cell of body.querySelectorAll('td, th')) cell.append(' ');
   const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   for (let text = texts.nextNode(); text; text = texts.nextNode()) {
     if (!text.parentElement?.closest(KEEPS_SPACES)) text.nodeValue = text.nodeValue?.replace(/[ \t\r\n]+/g, '\f') ?? '';
   }
-  // Some editors wrap all that they copy in it.
+  // Some editors wrap everything that is copied in a <b> with a normal font weight.
   for (const bold of body.querySelectorAll('b')) {
     if (bold.style.fontWeight === 'normal') bold.replaceWith(...bold.childNodes);
   }
@@ -65,7 +71,7 @@ function spellOutLayout(body: HTMLElement): void {
     const before = block.previousSibling;
     const isBehindWords = before && INLINE.test(before.nodeName) && before.textContent?.trim();
     if (isBehindWords) block.before(body.ownerDocument.createElement('br'));
-    // An empty line is one break, not its own and that of its block.
+    // Replace an empty block with its own line break. Otherwise there would be two.
     if (!block.textContent) block.replaceWith(...block.childNodes);
   }
 }
@@ -74,13 +80,13 @@ const INLINE = /^(#text|span|a|b|strong|i|em|u|s|strike)$/i;
 
 const words = new Map<string, string>();
 
-/** Anything but the tags and characters that our own editor writes. */
+/** Matches tags and entities that the board's own text editor never writes. */
 const FOREIGN_MARKUP = new RegExp(`<(?!/?(?:${ALLOWED_TAGS.join('|')})>)|&(?!(?:amp|lt|gt|nbsp);)`);
 const CHARACTERS: Readonly<Record<string, string>> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&nbsp;': '\u00a0' };
 
 /**
- * Without markup, one line a paragraph: for the far view, names and search. Does without an HTML parser, because the far
- * view of a large board asks for thousands of texts at once.
+ * Returns the text without HTML, one line per paragraph, for the far view, names and search. It uses no HTML parser,
+ * because the far view of a large board needs thousands of texts at once.
  */
 export function plainTextOf(html: unknown): string {
   if (typeof html !== 'string' || html === '') return '';
@@ -94,7 +100,7 @@ export function plainTextOf(html: unknown): string {
     .replace(/<[^>]*>/g, '')
     .replace(/&\w+;/g, (character) => CHARACTERS[character] ?? character)
     .replace(/\n+$/, '');
-  if (words.size >= MOST_KEPT) words.clear();
+  if (words.size >= MAX_KEPT) words.clear();
   words.set(html, text);
   return text;
 }

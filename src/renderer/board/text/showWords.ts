@@ -1,7 +1,7 @@
-/** Puts what others have written into an open text without moving the caret. */
+/** Replaces the text in an open editor with changes of other users, without moving the caret. */
 import { changesOf, type TextChange } from '../../../shared/board/text/mergeTexts.ts';
 
-/** They count as one letter each, so that a place in an empty line can be found again. */
+/** These elements count as one character, so that a caret in an empty line can be restored. */
 const BREAKS: ReadonlySet<string> = new Set(['BR', 'DIV', 'P', 'UL', 'OL', 'LI']);
 
 export function showWords(element: HTMLElement, html: string): void {
@@ -19,7 +19,7 @@ export function showWords(element: HTMLElement, html: string): void {
   if (anchor && focus) selection?.setBaseAndExtent(...anchor, ...focus);
 }
 
-/** Words that are added right at the caret come after it. */
+/** Returns the new caret position. Text that is inserted exactly at the caret goes after it. */
 export function movedPlace(place: number, changes: readonly TextChange[]): number {
   let moved = place;
   for (const { start, end, text } of changes) {

@@ -1,4 +1,4 @@
-/** The words of texts, stickers and shapes. */
+/** Reads the text of text, sticker and shape nodes. */
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { plainTextOf, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
 import type { TextStyle } from './textStyle.ts';

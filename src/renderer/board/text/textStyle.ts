@@ -1,4 +1,4 @@
-/** How the words of a node look. */
+/** The text style of a node. */
 import type { CSSProperties } from 'react';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { DEFAULT_TEXT_STYLE } from '../../../shared/board/nodes/nodeFactories.ts';
@@ -13,11 +13,11 @@ export type TextStyle = {
   fontWeight: number;
   fontStyle: string;
   textAlign: 'left' | 'center' | 'right';
-  /** Empty for the ink of the theme. */
+  /** Empty for the theme's text color. */
   color: string;
 };
 
-/** Faces that every computer has, so that a shared board looks the same to all. */
+/** Fonts that are available on every computer, so that a shared board looks the same everywhere. */
 export const FONT_FAMILIES = [
   { value: '', stack: 'var(--sorn-font)' },
   { value: 'serif', stack: '"Noto Serif KR", "Nanum Myeongjo", Batang, AppleMyungjo, Georgia, serif' },
@@ -37,7 +37,7 @@ export function fontStackOf(fontFamily: string): string {
   return FONT_FAMILIES.find(({ value }) => value === fontFamily)?.stack ?? FONT_FAMILIES[0].stack;
 }
 
-/** Of words without a color of their own; empty for the ink of the theme. */
+/** Returns the default text color of a node. Empty for the theme's text color. */
 export function inkOf(node: BoardNode): string {
   if (node.type !== 'stickerNode') {
     const { bgColor, bgOpacity } = fillOf(node);

@@ -19,7 +19,7 @@ function openEditor(text: string) {
   return { board, editor, type, change, sync };
 }
 
-it('takes in what others write while the editor is open', () => {
+it('merges the changes of others while the editor is open', () => {
   const { board, editor, type, change } = openEditor('sofa');
   change('big sofa');
   expect(editor.text).toBe('big sofa');
@@ -27,7 +27,7 @@ it('takes in what others write while the editor is open', () => {
   expect(board.text).toBe('big sofa red');
 });
 
-it('leaves a letter alone that an input method is composing, and loses nothing', () => {
+it('does not interrupt an input method while it composes a letter, and loses no text', () => {
   const { board, editor, type, change, sync } = openEditor('소파');
   type('소파 ㄱ', true);
   change('큰 소파 ㄱ', true);

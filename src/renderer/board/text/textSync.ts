@@ -1,21 +1,26 @@
-/** Keeps an open editor and the board in step while others write in the same text. */
+/** Synchronizes an open text editor with the board while other users edit the same text. */
 import { mergeTexts } from '../../../shared/board/text/mergeTexts.ts';
 
 export interface SyncedEditor {
   read(): string;
-  /** Takes in what others have written. */
+  /** Shows text that contains changes of other users. */
   show(text: string): void;
   save(text: string): void;
 }
 
 export type TextSync = ReturnType<typeof createTextSync>;
 
-/** Call the result after every input and every change of the stored text. `stored` is the text as the board has it. */
+/**
+ * Returns a function to call after every input and every change of the stored text. `stored` is the text on the board.
+ */
 export function createTextSync({ read, show, save }: SyncedEditor, stored: string) {
-  /** The editor's text when it was last compared with the board. */
+  /** The text of the editor at the last synchronization. */
   let shown = read();
   let known = stored;
-  /** Others' words wait until the input method has finished: replacing its text would end a Hangul letter too early. */
+  /**
+   * True while changes of others wait for the input method to finish. Replacing the text earlier would break up a
+   * Hangul letter.
+   */
   let isBehind = false;
 
   return (stored: string, isComposing: boolean): void => {

@@ -14,10 +14,10 @@ interface ActionButtonsProps {
   tipSide?: 'top' | 'right' | 'bottom' | 'left';
 }
 
-/** The actions of these groups that mean something just now. */
+/** Buttons for the available actions of these groups. */
 export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
   const canvas = useCanvas();
-  // What the actions read changes with these two.
+  // Rerender when the selection or the board changes, because the actions depend on both.
   useCanvasState(({ selection }) => selection);
   useBoardView((view) => view);
   const context = actionContextOf(canvas);

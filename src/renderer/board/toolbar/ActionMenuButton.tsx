@@ -11,10 +11,10 @@ import { ActionSections, offeredActions } from '../menu/ActionEntries.tsx';
 import styles from './ActionButtons.module.css';
 import { actionSettings, closeActionSettings } from './actionSettings.ts';
 
-/** A labelled button that opens the actions of a long group, and in its place the settings that one of them asks for. */
+/** A button that opens a menu of actions. If an action needs settings first, they replace the menu. */
 export function ActionMenuButton({ group }: { group: ActionGroup }) {
   const canvas = useCanvas();
-  // What the actions read changes with these two.
+  // Rerender when the selection or the board changes, because the actions depend on both.
   useCanvasState(({ selection }) => selection);
   useBoardView((view) => view);
   const [open, setOpen] = useState(false);
@@ -40,7 +40,7 @@ export function ActionMenuButton({ group }: { group: ActionGroup }) {
             onChange={setOpen}
             position="top-start"
             offset={8}
-            // A long menu fits neither above nor below the toolbar of a low window.
+            // Move a long menu sideways into view, because it fits neither above nor below the toolbar in a low window.
             middlewares={{ flip: { flipAlignment: false }, shift: { crossAxis: true, padding: 8 } }}
           >
             <Menu.Target>

@@ -7,7 +7,7 @@ interface ChoicesProps<Value extends string> {
   onChange: (value: Value) => void;
 }
 
-/** One of a few words. Buttons, because a field that has the focus would take the board's keys. */
+/** A choice between a few values. It uses buttons, because a focused form field would take the keys from the board. */
 export function Choices<Value extends string>({ label, value, choices, onChange }: ChoicesProps<Value>) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is a form's, and has a look of its own

@@ -11,7 +11,7 @@ interface FontPickerProps {
   onChange: (fontFamily: string) => void;
 }
 
-/** Every face is written in itself. */
+/** Shows the name of each font in that font. */
 export function FontPicker({ value, disabled = false, onChange }: FontPickerProps) {
   const { t } = useTranslation('canvas');
   const { open, setOpen } = useOutsideClosePopover();

@@ -1,4 +1,4 @@
-/** Floats above the selection and offers what can be done with it. */
+/** The toolbar of the selection, which floats above it. */
 import { type ComponentType, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
@@ -29,16 +29,16 @@ import { TableToolbar } from './TableToolbar.tsx';
 
 const GAP = 12;
 const EDGE = 8;
-/** The name of the board and its state float at the top. */
+/** The space for the board's name and status at the top. */
 const TOP_EDGE = 56;
-/** The name of a frame lies right above it. */
+/** The space for the name of a frame, which is directly above it. */
 const FRAME_NAME = 20;
 
-/** What can be done at hand; on phones there is no context menu beside it. */
+/** Phones have no context menu, so the docked toolbar also contains the clipboard actions. */
 const GROUPS: readonly ActionGroup[] = ['file', 'arrange', 'keep', 'tail'];
 const DOCKED_GROUPS: readonly ActionGroup[] = ['clipboard', 'file', 'arrange', 'keep', 'tail'];
 
-/** `docked` keeps it in one place, where its parent puts it, instead of beside the selection. */
+/** With `docked`, the toolbar stays where its parent places it instead of following the selection. */
 export function NodeToolbar({ docked = false }: { docked?: boolean }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
@@ -47,7 +47,7 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
   const isEditable = useBoardView(({ editable }) => editable);
   const edges = useBoardView(({ content }) => content.edges);
   const bounds = selectionBounds(scene, flowStrokes, selection) ?? edgeBounds(scene, edges, selection);
-  // Whoever took up another tool is about to work beside the selection, right where this would lie.
+  // Hidden while another tool is active, because it would cover the area where the user wants to work.
   if (!isEditable || draft || toolbarHidden.size || !bounds || tool !== SELECT_TOOL) return null;
   const items = [...selection.nodes].flatMap((id) => scene.byId.get(id) ?? []);
   const [first] = items;
@@ -66,14 +66,14 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
       role="toolbar"
       aria-label={t('nodeToolbar.label')}
       data-own-pointer
-      // The words stay marked and the keys stay the board's, also for what a button opens.
+      // Prevent the focus change, so that the text selection is kept and the board still gets the keys.
       onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
       onKeyDown={(event) => {
         const board = event.currentTarget.closest<HTMLElement>('[data-board-canvas]');
         const isDone = event.key === 'Escape' || (event.key === 'Enter' && isEditableTarget(event.target));
         if (!isDone || !board) return;
         event.preventDefault();
-        returnKeys(board);
+        restoreFocus(board);
       }}
     >
       {first?.node.type === 'tableNode' && table ? (
@@ -105,14 +105,14 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
   );
 }
 
-/** Kinds without settings of their own can still be made translucent. */
+/** Returns the settings for this kind of node. Nodes without their own settings still get the opacity button. */
 function settingsOf({ features }: BoardCanvasCore, node: BoardNode): ComponentType<SettingsProps>[] {
   const settings = features.settingsOf(node);
   return settings.length ? settings : [OpacityButton];
 }
 
-/** To the words or the cell that somebody was writing in, otherwise to the board. */
-function returnKeys(board: HTMLElement): void {
+/** Returns the focus to the text or cell that is being edited, or else to the board. */
+function restoreFocus(board: HTMLElement): void {
   const words = board.querySelector<HTMLElement>('[contenteditable="true"]');
   const field = words ?? board.querySelector<HTMLElement>('[data-cell] textarea');
   if (field) field.focus({ preventScroll: true });
@@ -122,7 +122,7 @@ function returnKeys(board: HTMLElement): void {
   getSelection()?.collapseToEnd();
 }
 
-/** The toolbar of a line floats over its middle. */
+/** Returns the center of a selected edge, so that the toolbar appears there. */
 function edgeBounds({ byId }: Scene, edges: readonly BoardEdge[], selection: Selection): Rect | null {
   const edge = edges.find(({ id }) => selection.edges.has(id));
   const [source, target] = [edge && byId.get(edge.source), edge && byId.get(edge.target)];
@@ -153,7 +153,10 @@ interface FloatingProps {
   children: React.ReactNode;
 }
 
-/** Above the selection, below it where there is no room; inside the window as long as a part of the selection is. */
+/**
+ * Places the toolbar above the selection, or below it if there is no space. It stays inside the window while a part of
+ * the selection is visible.
+ */
 function Floating({ bounds, above, children }: FloatingProps) {
   const { x, y, zoom } = useViewport();
   const element = useRef<HTMLDivElement>(null);
@@ -165,7 +168,7 @@ function Floating({ bounds, above, children }: FloatingProps) {
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(toolbar);
-    // What comes to float over the board takes room from it.
+    // Measure again when another floating element appears, because it reduces the available space.
     const arrivals = new MutationObserver(measure);
     if (toolbar.parentElement) arrivals.observe(toolbar.parentElement, { childList: true });
     return () => {

@@ -5,7 +5,7 @@ import { useCanvas } from '../canvas/CanvasContext.ts';
 import { drawnLine } from '../nodes/drawing/drawings.ts';
 import { Amount, ColourButton, PanelButton } from './controls.tsx';
 
-/** For lines drawn by hand that are no node of their own. */
+/** Settings for selected freehand strokes. */
 export function StrokeSettings({ strokes }: { strokes: readonly FlowStroke[] }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();

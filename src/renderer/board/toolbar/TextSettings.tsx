@@ -62,7 +62,7 @@ const MARKS = [
   ['numberedList', ListOrdered, 'insertOrderedList', undefined],
 ] as const;
 
-/** For the marked words, while somebody writes. */
+/** Formatting buttons for the selected words while text is being edited. */
 function WordMarks() {
   const { t } = useTranslation('canvas');
   const active = useSyncExternalStore(followCaret, marksAtCaret).split(' ');

@@ -1,4 +1,4 @@
-/** Settings that an action asks for before it starts. They open at the toolbar of the selection. */
+/** Settings that an action needs before it starts. They open next to the selection toolbar. */
 import type { ComponentType } from 'react';
 import { createStore } from 'zustand/vanilla';
 import type { SceneItem } from '../canvas/scene.ts';
@@ -12,7 +12,7 @@ export const actionSettings = createStore<{ Settings: ComponentType<ActionSettin
   Settings: null,
 }));
 
-/** For the `run` of a `BoardAction` that is about one node. */
+/** Returns the `run` function of a `BoardAction` that needs settings and applies to one node. */
 export const askForSettings = (Settings: ComponentType<ActionSettingsProps>) => () =>
   actionSettings.setState({ Settings });
 

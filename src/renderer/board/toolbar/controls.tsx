@@ -1,4 +1,4 @@
-/** The small controls that the settings of several kinds share. */
+/** Controls that the settings of several node kinds share. */
 
 import { ColorInput, ColorPicker } from '@mantine/core';
 import { AlignCenter, AlignLeft, AlignRight, Blend, type LucideIcon } from 'lucide-react';
@@ -13,7 +13,7 @@ import styles from './NodeToolbar.module.css';
 import { NodeIconButton } from './nodeButtons.tsx';
 import { useOutsideClosePopover } from './useOutsideClosePopover.ts';
 
-/** The last gives its place to no color, where that can be chosen. */
+/** If "no color" can be chosen, it replaces the last entry. */
 export const BOARD_COLOURS = [
   '#2c2a27',
   '#8d8980',
@@ -31,17 +31,17 @@ export const BOARD_COLOURS = [
 
 interface ColourButtonProps {
   label: string;
-  /** Empty for none, or for the color of the theme. */
+  /** Empty for no color or for the theme's color. */
   value: string;
-  /** All that there are; without them any color can be chosen. */
+  /** The available colors. Without them, users can also choose a custom color. */
   colours?: readonly string[];
-  /** For colors that mean something; the others are called by their code. */
+  /** Returns the name of a color. Without it, the color code is shown. */
   nameOf?: (colour: string) => string;
-  /** What no color is called; without it one has to be chosen. */
+  /** The label of the "no color" choice. Without it, a color must be chosen. */
   none?: string;
-  /** What no color looks like, where that is a color after all. */
+  /** The color that is displayed for "no color", if the element then uses a default color. */
   shownWithout?: string;
-  /** What takes the color, where that is not an area. */
+  /** What the color applies to, if not to a fill. */
   of?: 'outline' | 'letters';
   onPick: (colour: string) => void;
 }
@@ -100,7 +100,7 @@ export function ColourButton({
   );
 }
 
-/** Few stand in one line, more in two that are equally long. */
+/** Up to six entries fit into one row; more are split into two rows. */
 function columnsFor(count: number): number {
   return count > 6 ? Math.ceil(count / 2) : count;
 }
@@ -126,7 +126,7 @@ function ColourDot({ label, colour, ...rest }: ColourDotProps) {
   );
 }
 
-/** Paints and fabrics have colors of their own; one can also be taken from a picture on the screen. */
+/** Lets the user enter a color code, for example of a paint, or pick a color from the screen. */
 function OwnColour({ value, onPick }: Pick<ColourButtonProps, 'value' | 'onPick'>) {
   const { t } = useTranslation('canvas');
   const [shown, setShown] = useState(value);
@@ -172,7 +172,7 @@ export function FontSizeField({ value, onChange }: FontSizeFieldProps) {
         value={value}
         {...FONT_SIZES}
         onChange={(next) => {
-          // The first digit of a larger number is no size yet.
+          // Ignore incomplete input, such as the first digit of a larger number.
           if (typeof next === 'number' && next >= FONT_SIZES.min && next <= FONT_SIZES.max) onChange(next);
         }}
       />
@@ -191,7 +191,7 @@ interface TextAlignButtonProps {
   onChange: (textAlign: (typeof ALIGNMENTS)[number]['align']) => void;
 }
 
-/** Shows how the lines stand, and goes round. */
+/** Shows the current text alignment. A click switches to the next one. */
 export function TextAlignButton({ value, onChange }: TextAlignButtonProps) {
   const { t } = useTranslation('canvas');
   const { icon, next } = ALIGNMENTS.find(({ align }) => align === value) ?? ALIGNMENTS[0];
@@ -201,7 +201,7 @@ export function TextAlignButton({ value, onChange }: TextAlignButtonProps) {
 interface PanelButtonProps {
   icon: LucideIcon;
   label: string;
-  /** Or what makes them, for a panel that closes itself. */
+  /** Use a function if the content has to close the panel itself. */
   children: ReactNode | ((close: () => void) => ReactNode);
 }
 
@@ -238,7 +238,7 @@ export function Amount({ label, value, unit = '', ...range }: AmountProps) {
   );
 }
 
-/** For every kind of node. */
+/** The opacity control, which every kind of node has. */
 export function OpacityButton({ items }: { items: readonly SceneItem[] }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();

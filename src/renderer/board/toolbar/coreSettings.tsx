@@ -1,4 +1,4 @@
-/** What the toolbar offers for each kind of node that every board has. */
+/** The toolbar settings of the built-in node kinds. */
 import { Ratio } from 'lucide-react';
 import type { ComponentType } from 'react';
 import { useTranslation } from 'react-i18next';

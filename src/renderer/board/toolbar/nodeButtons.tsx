@@ -1,4 +1,4 @@
-/** The buttons of the bar above a selection. Their tips stand above it, where they hide nothing of what is chosen. */
+/** Buttons of the selection toolbar. Their tooltips open above it, so that they don't cover the selection. */
 import { useTranslation } from 'react-i18next';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { Button, IconButton, type IconButtonProps } from '../../ui/index.ts';
@@ -15,7 +15,10 @@ export function NodeDangerButton(props: Omit<IconButtonProps, 'className'>) {
   return <NodeIconButton {...props} className={styles.danger} />;
 }
 
-/** For cards that represent a document, such as a page or a sheet. Nothing on a card says that a double click opens it. */
+/**
+ * Opens the document behind a card, such as a page or a sheet. The button is needed because nothing on a card shows
+ * that a double click opens it.
+ */
 export function OpenButton({ item }: { item: SceneItem }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { useEscape } from '../../ui/index.ts';
 
-/** For a popover of the toolbar, which tells `setOpen` of a press outside it. */
+/** The state of a toolbar popover. The popover calls `setOpen(false)` for a click outside. */
 export function useOutsideClosePopover() {
   const [open, setOpen] = useState(false);
-  // The keys are the board's, which would let go of the selection.
+  // Handle Escape here. Otherwise the board would get the key and clear the selection.
   useEscape(open, () => setOpen(false));
   return { open, setOpen };
 }

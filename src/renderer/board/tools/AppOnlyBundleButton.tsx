@@ -9,11 +9,11 @@ const SYSTEMS = { windows: 'Windows', mac: 'macOS' } as const;
 
 interface AppOnlyBundleButtonProps {
   compact: boolean;
-  /** For guests: why only the owner of the board has these tools. */
+  /** Explains to guests why only the owner of the board can use these tools. */
   ownerOnlyHint?: string | null;
 }
 
-/** Stands for the tools that only work inside the program, and says so. */
+/** A placeholder for tools that work only in the desktop program. */
 export function AppOnlyBundleButton({ compact, ownerOnlyHint = null }: AppOnlyBundleButtonProps) {
   const { t } = useTranslation('common');
   const label = t('appOnly.bundle');

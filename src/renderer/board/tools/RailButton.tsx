@@ -8,7 +8,7 @@ interface RailButtonProps extends ComponentProps<'button'> {
   label: string;
   icon: LucideIcon;
   shortcut?: string | undefined;
-  /** Without its label, which is then only a tip. */
+  /** Shows only the icon, with the label as a tooltip. */
   compact: boolean;
 }
 

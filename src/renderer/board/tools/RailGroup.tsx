@@ -15,7 +15,7 @@ interface RailGroupProps {
   onPick: (tool: BoardTool) => void;
 }
 
-/** An entry of the rail that opens a menu of its tools. */
+/** An entry of the tool rail that opens a menu of tools. */
 export function RailGroup({ id, group, tools, chosen, compact, onPick }: RailGroupProps) {
   const [open, setOpen] = useState(false);
   return (

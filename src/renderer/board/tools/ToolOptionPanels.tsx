@@ -1,4 +1,4 @@
-/** The settings of a tool, shown beside the rail while it is chosen. */
+/** The settings of the current tool, shown beside the tool rail. */
 import {
   ArrowUpRight,
   Circle,
@@ -147,7 +147,8 @@ export function SymbolOptions() {
   const found = [...new Set(searchSymbols(query))];
   const search = (words: string) => {
     setQuery(words);
-    // What is put on the board is always among what can be seen.
+    // Select the first search result if the current symbol is not among the results. Otherwise the tool would add an
+    // invisible choice.
     const [best, ...others] = searchSymbols(words);
     if (best && ![best, ...others].includes(symbolId)) choose({ symbolId: best });
   };

@@ -14,7 +14,7 @@ import styles from './ToolRail.module.css';
 import { type RailEntry, railEntries } from './toolGroups.ts';
 import { toolOptions } from './toolOptions.ts';
 
-/** Names its tools where there is room for the words. */
+/** The tool rail. It shows labels if there is enough space. */
 export function ToolRail() {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
@@ -28,7 +28,8 @@ export function ToolRail() {
     if (!element) return;
     const observer = new ResizeObserver(() => setCompact(isToolRailOverflowing(element)));
     observer.observe(element);
-    // The short form does not grow with the window, and would never hear that there is room for the words again.
+    // Observe the parent as well. The compact rail does not grow with the window, so it would never switch back to
+    // labels.
     if (element.parentElement) observer.observe(element.parentElement);
     return () => observer.disconnect();
   }, []);
@@ -111,7 +112,7 @@ interface ToolOptionsProps {
   onPick: (tool: BoardTool) => void;
 }
 
-/** Beside the rail: the other tools of the group, and the settings of the chosen one. */
+/** The panel beside the rail, with the other tools of the group and the settings of the current tool. */
 function ToolOptions({ chosen, entries, onPick }: ToolOptionsProps) {
   const entry = entries.find(({ id }) => id === chosen.group);
   const group = entry && 'tools' in entry && entry.group.picksUpLast ? entry : null;
@@ -123,7 +124,7 @@ function ToolOptions({ chosen, entries, onPick }: ToolOptionsProps) {
       role="toolbar"
       aria-label={textOf(chosen.label)}
       data-own-pointer
-      // The keys stay the board's.
+      // Prevent the focus change, so that the board still gets the keys.
       onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
     >
       {group && (

@@ -9,7 +9,7 @@ const tool = (id: string, appOnlyChannel?: string) => ({
   ...(appOnlyChannel && { appOnlyChannel }),
 });
 
-test('tools whose channel is missing share one entry, where the first of them stood', () => {
+test('replaces tools without a channel with one entry at the position of the first one', () => {
   const tools = [tool('a'), tool('b', 'x'), tool('c'), tool('d', 'y'), tool('e', 'here')];
   const shown = bundleAppOnlyTools(tools, 'canvas:label', (channel) => channel === 'here');
   expect(shown.map(({ id }) => id)).toEqual(['a', APP_ONLY_BUNDLE, 'c', 'e']);

@@ -1,4 +1,6 @@
-/** Tools that work through a channel which only the whole program has share one entry where that is missing. */
+/**
+ * Some tools need a channel that exists only in the desktop program. Elsewhere, a single entry replaces all of them.
+ */
 import { MonitorDown } from 'lucide-react';
 import { hasDesktopBridge } from '../../bridge/index.ts';
 import type { TextKey } from '../../locales/index.ts';

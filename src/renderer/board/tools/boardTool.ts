@@ -10,23 +10,25 @@ export interface BoardTool {
   id: string;
   label: TextKey;
   icon: LucideIcon;
-  /** Shares an entry of the rail with the other tools of this group. Leave it out only for what is used all the time. */
+  /** The group that shares one entry of the rail. Leave it out only for tools that are used constantly. */
   group?: ToolGroupId;
-  /** One key, pressed without others. */
+  /** A single key without modifiers. */
   shortcut?: string;
-  /** What a press on the board begins while the tool is chosen. */
+  /** The gesture that a press on the board starts while the tool is active. */
   gesture?: BeginGesture;
-  /** The node that the tool puts on the board; see `placesNode`. On phones it is added without a press on the board. */
+  /**
+   * Creates the node that the tool adds; see `placesNode`. On phones the node is added without a press on the board.
+   */
   create?: CreateNode;
   cursor?: string;
-  /** Shown beside the rail while the tool is chosen. */
+  /** The settings beside the rail, shown while the tool is active. */
   Options?: ComponentType;
-  /** For a tool that does its work at once and is never chosen. */
+  /** For commands that run immediately and never become the active tool. */
   run?: (canvas: BoardCanvasCore) => void;
-  /** Only looks, so it works on boards that may not be changed. */
+  /** The tool does not change the board, so it also works on read-only boards. */
   readOnly?: true;
-  /** False hides the tool on boards where the account may not use it. */
+  /** Returns false to hide the tool on boards where the account may not use it. */
   isAllowed?: (canvas: BoardCanvasCore) => boolean;
-  /** The tool works through this channel of the program. */
+  /** The channel of the desktop program that the tool needs. */
   appOnlyChannel?: string;
 }

@@ -1,4 +1,4 @@
-/** The tools that every board has. */
+/** The built-in tools of every board. */
 import {
   Frame,
   Hand,

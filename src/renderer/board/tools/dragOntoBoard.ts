@@ -1,4 +1,4 @@
-/** Pulling something out of a panel onto the board, where it is put down under the pointer. */
+/** Drags something from a panel onto the board and adds it under the pointer. */
 import type { Point } from '../../../shared/board/model.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
@@ -11,7 +11,7 @@ import styles from './dragOntoBoard.module.css';
 interface PulledThing {
   canvas: BoardCanvasCore;
   start: MouseEvent;
-  /** What the hand carries: a copy of it follows the pointer. */
+  /** The dragged element. A copy of it follows the pointer. */
   element: HTMLElement;
   create: (position: Point) => NewNode;
 }
@@ -36,7 +36,7 @@ export function dragOntoBoard({ canvas, start, element, create }: PulledThing): 
     if (!carried) return;
     const target = findCanvasDropTarget(carried, event);
     carried.remove();
-    // The board's own panels lie over it, and mean that the hand changed its mind.
+    // A drop on a panel or toolbar over the board cancels the drag.
     if (!target || target.closest('[data-own-pointer]') || !canvas.isEditable()) return;
     const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
     const { node } = create(point);

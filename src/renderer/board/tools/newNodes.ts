@@ -1,4 +1,4 @@
-/** The nodes that the tools put on the board, as the tools are set. */
+/** Creates the nodes that the tools add, with the current tool settings. */
 
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { FRAME_PRESETS, type FramePreset } from '../../../shared/board/nodes/framePresets.ts';
@@ -15,9 +15,9 @@ import type { NewNode, Placing } from '../gestures/placeGesture.ts';
 import { isOpenShape } from '../nodes/shape/shapes.ts';
 import { toolOptions } from './toolOptions.ts';
 
-/** So that the first letter stands where the board was pressed. */
+/** The height of a text node with one line. It puts the first letter at the pressed point. */
 const ONE_LINE = 31;
-/** On a board that is seen from far away, text takes the first of these sizes that can be read there. */
+/** On a board that is zoomed out, a new text gets the first of these sizes that is readable on the screen. */
 const FONT_SIZES = [DEFAULT_TEXT_STYLE.fontSize, 24, 36, 56, 84, 128, 192, 288, 432, 640] as const;
 const SMALLEST_READABLE = 11;
 
@@ -51,7 +51,7 @@ export function newSymbol(position: Point): NewNode {
 export function newShape(position: Point, { travel }: Partial<Placing> = {}): NewNode {
   const { shape } = toolOptions.getState();
   if (!isOpenShape(shape)) return { node: createShapeNode({ position, shape }) };
-  // Hardly anybody means a line that is only nearly level or upright.
+  // Snap lines that are almost horizontal or vertical.
   const way = (length: number, other: number) => (Math.abs(length) > Math.abs(other) / 20 ? Math.sign(length) : 0);
   const lineDirection = travel ? { x: way(travel.x, travel.y), y: way(travel.y, travel.x) } : { x: 1, y: 0 };
   return { node: createShapeNode({ position, shape, style: { width: 200, height: 24 }, lineDirection }) };

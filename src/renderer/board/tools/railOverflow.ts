@@ -1,9 +1,12 @@
-/** The tools flow into a further column when the window is too low, and that is wider than the rail. */
+/**
+ * Returns whether the tool rail needs its compact form: in a low window the tools wrap into a second column, which is
+ * wider than the rail.
+ */
 export function isToolRailOverflowing(rail: HTMLElement): boolean {
   const tools = rail.firstElementChild;
   if (!tools) return false;
   const wasCompact = rail.hasAttribute('data-compact');
-  // Measured with the words, or the rail would never get them back.
+  // Measure the rail with labels. Otherwise it would stay compact forever.
   rail.removeAttribute('data-compact');
   const style = getComputedStyle(rail);
   const lengthOf = (property: string) => Number.parseFloat(style.getPropertyValue(property)) || 0;

@@ -1,4 +1,7 @@
-/** Tools of one group share an entry of the rail, so that features can add tools without making the rail longer. */
+/**
+ * The groups of the tool rail. Tools of one group share an entry, so that features can add tools without making the
+ * rail longer.
+ */
 import { LibraryBig, type LucideIcon, Pencil, Plus, Sparkles } from 'lucide-react';
 import type { TextKey } from '../../locales/index.ts';
 import type { BoardTool } from './boardTool.ts';
@@ -7,8 +10,8 @@ export interface ToolGroup {
   label: TextKey;
   icon: LucideIcon;
   /**
-   * One click picks up the tool that was used last, and the others are offered beside the rail. Without it, a click opens
-   * a menu of the tools.
+   * A click activates the last used tool of the group, and the others are shown beside the rail. Without it, a click
+   * opens a menu of the tools.
    */
   picksUpLast?: true;
 }
@@ -22,10 +25,10 @@ export const TOOL_GROUPS = {
 
 export type ToolGroupId = keyof typeof TOOL_GROUPS;
 
-/** A group has more than one tool; a tool that is alone in its group stands for itself. */
+/** A group with a single tool is shown as that tool. */
 export type RailEntry = { id: string; tool: BoardTool } | { id: ToolGroupId; group: ToolGroup; tools: BoardTool[] };
 
-/** A group stands where the first of its tools does. */
+/** The position of a group is that of its first tool. */
 export function railEntries(tools: readonly BoardTool[]): RailEntry[] {
   return tools.flatMap((tool): RailEntry[] => {
     const members = tool.group ? tools.filter(({ group }) => group === tool.group) : [tool];

@@ -1,4 +1,4 @@
-/** What the tools are set to. Kept while the window is open, for all boards alike. */
+/** The current settings of the tools. They apply to all boards and are kept until the window closes. */
 import { createStore } from 'zustand/vanilla';
 import { FRAME_PRESETS } from '../../../shared/board/nodes/framePresets.ts';
 import type { PaperSticker } from '../../../shared/board/nodes/stickers.ts';
@@ -16,7 +16,7 @@ export interface ToolOptions {
   penColours: Readonly<Record<PenKind, string>>;
   brushSize: number;
   framePresetId: string;
-  /** The tool of each group that was used last. */
+  /** The last used tool of each group. */
   lastTools: Readonly<Partial<Record<ToolGroupId, string>>>;
 }
 

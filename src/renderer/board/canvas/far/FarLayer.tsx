@@ -4,7 +4,7 @@ import { useBoardView, useCanvas, useCanvasState } from '../CanvasContext.ts';
 import styles from './FarLayer.module.css';
 import { createFarSheet, type FarSheet } from './farView.ts';
 
-/** Lies under the nodes that are drawn whole. */
+/** Paints the nodes that are not mounted, below those that are. */
 export function FarLayer() {
   const canvas = useCanvas();
   const still = useRef<HTMLCanvasElement>(null);
@@ -22,7 +22,7 @@ export function FarLayer() {
       createFarSheet({ canvas, surface: carried.current, shows: 'carried' }),
     ];
     sheets.current = all;
-    // The new colors are there once the page has drawn itself in them.
+    // The CSS variables have their new values only after the next frame.
     const releaseTheme = themeSetting.subscribe(() =>
       requestAnimationFrame(() => {
         for (const sheet of all) sheet.readColours();

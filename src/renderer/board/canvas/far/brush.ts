@@ -1,12 +1,15 @@
-/** What a node kind needs to draw itself simply: a surface in board units, the theme's colors and small pictures. */
+/**
+ * The drawing context that a node kind gets for the far view: a surface in board units, the theme's colors and small
+ * images.
+ */
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 
 export interface Brush {
   surface: OffscreenCanvasRenderingContext2D;
   colours: BoardColours;
-  /** Surface pixels a board unit. */
+  /** Canvas pixels per board unit. */
   scale: number;
-  /** The small form of a stored picture, or null until it has come. */
+  /** Returns a small version of a stored image, or null until it is loaded. */
   picture(assetId: string): ImageBitmap | null;
 }
 
@@ -39,7 +42,7 @@ export function readBoardColours(element: Element): BoardColours {
   ) as Record<keyof BoardColours, string>;
 }
 
-/** Fills the rectangle with the picture and cuts off what does not fit. */
+/** Fills the rectangle with the image and crops the rest, like `object-fit: cover`. */
 export function drawCovering({ surface }: Brush, picture: ImageBitmap, { x, y, width, height }: Rect): void {
   const scale = Math.max(width / picture.width, height / picture.height);
   const [partWidth, partHeight] = [width / scale, height / scale];
@@ -56,7 +59,10 @@ export function drawCovering({ surface }: Brush, picture: ImageBitmap, { x, y, w
   );
 }
 
-/** Smaller letters are drawn as lines, because nobody can read them and letters cost the most; the smallest not at all. */
+/**
+ * Text below this size, in pixels, is drawn as lines because it is unreadable and slow to draw. The smallest text is
+ * skipped.
+ */
 const SMALLEST_LETTERS = 8;
 const SMALLEST_MARKS = 1.5;
 
@@ -66,11 +72,11 @@ export interface FarText {
   colour: string;
   weight?: number;
   align?: 'left' | 'center' | 'right';
-  /** In the middle of the height instead of at the top. */
+  /** Centers the text vertically instead of starting at the top. */
   centred?: boolean;
 }
 
-/** Words wrapped into the rectangle, as far as they can be read from here. */
+/** Draws text wrapped into the rectangle, in less detail when it is too small to read. */
 export function drawText(
   brush: Brush,
   { text, fontSize, colour, weight = 400, align = 'left', centred }: FarText,
@@ -101,22 +107,22 @@ interface Line {
   width: number;
 }
 
-/** Korean letters are as wide as they are high, others half as wide. */
+/** Estimates the lines of unreadable text without measuring it. */
 function guessedLines(text: string, fontSize: number, width: number): Line[] {
   const length = Math.min(text.length, 400) * fontSize * 0.7;
   const count = Math.ceil(length / width);
   return Array.from({ length: count }, (_, index) => ({ text: '', width: Math.min(width, length - index * width) }));
 }
 
-const MOST_KEPT = 4_000;
+const MAX_KEPT = 4_000;
 const wraps = new Map<string, readonly Line[]>();
 
-/** In board units, so the lines of a text stay the same at every zoom. */
+/** Wraps in board units, so that line breaks stay the same at every zoom. */
 function wrapped(surface: Brush['surface'], text: string, width: number): readonly Line[] {
   const key = `${surface.font}|${width}|${text}`;
   const known = wraps.get(key);
   if (known) return known;
-  if (wraps.size >= MOST_KEPT) wraps.clear();
+  if (wraps.size >= MAX_KEPT) wraps.clear();
   const lines: Line[] = [];
   const widthOf = (line: string) => surface.measureText(line).width;
   for (const paragraph of text.split('\n')) {

@@ -3,7 +3,7 @@ import { createFarPictures } from './farPictures.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('has a small copy that is damaged made anew', async () => {
+it('requests a new preview when the cached one is damaged', async () => {
   vi.stubGlobal('createImageBitmap', vi.fn().mockRejectedValue(new Error('damaged')));
   const discardPreview = vi.fn();
   const pictures = createFarPictures({ loadAsset: async () => 'data:image/webp;base64,AAAA', discardPreview });

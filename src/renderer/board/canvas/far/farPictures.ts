@@ -1,12 +1,12 @@
-/** Small pictures for the far view and as the first look of a picture whose own size is still on its way. */
+/** Loads small previews for the far view. Image nodes show them too until the full image is loaded. */
 import { type BoardAssets, SMALLEST_PICTURE } from '../../assets/boardAssets.ts';
 
-const AT_ONCE = 6;
-/** Whoever listens draws a whole board anew. */
-const TOLD_EVERY_MS = 200;
-const ASK_AGAIN_MS = 30_000;
+const MAX_PARALLEL = 6;
+/** Notifications are throttled because each one redraws the whole board. */
+const NOTIFY_INTERVAL_MS = 200;
+const RETRY_MS = 30_000;
 export const ARRIVING_AGAIN_MS = 1_000;
-/** Previews of slides are no assets: their cards name them by address. */
+/** Previews of slides are not assets: their cards contain a URL instead of an asset id. */
 const ADDRESS = /^[a-z][\w+.-]*:\/\//;
 
 export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'>) {
@@ -14,13 +14,13 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
   const waiting: string[] = [];
   const listeners = new Set<() => void>();
   let loading = 0;
-  let told = false;
+  let isNotifyScheduled = false;
 
   async function load(assetId: string): Promise<ImageBitmap | null> {
     const address = ADDRESS.test(assetId) ? assetId : await assets.loadAsset(assetId, SMALLEST_PICTURE);
     if (!address) return null;
-    // Decoded beside the page, so these need not wait in the queue of the large ones. What the store gives may be
-    // larger than it was asked for, and a board keeps hundreds of these.
+    // `createImageBitmap` decodes off the main thread, so these need no place in the decode queue. The store may return
+    // a larger image than requested, so it is resized: a board keeps hundreds of them in memory.
     const picture = await (await fetch(address)).blob();
     try {
       return await createImageBitmap(picture, { resizeWidth: SMALLEST_PICTURE, resizeQuality: 'medium' });
@@ -31,7 +31,7 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
   }
 
   function loadNext(): void {
-    while (loading < AT_ONCE) {
+    while (loading < MAX_PARALLEL) {
       const assetId = waiting.pop();
       if (assetId === undefined) return;
       loading += 1;
@@ -39,28 +39,28 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
         .catch(() => null)
         .then((picture) => {
           pictures.set(assetId, picture);
-          const again = assets.isArriving?.(assetId) ? ARRIVING_AGAIN_MS : ASK_AGAIN_MS;
+          const again = assets.isArriving?.(assetId) ? ARRIVING_AGAIN_MS : RETRY_MS;
           if (!picture) setTimeout(forgetMissing, again, assetId);
           loading -= 1;
           loadNext();
-          tell();
+          scheduleNotify();
         });
     }
   }
 
-  /** Another computer may still be on its way to store it. */
+  /** Forgets a failed load, so that it is retried: another computer may still be uploading the image. */
   function forgetMissing(assetId: string): void {
     if (pictures.get(assetId) === null) pictures.delete(assetId);
   }
 
-  /** Once for all that came in the same moment. */
-  function tell(): void {
-    if (told) return;
-    told = true;
+  /** Notifies the listeners once for all images that were loaded in the meantime. */
+  function scheduleNotify(): void {
+    if (isNotifyScheduled) return;
+    isNotifyScheduled = true;
     setTimeout(() => {
-      told = false;
+      isNotifyScheduled = false;
       for (const listener of [...listeners]) listener();
-    }, TOLD_EVERY_MS);
+    }, NOTIFY_INTERVAL_MS);
   }
 
   return {
@@ -72,7 +72,7 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
       loadNext();
       return null;
     },
-    /** For a picture that was here before it was stored. */
+    /** Adds the preview of an image that is not stored yet. */
     put(assetId: string, picture: ImageBitmap): void {
       pictures.get(assetId)?.close();
       pictures.set(assetId, picture);

@@ -1,6 +1,7 @@
 /**
- * Draws simply what is not drawn whole: everything on a board seen from afar, and whatever the hand moves into view
- * faster than nodes can be built. Drawn once on a sheet that is larger than the window, then only pushed and scaled.
+ * Paints the nodes that are not mounted: everything on a board that is zoomed far out, and nodes that scroll into view
+ * faster than React can render them. The content is painted once on a canvas larger than the window, which is then only
+ * moved and scaled.
  */
 
 import { contains, grown, overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
@@ -16,21 +17,23 @@ import { paintNode } from './paintNode.ts';
 export interface FarSheetOptions {
   surface: HTMLCanvasElement;
   canvas: BoardCanvasCore;
-  /** `carried` shows what is under the hand, `still` everything else. */
+  /** 'carried' paints the nodes that are being dragged, 'still' all others. */
   shows: 'still' | 'carried';
 }
 
 export type FarSheet = ReturnType<typeof createFarSheet>;
 
-/** Drawn around the window on every side, as a share of it. */
+/** The extra area painted on each side, as a fraction of the window size. */
 const MARGIN = 0.35;
-/** Between these the sheet may be scaled before it is drawn anew. */
+/** The painted canvas is scaled between these factors. Beyond them it is painted again. */
 const SMALLEST_SCALE = 0.6;
 const LARGEST_SCALE = 1.7;
-/** Finer than this nobody sees from afar, and the sheet is large. */
-const MOST_PIXELS = 1.5;
+/** The highest pixel ratio. More detail is invisible in the far view and needs a larger canvas. */
+const MAX_PIXELS = 1.5;
 
-/** On computers that draw slowly, a moving view is drawn coarser than this takes, in milliseconds, and sharp at rest. */
+/**
+ * If painting takes longer than this many milliseconds, a moving view is painted at a lower resolution until it stops.
+ */
 const SLOW = 12;
 const COARSE = 0.5;
 
@@ -39,7 +42,7 @@ interface Drawn {
   zoom: number;
   isEmpty: boolean;
   isCoarse: boolean;
-  /** The nodes and lines that are on it, with the ends of the lines. */
+  /** The painted nodes and edges, with the end nodes of the edges. */
   content: readonly unknown[];
 }
 
@@ -52,7 +55,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
   let hasNewPictures = false;
   let isSlow = false;
 
-  /** A change of what is drawn whole, as with every letter that somebody writes, leaves the sheet as it is. */
+  /** Repaints only if the painted content has changed. Edits of mounted nodes, such as typing, need no repaint. */
   function redraw(): void {
     cancelAnimationFrame(frame);
     frame = 0;
@@ -84,10 +87,10 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
     hasNewPictures = false;
     if (isEmpty) return;
     const start = performance.now();
-    const pixels = Math.min(devicePixelRatio, MOST_PIXELS) * (isCoarse ? COARSE : 1);
+    const pixels = Math.min(devicePixelRatio, MAX_PIXELS) * (isCoarse ? COARSE : 1);
     const scale = zoom * pixels;
     const context = sheet.begin({ width: area.width * scale, height: area.height * scale });
-    // As large as it was drawn, to the pixel: otherwise every frame would mix it anew.
+    // The CSS size matches the canvas pixels exactly. Otherwise the browser would resample the image at every frame.
     surface.style.width = `${context.canvas.width / pixels}px`;
     surface.style.height = `${context.canvas.height / pixels}px`;
     context.setTransform(scale, 0, 0, scale, -area.x * scale, -area.y * scale);
@@ -105,7 +108,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
       context.globalAlpha = 1;
       drawEdgesOver(item);
     }
-    // The frames of these are drawn whole, or lie elsewhere.
+    // Draw the remaining edges: their frames are mounted or outside the painted area.
     for (const frame of edgesOver.keys()) drawEdgesOver(frame);
     sheet.show();
     if (!isCoarse) isSlow = performance.now() - start > SLOW;
@@ -147,14 +150,14 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
     context.stroke();
   }
 
-  /** Puts the sheet where its part of the board is now. */
+  /** Moves the painted canvas to its current position in the window. */
   function place(): void {
     if (!drawn || drawn.isEmpty) return;
     const { x, y, zoom } = viewport.get();
     const carried: Point = (shows === 'carried' && state.getState().draft?.moving) || { x: 0, y: 0 };
     const left = (drawn.area.x + carried.x) * zoom + x;
     const top = (drawn.area.y + carried.y) * zoom + y;
-    // Whole pixels are copied; parts of them would be mixed anew at every frame, as a scaled sheet is anyway.
+    // Round to whole pixels, which the browser can copy without resampling. A scaled canvas is resampled anyway.
     surface.style.transform =
       zoom === drawn.zoom
         ? `translate(${Math.round(left)}px,${Math.round(top)}px)`
@@ -187,14 +190,16 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
     }),
   ];
 
-  /** What can wait until the view stands still: new pictures, and lines as sharp as the window is. */
+  /** Repaints new images and full resolution only when the view has stopped moving. */
   function rest(): void {
     if (!drawn || drawn.isEmpty) return;
     if (hasNewPictures || drawn.isCoarse || drawn.zoom !== viewport.get().zoom) redrawSoon();
   }
 
   return {
-    /** At once, so that no node is missing or doubled in the frame in which it was built or taken away. */
+    /**
+     * Repaints synchronously, so that no node is missing or doubled in the frame in which it is mounted or unmounted.
+     */
     redraw,
     readColours(): void {
       colours = readBoardColours(surface);

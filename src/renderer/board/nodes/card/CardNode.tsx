@@ -15,7 +15,7 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   slideDocumentNode: Presentation,
 };
 
-/** Names what lies behind the card; its own screen shows more. */
+/** A card with the name and type of a node whose content opens on its own page. */
 function CardNode({ node }: NodeViewProps) {
   const Icon = (isBoardNodeType(node.type) && ICONS[node.type]) || File;
   return (
@@ -26,7 +26,7 @@ function CardNode({ node }: NodeViewProps) {
   );
 }
 
-/** Documents without a title are stored with an English one. */
+/** Documents without a title are stored with an English default title, which is translated here. */
 function titleOf(node: BoardNode): string {
   const title = nodeDisplayTitle(node);
   return /^Untitled\b/.test(title) ? textOf('canvas:planning.untitled') : title;

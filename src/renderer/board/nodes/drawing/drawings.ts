@@ -1,4 +1,4 @@
-/** Strokes that were put together into one node. They keep the size in which they were drawn, and scale with the node. */
+/** A drawing node combines several strokes. They keep their original coordinates and are scaled with the node. */
 
 import { type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke, PlainRecord, Point } from '../../../../shared/board/model.ts';
@@ -58,7 +58,7 @@ export function createDrawNode(strokes: readonly FlowStroke[]): BoardNode | null
   };
 }
 
-/** The other way: the strokes of a drawing as they lie on the board. */
+/** Converts a drawing back to separate strokes at their current place on the board. */
 export function strokesOfDrawing(node: BoardNode, { x, y, width, height }: Rect): FlowStroke[] {
   const drawn = drawingOf(node);
   const scale: Point = { x: width / drawn.width, y: height / drawn.height };

@@ -21,7 +21,7 @@ function FrameNode({ node }: NodeViewProps) {
   );
 }
 
-/** Written as it is typed, like all words: a press on the board takes the field away without telling it. */
+/** Saves the name at every input event, because a click on the board removes the field without a blur event. */
 function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
@@ -47,7 +47,7 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
-        // As long as no name is typed, undo means the frame that was just drawn.
+        // Until a name is typed, undo removes the new frame instead of changing the empty text field.
         if (event.currentTarget.value === before && matchesShortcut(event.nativeEvent, 'Mod+Z')) {
           canvas.write(null);
           void canvas.board.undo();
@@ -69,7 +69,7 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.strokeStyle = colours.outline;
   surface.lineWidth = 1 / scale;
   surface.strokeRect(x, y, width, height);
-  // The name keeps its size in the window, so it can be read on a board seen from afar.
+  // The name has the same size on the screen at every zoom, so that it stays readable.
   const fontSize = 12 / scale;
   if (width > fontSize * 5) {
     const name = { x, y: y - fontSize * 1.8, width, height: fontSize * 1.4 };

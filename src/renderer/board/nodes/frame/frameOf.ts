@@ -5,11 +5,11 @@ export type FrameData = {
   label: string;
   /** An index into `FRAME_COLOURS`. */
   colorIdx: number;
-  /** Empty for frames that are older than presets. */
+  /** Empty for frames that were created before presets existed. */
   presetId: string;
 };
 
-/** The first is plain. */
+/** The first entry is a frame without a color. */
 export const FRAME_COLOURS = ['', '#8fb0f4', '#86c39a', '#dfb066', '#f08a7e', '#b79ae0'] as const;
 
 export function frameOf({ data }: BoardNode): FrameData {

@@ -14,10 +14,10 @@ import { closeCrop } from './cropRequest.ts';
 import { drawPicture } from './drawPicture.ts';
 import { type NodePicture, pictureOf } from './pictureOf.ts';
 
-/** More pixels than a window shows would only take longer to open. */
+/** A larger preview would show no more detail on the screen but take longer to load. */
 const PREVIEW_SIDE = 2048;
 
-/** Chooses the part of a picture that its node will show. */
+/** Lets the user select the visible part of an image. */
 export function CropStage({ nodeId }: { nodeId: string }) {
   const { t } = useTranslation(['canvas', 'common']);
   const canvas = useCanvas();
@@ -51,7 +51,7 @@ export function CropStage({ nodeId }: { nodeId: string }) {
   }, [canvas, item]);
 
   async function crop(wanted: Region): Promise<void> {
-    // Storing the same picture again would only cost quality.
+    // Nothing was changed, and storing the image again would only reduce its quality.
     if (wanted === firstRegion.current) return closeCrop();
     setCropping(true);
     try {

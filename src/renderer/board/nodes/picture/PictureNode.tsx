@@ -18,7 +18,7 @@ function Picture({ node, size }: NodeViewProps) {
   const { assetId, isStill, turns } = pictureOf(node);
   const longSide = Math.max(size.width, size.height);
   const detail = useCanvasState(({ restZoom }) => pictureSizeFor(longSide * restZoom * devicePixelRatio));
-  // Videos have a button to play them.
+  // Videos are excluded because they have a play button instead of this icon.
   const isModel = isStill && !textOf(node.data.mimeType ?? node.data.assetType).startsWith('video');
   return (
     <div className={styles.picture} data-turned={turns > 0 || undefined}>
@@ -43,8 +43,8 @@ function Picture({ node, size }: NodeViewProps) {
   );
 }
 
-const PATIENCE_MS = 5_000;
-const LONGEST_PATIENCE_MS = 300_000;
+const FIRST_RETRY_MS = 5_000;
+const MAX_RETRY_MS = 300_000;
 
 interface StoredPictureProps {
   assetId: string;
@@ -53,7 +53,7 @@ interface StoredPictureProps {
   name: string;
 }
 
-/** Begins with the small form that the far view has already, so that no picture is ever seen empty twice. */
+/** Shows the small preview of the far view until the image is loaded, so that the node is never empty. */
 export function StoredPicture({ assetId, detail, style, name }: StoredPictureProps) {
   const { assets, pictures } = useCanvas();
   const place = useRef<HTMLDivElement>(null);
@@ -74,9 +74,9 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
   }, [pictures, assetId]);
 
   useEffect(() => {
-    /** For whoever waits until nothing better will come. */
+    /** Tells the frame export that no better version of the image will follow. */
     const noteShown = () => place.current?.setAttribute('data-shown-picture', String(detail));
-    // The small form is all that a picture of this size needs.
+    // At this size the preview is sufficient.
     if (detail === SMALLEST_PICTURE && place.current?.firstChild) {
       noteShown();
       return;
@@ -85,7 +85,7 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
     let timer: ReturnType<typeof setTimeout> | undefined;
     const show = async () => {
       const src = await assets.loadAsset(assetId, detail);
-      // Small ones first: a board fills faster, and the eye waits for the rest more gladly.
+      // Small images are decoded first, so that most of the board fills quickly.
       const image = src && isCurrent && (await requestImage({ src, priority: detail, isCurrent: () => isCurrent }));
       if (!isCurrent) return;
       if (!src) throw new Error('picture_missing');
@@ -96,17 +96,17 @@ export function StoredPicture({ assetId, detail, style, name }: StoredPicturePro
       place.current?.replaceChildren(image);
       noteShown();
     };
-    // Another computer may still be on its way to store it.
-    const attempt = (patience: number) =>
+    // Retry with increasing delays, because another computer may still be uploading the image.
+    const attempt = (delay: number) =>
       void show().catch(() => {
         if (!isCurrent) return;
         const isArriving = assets.isArriving?.(assetId) === true;
         setMissing(isArriving ? 'arriving' : 'missing');
         noteShown();
-        if (isArriving) timer = setTimeout(attempt, ARRIVING_AGAIN_MS, PATIENCE_MS);
-        else timer = setTimeout(attempt, patience, Math.min(patience * 2, LONGEST_PATIENCE_MS));
+        if (isArriving) timer = setTimeout(attempt, ARRIVING_AGAIN_MS, FIRST_RETRY_MS);
+        else timer = setTimeout(attempt, delay, Math.min(delay * 2, MAX_RETRY_MS));
       });
-    attempt(PATIENCE_MS);
+    attempt(FIRST_RETRY_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);

@@ -7,7 +7,7 @@ import styles from './UploadMark.module.css';
 
 const ICONS = { uploading: CloudUpload, waiting: CloudOff, failed: CloudAlert };
 
-/** Says of a picture that other computers cannot see it yet. */
+/** Shows that an image is not uploaded yet, so that other computers can't see it. */
 export function UploadMark({ assetId }: { assetId: string }) {
   const { uploads } = useCanvas().assets;
   return uploads ? <Mark assetId={assetId} uploads={uploads} /> : null;

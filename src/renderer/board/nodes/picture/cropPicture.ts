@@ -10,7 +10,9 @@ import { readPicture } from './readPicture.ts';
 const JPEG = 'image/jpeg';
 const QUALITY = 0.92;
 
-/** Stores the part as a picture of its own, so that every tool works with what is seen. Undo brings the whole one back. */
+/**
+ * Stores the cropped part as a new image, so that every tool works with the visible part. Undo restores the original.
+ */
 export async function cropPicture(canvas: BoardCanvasCore, nodeId: string, region: Region): Promise<void> {
   const itemOf = () => canvas.state.getState().scene.byId.get(nodeId);
   const item = itemOf();
@@ -20,7 +22,7 @@ export async function cropPicture(canvas: BoardCanvasCore, nodeId: string, regio
   const whole = turns % 2 ? { width: image.height, height: image.width } : { width: image.width, height: image.height };
   const part = drawPicture(image, turns, region);
   image.close();
-  // Other formats may have transparent parts.
+  // Images in other formats may be transparent, which JPEG does not support.
   const type = item.node.data.mimeType === JPEG ? JPEG : 'image/png';
   const rect = croppedRect(item, shownRegion(item, whole), region);
   const saved = await canvas.assets.saveImage(await part.convertToBlob({ type, quality: QUALITY }), {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { croppedRect, shownRegion } from './cropRect.ts';
 
-test('what is left of a cropped picture stays in its place and keeps its size', () => {
+test('keeps the remaining part of a cropped image at its place and size', () => {
   const node = { x: 100, y: 100, width: 200, height: 100 };
-  // Square, so that its upper and lower quarters are cut off already.
+  // A square node, so that the top and bottom quarters of the image are already hidden.
   const shown = shownRegion(node, { width: 800, height: 800 });
   expect(shown).toEqual({ x: 0, y: 0.25, width: 1, height: 0.5 });
   expect(croppedRect(node, shown, shown)).toEqual(node);

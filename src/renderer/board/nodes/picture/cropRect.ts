@@ -1,9 +1,9 @@
-/** Where a cropped picture lies: what is left of it stays in its place on the board. */
+/** Computes the new bounds of a cropped image, so that the remaining part does not move on the board. */
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { Region } from '../../stage/region.ts';
 
-/** A picture covers its node, so one of another shape is cut off at two sides already. */
+/** Returns the visible part of the image. Two of its sides are hidden if the node has other proportions. */
 export function shownRegion(node: Size, picture: Size): Region {
   const scale = Math.max(node.width / picture.width, node.height / picture.height);
   const [width, height] = [node.width / scale / picture.width, node.height / scale / picture.height];

@@ -1,4 +1,4 @@
-/** Which picture of which board is being cropped. */
+/** Stores which image is being cropped. */
 import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
 

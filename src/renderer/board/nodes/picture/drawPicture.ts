@@ -1,7 +1,7 @@
 import { pixelsOf, type Region, WHOLE_PICTURE } from '../../stage/region.ts';
 import type { NodePicture } from './pictureOf.ts';
 
-/** A stored picture as its node shows it: turned, and only a part of it where one is given. */
+/** Draws an image with its rotation, and optionally only a part of it. */
 export function drawPicture(
   image: ImageBitmap,
   turns: NodePicture['turns'],

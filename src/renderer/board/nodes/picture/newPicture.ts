@@ -6,15 +6,15 @@ export interface NewPicture {
   id: string;
   rect: Rect;
   saved: SavedImage;
-  /** Of the picture itself, where it is known. */
+  /** The original size of the image, if it is known. */
   natural?: Size;
   fileName?: string;
 }
 
-/** The longer side of a picture that comes to a board. */
+/** The longer side of a new image node, in board units. */
 export const PICTURE_SIDE = 360;
 
-/** A small sample stands as large as the photograph beside it. */
+/** All images get the same longer side, so that a small material sample is as large as a photo next to it. */
 export function imageNodeSize({ width, height }: Size): Size {
   const scaled = (side: number) => Math.max(1, Math.round((side * PICTURE_SIDE) / Math.max(width, height)));
   return { width: scaled(width), height: scaled(height) };
@@ -37,7 +37,10 @@ export function newPicture({ id, rect, saved, natural, fileName = '' }: NewPictu
   };
 }
 
-/** For a picture whose node was lost with its window: the outbox knows its place, but neither its name nor its pixels. */
+/**
+ * Restores the node of an image that was saved before the window closed unexpectedly. The upload queue stores the
+ * node's bounds, but not the file name or the image size.
+ */
 export function buildRecoveredImageNode(
   saved: SavedImage,
   { nodeId, geometry }: { nodeId: string; geometry: Rect },

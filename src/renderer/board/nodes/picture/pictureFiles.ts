@@ -1,4 +1,4 @@
-/** How a picture leaves the program: as a file, or on the clipboard of the system. */
+/** Exports an image to a file or to the system clipboard. */
 
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
@@ -16,7 +16,7 @@ interface StoredPicture {
   turns?: NodePicture['turns'];
 }
 
-/** To the place that the user chooses: the stored file itself, unless the board shows it turned. */
+/** Saves the image where the user chooses. The original file is used unless the node is rotated. */
 export async function savePictureAs({ assets, assetId, name, turns = 0 }: StoredPicture): Promise<void> {
   try {
     const file = turns ? await turnedPicture(assets, assetId, turns) : await readPictureFile(assets, assetId);
@@ -32,7 +32,7 @@ export async function savePictureAs({ assets, assetId, name, turns = 0 }: Stored
   }
 }
 
-/** For other programs; a board has its own way, which keeps the node. */
+/** Copies the image for other programs. Copying within the board keeps the node instead; see `writeCopiedPicture`. */
 export async function copyPicture({ assets, assetId }: Pick<StoredPicture, 'assets' | 'assetId'>): Promise<void> {
   try {
     const address = await assets.loadAsset(assetId, 4096);

@@ -1,4 +1,4 @@
-/** Which stored picture a node shows, and how it is turned. */
+/** Reads which stored image a node shows, and its rotation. */
 
 import type { BoardNode, Size } from '../../../../shared/board/model.ts';
 import { isMotionOrModelNode } from '../../../../shared/board/nodes/mediaKinds.ts';
@@ -6,9 +6,9 @@ import { finiteNumberOf } from '../../../../shared/records/looseValues.ts';
 
 export interface NodePicture {
   assetId: string | null;
-  /** A still of something that moves or can be walked around. */
+  /** True if the image is a preview of a video or a 3D model. */
   isStill: boolean;
-  /** Quarter turns to the right. */
+  /** The number of clockwise quarter turns. */
   turns: 0 | 1 | 2 | 3;
 }
 
@@ -20,7 +20,7 @@ export function pictureOf(node: BoardNode): NodePicture {
   return { assetId: (assetId as string | undefined) ?? null, isStill, turns: turnsOf(data.rotation) };
 }
 
-/** The box of a rotated picture, before its rotation. It has the same middle as the node. */
+/** Returns the size and transform of a rotated image. The unrotated box has the same center as the node. */
 export function turnedBox(turns: NodePicture['turns'], { width, height }: Size) {
   const isAcross = turns % 2 === 1;
   return {

@@ -3,7 +3,7 @@ import type { BoardAssets } from '../../assets/boardAssets.ts';
 
 export type ReadableAssets = Pick<BoardAssets, 'loadAsset' | 'readFile' | 'mediaAddress'>;
 
-/** In full size where the store gives whole files. */
+/** Decodes a stored image, in full size if the store can return the original file. */
 export async function readPicture(assets: ReadableAssets, assetId: string | null): Promise<ImageBitmap> {
   if (!assetId) throw codedError('picture_missing');
   return createImageBitmap(await readPictureFile(assets, assetId));

@@ -39,7 +39,7 @@ function paddingOf({ x, y, width, height }: Rect, size: Size): CSSProperties {
   return { paddingBlock: `${y}px ${size.height - y - height}px`, paddingInline: `${x}px ${size.width - x - width}px` };
 }
 
-/** Smaller ones look all the same; in surface pixels. */
+/** Shapes below this size are drawn as plain rectangles because they look alike. In canvas pixels. */
 const SMALLEST_OUTLINE = 24;
 
 function paint(brush: Brush, item: SceneItem): void {

@@ -13,7 +13,7 @@ export type ShapeData = FillData & {
   strokeColor: string;
   strokeStyle: StrokeStyle;
   strokeWidth: number;
-  /** Where a line leads in the area of its node, each way 1, -1 or 0 for straight through the middle. */
+  /** The direction of a line within its bounds: 1, -1, or 0 for a horizontal or vertical line. */
   lineDirection: Point;
 };
 

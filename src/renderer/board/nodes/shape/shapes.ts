@@ -1,4 +1,4 @@
-/** The outlines that shapes can have, drawn into the size of their node. */
+/** The outlines of all shapes, scaled to the size of their node. */
 
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../../shared/board/model.ts';
@@ -6,7 +6,7 @@ import type { Point, Size } from '../../../../shared/board/model.ts';
 export const SHAPES = ['rectangle', 'rounded', 'ellipse', 'triangle', 'diamond', 'line', 'arrow'] as const;
 export type ShapeKind = (typeof SHAPES)[number];
 
-/** Lines have no inside. */
+/** Lines and arrows have no fill. */
 export function isOpenShape(shape: ShapeKind): boolean {
   return shape === 'line' || shape === 'arrow';
 }
@@ -66,7 +66,7 @@ export function shapePath(
 
 const PADDING = 12;
 
-/** How much of a shape its words leave free at each side, so that they stay inside the outline. */
+/** The margins of the text inside a shape, as fractions of its size, so that the text stays within the outline. */
 const WORD_EDGES: Partial<Record<ShapeKind, { top: number; bottom: number; side: number }>> = {
   ellipse: { top: 0.14, bottom: 0.14, side: 0.14 },
   diamond: { top: 0.24, bottom: 0.24, side: 0.26 },
@@ -84,7 +84,10 @@ export function wordsAreaOf(shape: ShapeKind, { width, height }: Size): Rect {
   };
 }
 
-/** The other way. The edges grow with the shape, so they cannot simply be added. */
+/**
+ * Returns the height of a shape for a given text height. The margins are fractions of the result, so they can't just be
+ * added.
+ */
 export function heightAroundWords(shape: ShapeKind, words: number): number {
   const { top, bottom } = WORD_EDGES[shape] ?? { top: 0, bottom: 0 };
   return Math.max(words + 2 * PADDING, (words + PADDING) / (1 - top), words / (1 - top - bottom));

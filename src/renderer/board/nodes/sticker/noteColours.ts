@@ -1,4 +1,4 @@
-/** Paper, the same in both themes. */
+/** Paper colors of notes. They are the same in both themes. */
 export const NOTE_COLOURS = [
   '#f3dc8e',
   '#f0bfa3',

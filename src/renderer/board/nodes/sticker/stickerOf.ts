@@ -12,13 +12,13 @@ import { NOTE_COLOURS } from './noteColours.ts';
 
 export type StickerData = {
   stickerShape: StickerShape;
-  /** The paper of a note. */
+  /** The paper color of a note. */
   bgColor: string;
   calloutTone: CalloutTone;
   symbolId: string;
-  /** Empty for the language of the reader. */
+  /** Empty for the language of the user interface. */
   symbolLang: SymbolLanguage | '';
-  /** The color of a symbol; empty for the text color of the theme. */
+  /** The color of a symbol. Empty for the theme's text color. */
   color: string;
 };
 

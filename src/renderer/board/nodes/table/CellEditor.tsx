@@ -11,26 +11,35 @@ import styles from './TableNode.module.css';
 
 interface CellEditorProps {
   text: string;
-  /** The cell is only chosen: the first letter takes the place of its text. */
+  /** The cell is selected but not edited yet. The first typed letter replaces its text. */
   isWaiting: boolean;
-  /** Another object for every press on the cell. */
+  /** A new object for every click on the cell, so that effects run again. */
   selection: TableSelection;
-  /** Others have moved the cell while it was written in, so its text must not be selected and replaced. */
+  /**
+   * Another user has moved the cell while it was being edited, so its text must not be selected. Otherwise the next
+   * letter would replace it.
+   */
   isMoved: boolean;
   onChange: (command: TableCommand) => void;
 }
 
-/** There before the first letter, because Hangul is composed only in a field that has the focus already. */
+/**
+ * The field has the focus before the first letter is typed, because input methods can compose Hangul only in a focused
+ * field.
+ */
 export function CellEditor({ text, isWaiting, selection, isMoved, onChange }: CellEditorProps) {
   const { t } = useTranslation('canvas');
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
-  /** As in spreadsheets: arrow keys leave a cell whose text was just typed over, until the text is clicked. */
+  /**
+   * As in spreadsheets, arrow keys leave the cell if typing has replaced its text. After a click into the text, they
+   * move the caret.
+   */
   const arrowsLeave = useRef(false);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
-  // A further press on the same cell gives the focus to the board.
+  // Another click on the same cell moves the focus to the board, so take it back.
   useEffect(() => {
     if (selection && document.activeElement?.matches('body, [data-board-canvas]')) {
       field.current?.focus({ preventScroll: true });
@@ -116,7 +125,7 @@ function showText(field: HTMLTextAreaElement, text: string): void {
   field.setSelectionRange(start, end);
 }
 
-/** An input method says "Process" for every key that it takes. */
+/** Returns whether the key types text. Keys that an input method handles are reported as "Process". */
 function isLetter({ key, isComposing, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return isComposing || key === 'Process' || ([...key].length === 1 && !ctrlKey && !metaKey && !altKey);
 }

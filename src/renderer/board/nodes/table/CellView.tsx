@@ -7,7 +7,7 @@ import styles from './TableNode.module.css';
 export interface DrawnCell extends VisibleTableCell {
   isSelected: boolean;
   hasEditor: boolean;
-  /** Its text is in its editor. */
+  /** The text is shown by the cell editor instead. */
   isWriting: boolean;
   isClipped: boolean;
 }

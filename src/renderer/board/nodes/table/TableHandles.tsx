@@ -13,18 +13,18 @@ interface TableHandlesProps {
   table: TableModel;
   size: Size;
   onChange: (command: TableCommand) => void;
-  /** A further row or column at the end. */
+  /** Adds a row or column at the end. */
   onAdd: (axis: 'row' | 'column') => void;
-  /** A border was let go. */
+  /** Called when a dragged border is released. */
   onSettle: (command: BorderMove) => void;
-  /** A press on a border that moved nothing means the cell there. */
+  /** Called for a click on a border without a drag. It selects the cell there. */
   onPress: (event: PointerEvent) => void;
 }
 
-/** In window pixels: of smaller tracks the handles would leave nothing to press on. */
+/** Borders of smaller rows and columns have no handles, because these would cover the whole cell. In window pixels. */
 const SMALLEST_TRACK = 28;
 
-/** Borders that can be dragged, and a further row and column at the ends. */
+/** The draggable borders of a table, and the buttons that add a row or column. */
 export function TableHandles({ table, size, onAdd, ...handlers }: TableHandlesProps) {
   const { t } = useTranslation('canvas');
   const zoom = useCanvasState(({ restZoom }) => restZoom);

@@ -85,7 +85,7 @@ function TableNode({ node, size }: NodeViewProps) {
 }
 
 function tracksOf({ columnWidths, rowHeights }: TableModel) {
-  // In thousands, because shares that add up to less than one leave a part of the table empty.
+  // Multiplied by 1000 because `fr` values with a sum below 1 don't fill the whole table.
   const tracks = (sizes: readonly number[]) => sizes.map((size) => `minmax(0, ${size * 1000}fr)`).join(' ');
   return { gridTemplateColumns: tracks(columnWidths), gridTemplateRows: tracks(rowHeights) };
 }
@@ -124,7 +124,7 @@ function paint(brush: Brush, item: SceneItem): void {
 export const tableView: NodeView = {
   View: TableNode,
   paint,
-  /** A press on the selected table chooses a cell; with Shift it widens the choice. */
+  /** A click on the selected table selects a cell. With Shift it extends the selection. */
   press(canvas, item, point, { shiftKey }) {
     const table = tableOfNode(item.node);
     if (!table || isLocked(item.node)) return false;
@@ -133,14 +133,14 @@ export const tableView: NodeView = {
     canvas.selectCells(item.id, shiftKey && before ? rectBetween(before, cell) : cell);
     return true;
   },
-  /** The menu means the chosen cells, or the one under the pointer when that is another. */
+  /** The menu applies to the selected cells, or to the cell under the pointer if that is not one of them. */
   pressForMenu(canvas, item, point) {
     const table = tableOfNode(item.node);
     const before = canvas.state.getState().cells?.selection;
     const cell = table && cellAt(table, item, point);
     if (before && cell && !contains(before, cell)) canvas.selectCells(item.id, cell);
   },
-  /** From the chosen cell over others; from any other place the table moves. */
+  /** A drag that starts in a selected cell selects more cells. Any other drag moves the table. */
   drag(canvas, item, start) {
     const table = tableOfNode(item.node);
     const before = canvas.state.getState().cells?.selection;

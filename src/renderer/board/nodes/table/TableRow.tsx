@@ -3,11 +3,11 @@ import { CellView, type DrawnCell } from './CellView.tsx';
 
 interface TableRowProps {
   cells: readonly DrawnCell[];
-  /** Stands in the first of the selected cells. */
+  /** Rendered in the first selected cell. */
   editor: ReactNode;
 }
 
-/** A letter typed in one cell draws only its row again. Comparing thousands of cells here is quicker than in React. */
+/** Typing in a cell rerenders only its row. Comparing thousands of cells here is faster than letting React do it. */
 export const TableRow = memo(function TableRow({ cells, editor }: TableRowProps) {
   return cells.map((cell) => (
     <CellView key={cell.column} {...cell}>

@@ -1,4 +1,4 @@
-/** Tables on the board: their model, and the commands that change them. */
+/** Reads tables on the board and applies commands to them. */
 
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
@@ -10,7 +10,9 @@ import { isLocked } from '../../canvas/selection.ts';
 import { fitRows } from './fitRows.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
-/** The node grows with its rows and columns, so that the others keep their sizes. */
+/**
+ * Applies a command. When rows or columns are added or deleted, the node is resized so that the others keep their size.
+ */
 export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: TableCommand): boolean {
   const { scene, cells } = canvas.state.getState();
   const item = scene.byId.get(nodeId);
@@ -18,11 +20,11 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   if (!table || isLocked(item.node) || !canvas.isEditable()) return false;
   const next = applyTableCommand(table, cells?.nodeId === nodeId ? cells.selection : null, command);
   if (!next) return false;
-  // Walking over the cells changes nothing on the board.
+  // Commands that only move the selection don't change the board.
   if (!isSameValue(next.model, table)) {
     const style = grownSize(item, table, next.model);
     const set: PlainRecord = { data: { table: next.model }, ...(style && { style: { ...style } }) };
-    const merge = stepOf(nodeId, next.selection, command);
+    const merge = mergeKeyOf(nodeId, next.selection, command);
     canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
     const written = next.selection.mode === 'editing' ? next.selection : undefined;
     if (!isBorderMove(command)) fitRows(canvas, nodeId, merge, written);
@@ -31,9 +33,12 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   return true;
 }
 
-/** Once a border is let go: under the hand it would push the rows ahead of it. */
+/**
+ * Grows rows to their text after a border was dragged. During the drag this would push the border away from the
+ * pointer.
+ */
 export function settleBorder(canvas: BoardCanvasCore, nodeId: string, command: BorderMove): void {
-  fitRows(canvas, nodeId, stepOf(nodeId, null, command));
+  fitRows(canvas, nodeId, mergeKeyOf(nodeId, null, command));
 }
 
 export type BorderMove = Extract<TableCommand, { action: 'resize-row' | 'resize-column' }>;
@@ -42,14 +47,14 @@ function isBorderMove(command: TableCommand): command is BorderMove {
   return command.action === 'resize-row' || command.action === 'resize-column';
 }
 
-/** Typing in one cell and dragging one border are one step of undo, whatever else they bring about. */
-function stepOf(nodeId: string, selection: TableSelection | null, command: TableCommand): string {
+/** Returns a merge key, so that typing in one cell or dragging one border is a single undo step. */
+function mergeKeyOf(nodeId: string, selection: TableSelection | null, command: TableCommand): string {
   if (isBorderMove(command)) return [nodeId, command.action, command.payload.border].join(':');
   if (command.action !== 'change-cells') return crypto.randomUUID();
   return [nodeId, selection?.row, selection?.column, ...Object.keys(command.payload)].join(':');
 }
 
-/** What a copy means while cells are chosen, and not written in. */
+/** Returns the selected cells for a copy, or null if there are none or a cell is being edited. */
 export function chosenCells(canvas: BoardCanvasCore): TableModel | null {
   const { scene, cells } = canvas.state.getState();
   const item = cells && scene.byId.get(cells.nodeId);

@@ -1,4 +1,4 @@
-/** Rows grow until their texts fit. They never shrink by themselves, because somebody chose their heights. */
+/** Grows rows until their text fits. Rows never shrink automatically, because users may have set their height. */
 import {
   contains,
   rectOf,
@@ -11,10 +11,13 @@ import { onceDrawn } from '../drawnElement.ts';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
-/** The padding and the border of a cell. */
+/** The vertical padding and border of a cell. */
 const AROUND = 9;
 
-/** Once the change is drawn; `merge` is its step of undo. A cell that is written in is the only one to measure. */
+/**
+ * Grows the rows when the latest change is rendered, within the undo step `merge`. If a cell is being edited, only that
+ * cell is measured.
+ */
 export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, written?: TableRect): void {
   onceDrawn(nodeId, (element) => {
     const item = canvas.state.getState().scene.byId.get(nodeId);
@@ -27,7 +30,7 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, 
     const grown = grownHeights(measured, heights, ({ row, column }) => needed.get(`${row}:${column}`) ?? 0);
     const height = Math.ceil(grown.reduce((sum, one) => sum + one, 0));
     if (height <= item.height + 1) return;
-    // Tracks keep their scale: a further row has the size 1.
+    // Keep the scale of the row heights: a new row always has the height 1.
     const scale = table.rowHeights.reduce((sum, one) => sum + one, 0) / item.height;
     const rowHeights = grown.map((one) => one * scale);
     const set = { style: { width: item.width, height }, data: { table: { ...table, rowHeights } } };

@@ -2,13 +2,13 @@ import type { Size } from '../../../../shared/board/model.ts';
 import type { TableModel, VisibleTableCell } from '../../../../shared/board/table/tableModel.ts';
 import { edgesOf } from './tableEdges.ts';
 
-/** The padding and the border of a cell. */
+/** The padding and border of a cell. */
 const AROUND = { width: 17, height: 9 };
 const LINE_HEIGHT = 1.4;
 
 /**
- * Tells whether a cell is certainly large enough for its text. It takes every letter as wide as it is high, because
- * measuring thousands of cells would take longer than drawing them.
+ * Returns a test that is true only if a cell is certainly large enough for its text. It assumes that every letter is as
+ * wide as it is high, because measuring thousands of cells would take longer than rendering them.
  */
 export function createFitTest(table: TableModel, size: Size): (cell: VisibleTableCell) => boolean {
   const columns = edgesOf(table.columnWidths, size.width);

@@ -1,4 +1,7 @@
-/** Cells as the clipboard brings them: from a table of a board with all that they had, from elsewhere as texts. */
+/**
+ * Reads table cells from the clipboard. Cells from a board keep their formatting; from other programs only the text is
+ * used.
+ */
 import { applyTableCommand, type TableBlock } from '../../../../shared/board/table/tableCommands.ts';
 import {
   createTable,
@@ -13,7 +16,7 @@ import { TABLE_MARK, textToLines } from '../../../../shared/board/table/tableTra
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
-/** For a table that waits for them: any text will do. */
+/** Reads cells for a paste into a table. Any text is accepted. */
 export function readCells(transfer: Transfer): TableBlock | null {
   const table = parse(transfer).querySelector('table');
   const block = table && blockOf(table);
@@ -22,7 +25,7 @@ export function readCells(transfer: Transfer): TableBlock | null {
   return text ? { cells: textToLines(text).map((line) => line.map((cell) => ({ text: cell }))) } : null;
 }
 
-/** For a board that nobody has chosen a cell on: only what is a table and nothing else makes one. */
+/** Reads a new table for a paste onto the board. Returns null unless the clipboard contains only a table. */
 export function readWholeTable(transfer: Transfer): TableModel | null {
   const body = parse(transfer);
   const tables = body.querySelectorAll(':scope table');
@@ -36,7 +39,7 @@ export function readWholeTable(transfer: Transfer): TableModel | null {
 }
 
 function parse(transfer: Transfer): HTMLElement {
-  // An inert document: nothing in it loads or runs.
+  // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
   const { body } = new DOMParser().parseFromString(transfer.getData('text/html'), 'text/html');
   for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
   return body;
@@ -57,12 +60,15 @@ function ownBlock(marked: string | null): TableBlock | null {
     const lineOf = (row: number) => cells.slice(row * columns, (row + 1) * columns).map((cell) => cell ?? EMPTY_CELL);
     return { cells: Array.from({ length: rows }, (_, row) => lineOf(row)), merges };
   } catch {
-    // Changed on the way, or of a newer release: its texts are there all the same.
+    // The data is damaged or from a newer release. The caller falls back to the text of the HTML table.
     return null;
   }
 }
 
-/** Merged cells take the place of several, or all that follow would slip to the left. */
+/**
+ * Reads an HTML table. Merged cells also fill the positions that they cover, or the cells after them would move to the
+ * left.
+ */
 function foreignBlock(table: HTMLTableElement): TableBlock {
   const rows = [...table.rows].slice(0, MAX_TABLE_ROWS);
   const cells = rows.map((): { text: string }[] => []);
@@ -88,7 +94,7 @@ function foreignBlock(table: HTMLTableElement): TableBlock {
   return { cells: cells.map((line) => Array.from({ length: columns }, (_, at) => line[at] ?? { text: '' })), merges };
 }
 
-/** Of no other use in any text. */
+/** A private-use character that marks line breaks while white space is collapsed. */
 const BREAK = '\uE000';
 
 function textOf(cell: Element): string {
@@ -97,13 +103,13 @@ function textOf(cell: Element): string {
   return text.replace(/ ?\uE000 ?/g, '\n').trim();
 }
 
-/** As shares of a usual column. */
+/** Widths relative to a default column. */
 const LETTER = 0.12;
 const PADDING = 0.2;
 const NARROWEST = 0.6;
 const WIDEST = 2.7;
 
-/** A column of long texts gets more room than one of numbers. */
+/** Returns column widths that depend on the longest line of text in each column. */
 function widthsFor({ columns, cells }: TableModel): number[] {
   return Array.from({ length: columns }, (_, column) => {
     const texts = cells.flatMap((cell, index) => (index % columns === column && cell ? cell.text.split('\n') : []));
@@ -112,7 +118,7 @@ function widthsFor({ columns, cells }: TableModel): number[] {
   });
 }
 
-/** Hangul takes nearly twice the room of Latin letters. */
+/** Hangul letters are almost twice as wide as Latin ones. */
 function lettersOf(text: string): number {
   return [...text].reduce((sum, letter) => sum + (letter > '\u1100' ? 1 : 0.6), 0);
 }

@@ -1,4 +1,4 @@
-/** Where the tracks begin, and where the last one ends. */
+/** Returns the start of each row or column, and the end of the last one. */
 export function edgesOf(sizes: readonly number[], length: number): number[] {
   const total = sizes.reduce((sum, size) => sum + size, 0);
   const edges = [0];

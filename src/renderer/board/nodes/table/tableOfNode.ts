@@ -8,7 +8,7 @@ import { messageOf } from '../../../../shared/errors/codedError.ts';
 
 const tables = new WeakMap<object, TableModel | null>();
 
-/** Null for a table that a newer release made: it is shown as such and never cut down. */
+/** Returns null if the table was created by a newer release. It is shown as unsupported and never changed. */
 export function tableOfNode({ data }: BoardNode): TableModel | null {
   const key = typeof data.table === 'object' && data.table ? data.table : data;
   const known = tables.get(key);

@@ -1,4 +1,4 @@
-/** Cells that are pasted into a table. */
+/** Pastes cells into a table. */
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { normalizeTableSelection, type TableModel, type TableRect } from '../../../../shared/board/table/tableModel.ts';
 import { readCells } from './readCells.ts';
@@ -15,7 +15,9 @@ export interface TablePaste {
   onTableChange: (nodeId: string, change: Extract<TableCommand, { action: 'paste-cells' }>, target: TableRect) => void;
 }
 
-/** Null when the paste is not the table's, false when it brings no cells, true when they are in the table. */
+/**
+ * Returns true if cells were pasted, false if the clipboard contains none, and null if the table must ignore the event.
+ */
 export function handleTablePaste(paste: TablePaste): boolean | null {
   const { event, selection, table, row, column, nodeId, onTableChange } = paste;
   const transfer = event.clipboardData;
