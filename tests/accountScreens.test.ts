@@ -1,4 +1,4 @@
-/** The account's whole road through the windows, from the first sign-up to its deletion. */
+/** The screens of an account, from signing up to deleting it. */
 import { afterEach, expect, test, vi } from 'vitest';
 import { type Program, signUp, startProgram } from './support/program.ts';
 import { button } from './support/screens.ts';
@@ -11,7 +11,7 @@ const NEW_PASSWORD = 'battery staple 2';
 let program: Program;
 afterEach(() => program?.kill());
 
-test('an account from its first mail to its end', async () => {
+test('leads an account from the confirmation mail to its deletion', async () => {
   program = await startProgram();
   const page = await program.page('main');
   const says = (text: string) => page.getByText(text).first().waitFor();
@@ -26,7 +26,7 @@ test('an account from its first mail to its end', async () => {
     timeout: 240_000,
   });
   expect(await (await fetch(outbox)).text()).toContain(EMAIL);
-  // The browser stays with the page that says so, and the program goes on by itself.
+  // The browser stays on the confirmation page, and the program continues by itself.
   await fetch((await newestMail(program.cloud, EMAIL)).link);
   await says('어떤 일을 하시나요?');
   await button(page, '학생').click();
@@ -52,7 +52,7 @@ test('an account from its first mail to its end', async () => {
   await button(page, '변경').click();
   await says('비밀번호를 변경했어요.');
 
-  // The server ends the sign-in while something is being written.
+  // The server ends the session while the user is typing.
   await page.getByLabel('이름').fill('아직 저장하지 않은 이름');
   await program.cloud.sql('delete from auth.sessions');
   await program.invoke('help-guide:get');
@@ -93,7 +93,7 @@ test('an account from its first mail to its end', async () => {
   expect(await program.invoke('auth:get-session')).toMatchObject({ session: null, reauthRequired: null });
 });
 
-test('a board keeps what was drawn while nobody was signed in, and saves it afterwards', async () => {
+test('keeps edits that were made while signed out and saves them after signing in', async () => {
   program = await startProgram();
   const page = await program.page('main');
   const write = async (text: string, x: number) => {
@@ -115,7 +115,7 @@ test('a board keeps what was drawn while nobody was signed in, and saves it afte
     .click();
   await write('before', 400);
   await vi.waitFor(async () => expect(await reachedServer('before')).toBe(true), wait);
-  // The program hears of it once the word is written: its question would take the rest of the keys.
+  // Delay the server until the text is typed. Otherwise the sign-in dialog would get the remaining keys.
   await program.cloud.fault({ path: '/', effect: 'delay', ms: 240_000, times: 1_000_000 });
   await program.cloud.sql('delete from auth.sessions');
   await write('meanwhile', 800);

@@ -1,4 +1,4 @@
-/** The main process's side of the account, against the local cloud: real tokens, real row security, real leases. */
+/** Account services of the main process, against the local cloud with real tokens, row security and leases. */
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
@@ -34,7 +34,7 @@ const credentials = { email: 'user@example.com', password: 'correct horse' };
 let cloud: CloudControl;
 
 beforeAll(async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {}); // No keyring here: the session says that it lasts for the run.
+  vi.spyOn(console, 'error').mockImplementation(() => {}); // Hides the warning about the missing keyring.
   cloud = await startCloud({ folder: path.join(folder, 'cloud') });
   Object.assign(process.env, cloud.environment, { PROJECT_WRITE_LEASE_ENABLED: '1' });
   bindAppPaths({ userDataFolder: path.join(folder, 'data'), packaged: false, platform: 'linux' });
@@ -52,7 +52,7 @@ afterAll(async () => {
 
 const scope = () => provider.captureAccountScope();
 
-/** Opens the link as a browser does: the tokens that its page hands to the program. */
+/** Opens the link as a browser does, and returns the tokens that the page passes to the program. */
 async function followLastMail() {
   const [mail] = await cloud.sql<{ link: string }>('select link from local_cloud.outbox order by id desc limit 1');
   const opened = await fetch(mail!.link, { redirect: 'manual' });
@@ -60,14 +60,14 @@ async function followLastMail() {
   return { access_token: tokens.get('access_token')!, refresh_token: tokens.get('refresh_token')! };
 }
 
-it('renews a session that the server has ended for its own requests', async () => {
+it('renews the session and uses the new one for requests', async () => {
   const before = provider.getCurrentSession()?.refresh_token;
   expect(await ensureFreshSession({ force: true })).toMatchObject({ user: { email: credentials.email } });
   expect(provider.getCurrentSession()?.refresh_token).not.toBe(before);
   expect((await getUserScopedDataContext()).error).toBeUndefined();
 });
 
-it('keeps the display name, the help guide, the survey and the support inquiries of the account', async () => {
+it('stores the display name, the help guide, the survey and the support inquiries', async () => {
   expect(await handleUpdateDisplayName({ displayName: '  Kim \n Ji-woo ' })).toEqual({
     ok: true,
     displayName: 'Kim Ji-woo',
@@ -101,7 +101,7 @@ it('keeps the display name, the help guide, the survey and the support inquiries
   expect(messages.map(({ body }) => body)).toEqual(['A question', 'And another']);
 });
 
-it('changes a forgotten password apart from the session that is signed in', async () => {
+it('changes a forgotten password without affecting the signed-in session', async () => {
   await authRepository.requestPasswordRecovery(credentials);
   const { data } = await createPasswordRecoverySession(await followLastMail());
   const handle = data!.handle;
@@ -120,7 +120,7 @@ it('changes a forgotten password apart from the session that is signed in', asyn
   expect(stale).toMatchObject({ data: null, error: expect.anything() });
 });
 
-it('settles a lease whose answer was lost', async () => {
+it('releases a lease when the response to its request was lost', async () => {
   await cloud.fault({ path: '/api/account/write-lease/acquire', times: 2, effect: 'drop-answer' });
   const write = vi.fn(async () => ({ success: true }));
   await expect(runHistoryWrite({ write, expectedAccountScope: scope() })).rejects.toMatchObject({
@@ -138,7 +138,7 @@ it('settles a lease whose answer was lost', async () => {
   ]);
 });
 
-it('refuses requests of an account that signed out elsewhere', async () => {
+it('refuses requests of an account that was signed out on another device', async () => {
   await cloud.sql('delete from auth.sessions');
   await expect(requestJson('/api/account/help-guide', { expectedAccountScope: scope() })).rejects.toMatchObject({
     code: 'auth_session_expired',

@@ -1,4 +1,4 @@
-/** AI jobs of the whole program: nothing that was paid for gets lost on its way to a board. */
+/** AI jobs in the whole program: no paid result is lost on its way to a board. */
 import { afterAll, expect, it } from 'vitest';
 import type { JobMaterializationReceipt } from '../src/shared/ai/jobMaterializationReceipt.ts';
 import type { RendererJob } from '../src/shared/channels/job.ts';
@@ -9,7 +9,7 @@ afterAll(async () => void (await Promise.all(programs.map((program) => program.k
 
 const jobId = '5f0c1c5e-5d7e-4b52-9a64-0f3a7a3f4b11';
 
-it('finds a picture again whose submit was never answered and whose program was killed', async () => {
+it('recovers an image when the response to its request was lost and the program was killed', async () => {
   const first = await startProgram();
   programs.push(first);
   const { userId: expectedUserId } = await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
@@ -29,7 +29,7 @@ it('finds a picture again whose submit was never answered and whose program was 
   const [job] = (await jobs()) as [RendererJob];
   expect(await program.invoke('asset:load', { assetId: job.assetId })).toMatchObject({ mimeType: 'image/png' });
 
-  expect(await letGo(program, expectedUserId, job)).toMatchObject({
+  expect(await confirmResult(program, expectedUserId, job)).toMatchObject({
     reason: 'materialization_main_durable_authority_missing',
   });
   const node = { id: 'node_1', type: 'mediaNode', position: { x: 0, y: 0 } };
@@ -39,12 +39,12 @@ it('finds a picture again whose submit was never answered and whose program was 
     projectId: 'proj_house',
     board: { id: 'board_ai', name: 'Living room', nodes: [{ ...node, data }] },
   });
-  expect(await letGo(program, expectedUserId, job)).toMatchObject({ success: true });
+  expect(await confirmResult(program, expectedUserId, job)).toMatchObject({ success: true });
   expect(await jobs()).toEqual([]);
 });
 
-/** As the window does once the result stands on its board. */
-async function letGo(program: Program, expectedUserId: string, { id, boardId, assetId }: RendererJob) {
+/** Confirms the result, as the window does when it has added it to the board. */
+async function confirmResult(program: Program, expectedUserId: string, { id, boardId, assetId }: RendererJob) {
   const place = { nodeId: 'node_1', assetId: String(assetId) };
   const materializationReceipt: JobMaterializationReceipt = {
     kind: 'job-materialization-receipt-v1',

@@ -1,4 +1,4 @@
-/** Pictures saved, read back, repaired and shared by accounts of one computer, against the local cloud. */
+/** Saves, reads, repairs and shares images, with several accounts on one computer and the local cloud. */
 import { createHash, randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
@@ -64,7 +64,7 @@ afterAll(async () => {
 
 let pictures = 0;
 
-/** Another one at each call. */
+/** Returns a different image at each call. */
 function picture(format: 'png' | 'gif' = 'png'): Promise<Buffer> {
   pictures += 1;
   const background = { r: pictures, g: 90, b: 30 };
@@ -90,7 +90,7 @@ const answerOf = (bytes: Buffer) => ({
   mimeType: 'image/png',
 });
 
-/** How many requests of each kind the task causes. */
+/** Returns how many requests of each kind the task sends. */
 async function requestsOf(task: () => Promise<unknown>, ...kinds: RequestFilter[]): Promise<number[]> {
   const count = () => Promise.all(kinds.map(async (kind) => (await cloud.requests(kind)).length));
   const before = await count();
@@ -106,7 +106,7 @@ async function putOnBoard(assetId: string): Promise<void> {
 }
 
 describe('reading', () => {
-  it('brings a deleted file back with one request, however many ask', async () => {
+  it('downloads a deleted file once for any number of parallel reads', async () => {
     const { assetId, bytes, file, answer } = await savePicture();
     expect(await requestsOf(async () => expect(await loadAsset({ assetId })).toEqual(answer), PRESIGN)).toEqual([0]);
     expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ ok: true, localDeleted: true });
@@ -122,7 +122,7 @@ describe('reading', () => {
   it.each([
     ['a read', (assetId: string) => loadAsset({ assetId })],
     ['a repair', (assetId: string) => repairAssetCache({ assetId })],
-  ])('replaces a damaged file at %s, and shows it as it is while the server is away', async (_name, read) => {
+  ])('replaces a damaged file during %s, and returns it unchanged while the server is down', async (_name, read) => {
     const { assetId, bytes, file, answer } = await savePicture();
     const damaged = Buffer.from(bytes).fill(0, bytes.length / 2);
     fs.writeFileSync(file, damaged);
@@ -134,7 +134,7 @@ describe('reading', () => {
     expect(await requestsOf(async () => expect(await loadAsset({ assetId })).toEqual(answer), GET)).toEqual([0]);
   });
 
-  it('asks for a missing one again only when told to', async () => {
+  it('does not request a missing file again until a repair is forced', async () => {
     const { assetId, file, answer } = await savePicture();
     fs.rmSync(file);
     await cloud.fault({ ...GET, effect: 'status', status: 404 });
@@ -152,10 +152,10 @@ describe('reading', () => {
   });
 
   it.each([
-    ['bytes that are not the picture', { ...GET, status: 200, body: 'an error page' }, 'cache_write_failed'],
-    ['an address that lives too long', { ...PRESIGN, status: 200, body: longLived() }, 'remote_unavailable'],
+    ['a response that is not the image', { ...GET, status: 200, body: 'an error page' }, 'cache_write_failed'],
+    ['a URL that is valid for too long', { ...PRESIGN, status: 200, body: longLived() }, 'remote_unavailable'],
     ['a server that is down', { ...PRESIGN, status: 503, body: {} }, 'remote_unavailable'],
-  ])('keeps nothing of %s', async (_case, fault, status) => {
+  ])('caches nothing from %s', async (_case, fault, status) => {
     const { assetId, file, answer } = await savePicture();
     fs.rmSync(file);
     await cloud.fault({ ...fault, effect: 'status' });
@@ -170,7 +170,7 @@ describe('reading', () => {
     return { success: true, url, expiresInSeconds: 60 };
   }
 
-  it('opens no file that another account saved on this computer, also without a connection', async () => {
+  it('opens no file that another account saved on this computer, even offline', async () => {
     const { assetId, bytes, answer } = await savePicture();
     provider.beginSessionIncarnation(guest);
     expect(await loadAsset({ assetId })).toEqual({ ok: false, failureCode: 'broken_reference' });
@@ -184,7 +184,7 @@ describe('reading', () => {
     expect(await loadAsset({ assetId })).toEqual(answer);
   });
 
-  it('gives nothing to an account that has left meanwhile', async () => {
+  it('returns nothing if another account signed in during the download', async () => {
     const { assetId, file } = await savePicture();
     fs.rmSync(file);
     await cloud.fault({ ...GET, effect: 'delay', ms: 200 });
@@ -195,7 +195,7 @@ describe('reading', () => {
     expect(fs.existsSync(file)).toBe(false);
   });
 
-  it('repairs what an entry of the history shows, each picture once', async () => {
+  it('repairs the images of a history entry, each one once', async () => {
     const { assetId, file } = await savePicture();
     fs.rmSync(file);
     const historyEntry = { id: 'h1', sourceAssetId: assetId, resultAssetId: assetId };
@@ -211,8 +211,8 @@ describe('reading', () => {
   });
 });
 
-describe('an upload behind the save', () => {
-  it('is waited for by requests that name the picture, and tried again by them', async () => {
+describe('a background upload', () => {
+  it('is awaited and retried by requests that need the image', async () => {
     const begin = { path: '/api/assets/upload-session/begin' };
     await cloud.fault({ ...begin, effect: 'status', status: 503 });
     const { assetId, saved } = await savePicture({ remoteUpload: 'background', includeRemoteMetadata: true });
@@ -231,7 +231,7 @@ describe('an upload behind the save', () => {
     expect(await deleteLocalAssetCache({ assetId })).toMatchObject({ localDeleted: true });
   });
 
-  it('is not repeated by a save of the same picture', async () => {
+  it('is not repeated when the same image is saved again', async () => {
     const { assetId, bytes, saved } = await savePicture({ remoteUpload: 'background' });
     expect(saved.remotePending).toBe(true);
     const again = await saveAsset({
@@ -245,7 +245,7 @@ describe('an upload behind the save', () => {
   });
 });
 
-it('sends the bytes once if several AI requests need the same picture', async () => {
+it('uploads an image once when several AI requests need it', async () => {
   const put = { path: '/users/', method: 'PUT' };
   const bytes = await picture();
   const save = () => saveAsset({ sourceBytes: bytes, mimeType: 'image/png', ...account() });
@@ -253,7 +253,7 @@ it('sends the bytes once if several AI requests need the same picture', async ()
   expect(await requestsOf(saves, put)).toEqual([1]);
 });
 
-it('keeps the only copy of a picture whose upload broke off', async () => {
+it('keeps the only copy of an image whose upload failed', async () => {
   await cloud.fault({ path: '/users/', method: 'PUT', effect: 'refuse' });
   const bytes = await picture();
   const save = () => saveAsset({ sourceBytes: bytes, mimeType: 'image/png', ...account() });
@@ -276,20 +276,20 @@ it('keeps the only copy of a picture whose upload broke off', async () => {
   });
 });
 
-it('sends no file that is not what its name says', async () => {
+it('refuses to upload a file whose content does not match its id', async () => {
   const { assetId, file } = await savePicture();
   fs.writeFileSync(file, 'altered');
   await expect(ensureAssetRemote({ assetId })).rejects.toMatchObject({ code: 'asset_upload_server_checksum_mismatch' });
 });
 
-it('makes a picture of the web the account’s own, in a form that a board can show', async () => {
+it('copies an image from the web to the account, in a format that boards support', async () => {
   const copy = await copyExternalImage({ url: 'https://example.com/a.gif', ...account() });
   expect(copy).toMatchObject({ success: true, mimeType: 'image/png', r2Key: expect.stringContaining(copy.assetId) });
   await expect(copyExternalImage({ url: 'https://example.com/a.gif' })).rejects.toThrow('asset_write_account_changed');
 });
 
-describe('a picture of somebody else’s board', () => {
-  it('is read with a new permission each time, and never kept', async () => {
+describe('an image on another user’s board', () => {
+  it('needs a new permission for every read and is never cached', async () => {
     const { assetId, file, answer } = await savePicture();
     provider.beginSessionIncarnation(guest);
     fs.rmSync(file);
@@ -304,7 +304,7 @@ describe('a picture of somebody else’s board', () => {
     expect(await authorize('f'.repeat(64))).toEqual({ ok: false, failureCode: 'broken_reference' });
   });
 
-  it('becomes the account’s own by a copy, or in the store alone', async () => {
+  it('can be copied to the account, directly or by a paste', async () => {
     const [copied, pasted] = [await savePicture(), await savePicture()];
     for (const { assetId } of [copied, pasted]) await putOnBoard(assetId);
     provider.beginSessionIncarnation(guest);

@@ -1,4 +1,4 @@
-/** Whatever breaks an upload, and whenever: the object stands once in the end, with its bytes, and nothing is left over. */
+/** Interrupts uploads at every step. In the end, each file must be stored exactly once, with nothing left over. */
 import { spawn } from 'node:child_process';
 import { createHash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
@@ -39,7 +39,7 @@ afterAll(async () => {
   fs.rmSync(folder, { recursive: true });
 });
 
-/** The program as it is after a start on the folder, where the asset folder holds what was saved. */
+/** Simulates a program start with this data folder, which contains the saved files. */
 function startOn(userDataFolder = dataFolder) {
   const journal = createAssetUploadRecoveryJournal({ userDataDir: userDataFolder });
   const loadBuffer = async ({ assetId }: { assetId: string }) => fs.readFileSync(path.join(userDataFolder, assetId));
@@ -48,7 +48,7 @@ function startOn(userDataFolder = dataFolder) {
   return {
     ...execution,
     save: (text: string, more?: Partial<AssetUploadInput>) => execution.upload({ ...assetOf(text), ...more }),
-    /** What the start does behind the sign-in. */
+    /** Finishes interrupted uploads, as the program does after signing in. */
     finish: () => finishInterruptedUploads(scope, { journal, settle: execution.settle }),
   };
 }
@@ -63,7 +63,7 @@ function idOf(text: string): string {
   return createHash('sha256').update(text).digest('hex');
 }
 
-/** Once, under its own name, and with nothing of the upload left on either side. */
+/** Expects exactly one stored object, and no remains of the upload on the computer or the server. */
 async function expectStored(text: string, userDataFolder = dataFolder): Promise<void> {
   const { userId } = provider.captureAccountScope();
   const stored = await cloud.sql('select object_key from api.asset_objects where asset_id = $1', [idOf(text)]);
@@ -77,7 +77,7 @@ async function openLeases(): Promise<number> {
   return (await cloud.sql(open, [new Date(now())])).length;
 }
 
-describe('an upload that the network breaks', () => {
+describe('an upload with network errors', () => {
   const effects: Omit<Fault, 'path'>[] = [
     { effect: 'refuse' },
     { effect: 'drop-answer' },
@@ -87,14 +87,14 @@ describe('an upload that the network breaks', () => {
     effects.map((effect) => ({ ...effect, path: route })),
   );
 
-  it.each(faults)('goes on after one $effect of $path', async (fault) => {
+  it.each(faults)('continues after a single $effect of $path', async (fault) => {
     const text = `once ${fault.path} ${fault.effect}`;
     await cloud.fault({ ...fault, times: 1 });
     expect(await startOn().save(text)).toMatchObject({ ok: true, assetObject: { asset_id: idOf(text) } });
     await expectStored(text);
   });
 
-  it.each(faults)('is finished by the next save after lasting $effect of $path', async (fault) => {
+  it.each(faults)('is finished by the next save after a permanent $effect of $path', async (fault) => {
     const text = `lasting ${fault.path} ${fault.effect}`;
     await cloud.fault(fault);
     await expect(startOn().save(text)).rejects.toMatchObject({ mutationUncertain: true });
@@ -104,7 +104,7 @@ describe('an upload that the network breaks', () => {
   });
 });
 
-describe('a run that is killed', () => {
+describe('a program that is killed during an upload', () => {
   const STEPS = 15;
 
   async function runUntil(step: number) {
@@ -121,11 +121,11 @@ describe('a run that is killed', () => {
     return { text, data, code };
   }
 
-  it('before any of its steps is made good by the next start, or by the next save', async () => {
+  it('finishes the upload after the next start or with the next save, whichever step was interrupted', async () => {
     const runs = await Promise.all(Array.from({ length: STEPS + 1 }, (_, index) => runUntil(index + 1)));
     expect(runs.map(({ code }) => code)).toEqual([...Array(STEPS).fill(null), 0]);
     for (const [index, { text, data }] of runs.entries()) {
-      // Before the first step nothing was written down, so only a save can know of the picture.
+      // Before the first step nothing was logged, so only the next save can upload the image.
       if (index % 2 === 1)
         expect(await startOn(data).finish()).toEqual({ finished: index < STEPS ? 1 : 0, pending: 0 });
       else await startOn(data).save(text);
@@ -134,10 +134,10 @@ describe('a run that is killed', () => {
   });
 });
 
-it('sends one picture once at a time, and several side by side', async () => {
+it('runs one upload per image at a time, but uploads different images in parallel', async () => {
   const { save } = startOn();
   const outcomes = await Promise.allSettled([save('one'), save('one'), save('two'), save('three')]);
-  // Whichever of the two reads its picture first goes on.
+  // The upload that reads its file first continues.
   const refused = outcomes.flatMap((outcome, index) => (outcome.status === 'rejected' ? [{ ...outcome, index }] : []));
   expect(refused).toMatchObject([{ reason: { code: 'asset_upload_server_already_running' } }]);
   expect(refused[0]?.index).toBeLessThan(2);
@@ -145,7 +145,7 @@ it('sends one picture once at a time, and several side by side', async () => {
   await expectStored('one');
 });
 
-it('gives up a lease that ended meanwhile, and uploads anew', async () => {
+it('uploads again when the lease has expired in the meantime', async () => {
   await cloud.fault({ path: FINALIZE, effect: 'refuse' });
   await expect(startOn().save('late')).rejects.toMatchObject({ code: 'asset_upload_finalize_uncertain' });
   await cloud.clearFaults();
@@ -154,7 +154,7 @@ it('gives up a lease that ended meanwhile, and uploads anew', async () => {
   await expectStored('late');
 });
 
-it('waits for the end of a lease that the server no longer takes back', async () => {
+it('waits until a lease expires if the server refuses to release it', async () => {
   const refusal = { status: 403, body: { error: 'account_write_lease_capability_forbidden' } };
   await cloud.fault({ path: RELEASE, effect: 'status', ...refusal });
   const retryAt = expect.any(String);
@@ -168,16 +168,16 @@ it('waits for the end of a lease that the server no longer takes back', async ()
   await expectStored('refused');
 });
 
-it('hands a refusal of the server on and leaves nothing open', async () => {
+it('reports a refusal of the server and leaves no open upload', async () => {
   await cloud.fault({ path: BEGIN, effect: 'status', status: 403, body: { error: 'quota_exceeded' } });
   await expect(startOn().save('too much')).rejects.toMatchObject({ code: 'quota_exceeded', status: 403 });
   expect(await startOn().finish()).toEqual({ finished: 0, pending: 0 });
 });
 
-describe('a caller that keeps the ids of its upload', () => {
+describe('a caller that stores the ids of its upload', () => {
   const identity = () => ({ writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() });
 
-  it('is told of each step, and can settle what it could not note', async () => {
+  it('is notified of each step, and can finish an upload whose progress it failed to store', async () => {
     const recoveryIdentity = identity();
     const phases: string[] = [];
     const onProgress = ({ phase }: { phase: string }) => {
@@ -203,7 +203,7 @@ describe('a caller that keeps the ids of its upload', () => {
     await expectStored('noted');
   });
 
-  it('learns that only a lease was left', async () => {
+  it('is told when only the lease had to be released', async () => {
     const recoveryIdentity = identity();
     await cloud.fault({ path: RELEASE, effect: 'refuse' });
     await expect(startOn().save('only a lease', { recoveryIdentity })).rejects.toMatchObject({
@@ -217,7 +217,7 @@ describe('a caller that keeps the ids of its upload', () => {
   });
 });
 
-it('stops for an account that leaves, and goes on when it is back', async () => {
+it('stops when the account signs out, and continues after it signs in again', async () => {
   const session = provider.getCurrentSession()!;
   const onProgress = () => void provider.clearCurrentSession();
   await expect(startOn().save('left behind', { onProgress })).rejects.toMatchObject({
@@ -230,11 +230,11 @@ it('stops for an account that leaves, and goes on when it is back', async () => 
 });
 
 it.each([
-  ['other bytes than its id says', { buffer: Buffer.from('x') }, 'asset_upload_server_checksum_mismatch'],
-  ['an empty picture', { buffer: Buffer.alloc(0) }, 'asset_upload_server_input_invalid'],
-  ['a path for an extension', { fileExt: '../png' }, 'asset_upload_server_input_invalid'],
+  ['content that does not match its id', { buffer: Buffer.from('x') }, 'asset_upload_server_checksum_mismatch'],
+  ['an empty image', { buffer: Buffer.alloc(0) }, 'asset_upload_server_input_invalid'],
+  ['a path as the extension', { fileExt: '../png' }, 'asset_upload_server_input_invalid'],
   [
-    'a foreign scope',
+    'another account',
     { expectedAccountScope: { userId: randomUUID(), generation: 1 } },
     'asset_upload_server_account_changed',
   ],
@@ -244,7 +244,7 @@ it.each([
   expect(await cloud.requests()).toHaveLength(before);
 });
 
-it('does nothing unless its switch is exactly "1"', async () => {
+it('is disabled unless its setting is exactly "1"', async () => {
   const { upload } = createAssetUploadServerExecution({ env: { ASSET_UPLOAD_SERVER_CUTOVER_ENABLED: 'true' } });
   await expect(upload({} as AssetUploadInput)).rejects.toMatchObject({ code: 'asset_upload_server_cutover_disabled' });
 });

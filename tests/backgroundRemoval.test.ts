@@ -1,4 +1,4 @@
-/** Removing a background on this computer, with the real model if the package registry can be reached. */
+/** Removes backgrounds on this computer, with the real model if the package registry is available. */
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -49,7 +49,7 @@ beforeAll(async () => {
   await page.getByRole('link', { name: 'Living room' }).first().click();
 });
 
-/** Returns the finished results on the board. */
+/** Returns the ids of the finished results on the board. */
 async function removeBackground(count: number): Promise<string[]> {
   await page.locator('.react-flow__node[data-id="photo"]').click({ force: true });
   await button(page, 'AI').click();
@@ -62,19 +62,19 @@ async function removeBackground(count: number): Promise<string[]> {
   }, PATIENCE);
 }
 
-test('asks the server if the model cannot be downloaded', async () => {
+test('uses the server if the model cannot be downloaded', async () => {
   await program.cloud.fault({ path: MODEL, effect: 'status', status: 404 });
   await removeBackground(1);
   expect(await program.cloud.requests({ path: SERVER, method: 'POST' })).toHaveLength(1);
   await program.cloud.clearFaults();
 });
 
-test('cuts an armchair out in the window', async () => {
+test('removes the background of an armchair in the window', async () => {
   const [, assetId = ''] = await removeBackground(2);
   const downloads = await program.cloud.requests({ path: MODEL });
   const isModelThere = downloads.some(({ path, status }) => path.endsWith('.onnx') && status === 200);
   const asked = await program.cloud.requests({ path: SERVER, method: 'POST' });
-  // Without the registry, the host has no weights, and the server does the work again.
+  // Without the registry there is no model, so the server is used again.
   expect(asked).toHaveLength(isModelThere ? 1 : 2);
   if (!isModelThere) return;
   const folder = join(program.userData, 'assets', 'images');

@@ -1,4 +1,4 @@
-/** The board under the hand: what a designer does all day, by mouse and keyboard on the real canvas. */
+/** Everyday work on the real canvas, with mouse and keyboard. */
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
 
@@ -13,7 +13,7 @@ afterEach(async () => {
 });
 afterAll(() => lab.close());
 
-test('a node moves with its frame, leaves it, and comes back with one undo', async () => {
+test('moves a node with its frame, drags it out, and restores it with one undo', async () => {
   board = await lab.open();
   const { page, drag, node, middleOf, rectOf } = board;
   const before = await node('note');
@@ -31,7 +31,7 @@ test('a node moves with its frame, leaves it, and comes back with one undo', asy
   expect(await node('note')).toEqual(before);
 });
 
-test('a frame takes in what it is drawn around, and lets go what no longer lies in it', async () => {
+test('adds nodes to a frame that is drawn around them, and removes them when they are outside', async () => {
   board = await lab.open('empty');
   const { page, content, drag } = board;
   for (const x of [500, 800]) {
@@ -52,7 +52,7 @@ test('a frame takes in what it is drawn around, and lets go what no longer lies 
   expect((await content()).nodes).toEqual([]);
 });
 
-test('the hand pushes the board by Space and by the middle button, and leaves what lies under it', async () => {
+test('pans with Space and with the middle button without changing the node under the pointer', async () => {
   board = await lab.open();
   const { page, content, middleOf, drag, selected } = board;
   const before = await content();
@@ -72,7 +72,7 @@ test('the hand pushes the board by Space and by the middle button, and leaves wh
   expect(await page.evaluate(() => globalThis.boardLab.state.getState().tool)).toBe('select');
 });
 
-test('a picture keeps its proportions at its corner, and Alt leaves it where it was and moves a copy', async () => {
+test('keeps the proportions of an image at its corner, and moves a copy with Alt', async () => {
   board = await lab.open();
   const { page, click, content, drag, node, rectOf, selected } = board;
   await click('study');
@@ -91,7 +91,7 @@ test('a picture keeps its proportions at its corner, and Alt leaves it where it 
   expect(await selected()).not.toContain('ellipse');
 });
 
-test('an arrow leads the way it was drawn, and leaves what lies beside it within reach', async () => {
+test('draws an arrow in the direction of the drag, and lets clicks beside it reach other nodes', async () => {
   board = await lab.open('empty');
   const { page, content, drag, selected } = board;
   await page.keyboard.press('r');
@@ -108,7 +108,7 @@ test('an arrow leads the way it was drawn, and leaves what lies beside it within
   expect(await selected()).toEqual([note]);
 });
 
-test('words are written as they are typed, as one step of undo', async () => {
+test('converts typed markers to lists, and undoes a whole text in one step', async () => {
   board = await lab.open('empty');
   const { page, content } = board;
   await page.keyboard.press('t');
@@ -133,7 +133,7 @@ test('words are written as they are typed, as one step of undo', async () => {
   await expect.poll(async () => (await content()).nodes).toEqual([text]);
 });
 
-test('whoever writes on below the edge of the window goes on seeing it', async () => {
+test('scrolls the caret into view when text grows past the window', async () => {
   board = await lab.open('empty');
   const { page } = board;
   await page.keyboard.press('t');
@@ -146,7 +146,7 @@ test('whoever writes on below the edge of the window goes on seeing it', async (
   expect(bottom).toBeLessThan(900);
 });
 
-test('the mouse marks words within a text that is marked already, and never carries them onto the board', async () => {
+test('selects words inside selected text instead of dragging the text onto the board', async () => {
   board = await lab.open();
   const { page, content, drag, node, rectOf } = board;
   const { length } = (await content()).nodes;
@@ -160,7 +160,7 @@ test('the mouse marks words within a text that is marked already, and never carr
   expect((await content()).nodes).toHaveLength(length);
 });
 
-test('what comes from elsewhere is shown without ever running', async () => {
+test('runs no scripts from pasted or shared text', async () => {
   board = await lab.open('empty');
   const { page, content } = board;
   const loaded: string[] = [];
@@ -186,7 +186,7 @@ test('what comes from elsewhere is shown without ever running', async () => {
   expect(loaded).not.toContain('/colour.png');
 });
 
-test('nodes travel over the clipboard with their edges, and get ids of their own', async () => {
+test('copies nodes with their edges and gives the copies new ids', async () => {
   board = await lab.open();
   const { page, content, drag, rectOf, selected } = board;
   const [first, second] = [await rectOf('ellipse'), await rectOf('diamond')];
@@ -203,7 +203,7 @@ test('nodes travel over the clipboard with their edges, and get ids of their own
   expect(copies).toEqual(expect.arrayContaining([edges[1]?.source, edges[1]?.target]));
 });
 
-test('a click on a node selects it, not the edge that passes behind it', async () => {
+test('selects the clicked node instead of the edge behind it', async () => {
   board = await lab.open();
   const { page, click, selected } = board;
   await page.evaluate(() => {
@@ -215,14 +215,14 @@ test('a click on a node selects it, not the edge that passes behind it', async (
   expect(await selected()).toEqual(['colour_1']);
 });
 
-test('a copied picture is a picture to other programs and its node to a board', async () => {
+test('copies an image as a PNG for other programs and as a node for boards', async () => {
   board = await lab.open();
   const { page, content, click, node } = board;
   await click('living');
   await page.keyboard.press('Control+c');
   const formats = () =>
     page.evaluate(async () => (await navigator.clipboard.read()).flatMap(({ types }) => types).sort());
-  // Programs that prefer text or markup would paste the name of the file.
+  // Otherwise, programs that prefer text or HTML would paste the file name.
   await expect.poll(formats).toEqual(['image/png', 'web text/html']);
   await page.mouse.move(700, 780);
   await page.keyboard.press('Control+v');
@@ -230,7 +230,7 @@ test('a copied picture is a picture to other programs and its node to a board', 
   expect((await content()).nodes.at(-1)?.id).not.toBe('living');
 });
 
-test('the menu cuts, and a paste lands under the pointer also after the board has moved under it', async () => {
+test('cuts from the menu, and pastes under the pointer even if the board has moved', async () => {
   board = await lab.open();
   const { page, content, middleOf, selected } = board;
   const { x, y } = await middleOf('ellipse');
@@ -244,13 +244,13 @@ test('the menu cuts, and a paste lands under the pointer also after the board ha
   await page.waitForFunction(() => globalThis.boardLab.state.getState().selection.nodes.size === 1);
   expect(await middleOf((await selected())[0] ?? '')).toEqual({ x: 700, y: 780 });
 
-  // Two quick dots of the pen begin no text.
+  // Two quick dots with the pen must not create a text, as a double click does.
   await page.keyboard.press('p');
   await page.mouse.dblclick(400, 300);
   expect((await content()).nodes.at(-1)?.type).toBe('shapeNode');
 });
 
-test('a spreadsheet pastes its cells into the chosen one, and the keys walk on from there', async () => {
+test('pastes spreadsheet cells into the selected cell and continues with the arrow keys', async () => {
   board = await lab.open();
   const { page, node, rectOf } = board;
   await board.click('table');
@@ -275,7 +275,7 @@ test('a spreadsheet pastes its cells into the chosen one, and the keys walk on f
   ]);
 });
 
-test('cells of a spreadsheet become a table, although a picture of them comes along, and go back as cells', async () => {
+test('pastes spreadsheet cells as a table instead of their image, and copies them back as cells', async () => {
   board = await lab.open('empty');
   const { page, content } = board;
   await page.mouse.move(700, 400);
@@ -299,7 +299,7 @@ test('cells of a spreadsheet become a table, although a picture of them comes al
   expect(JSON.stringify((await content()).nodes)).not.toContain('리넨');
 });
 
-test('the mouse sets the caret in words, moves the border of a column, and adds one at the end', async () => {
+test('sets the caret by mouse, moves a column border, and adds a column at the end', async () => {
   board = await lab.open();
   const { page, node, rectOf, drag } = board;
   await board.click('lead');
@@ -320,7 +320,7 @@ test('the mouse sets the caret in words, moves the border of a column, and adds 
   expect(await rectOf('table')).toMatchObject({ y, height });
 });
 
-test('a new note and the name of a new frame take what is typed at once, also on a board seen from far away', async () => {
+test('accepts typing in a new note and a new frame immediately, even when zoomed far out', async () => {
   board = await lab.open('large');
   const { page, content } = board;
   await page.keyboard.press('Shift+1');
@@ -340,13 +340,13 @@ test('a new note and the name of a new frame take what is typed at once, also on
   await page.waitForFunction(() => globalThis.boardLab.state.getState().mounted.size === 0);
 });
 
-test('a new table takes what is typed, letters that are tools and composed Hangul alike', async () => {
+test('accepts typing in a new table, including letters that are shortcuts and composed Hangul', async () => {
   board = await lab.open('empty');
   const { page, content } = board;
   await page.keyboard.press('b');
   await page.mouse.click(700, 450);
   await page.keyboard.type('terrazzo');
-  // Typing over a cell and leaving it with an arrow key works as in spreadsheets.
+  // As in spreadsheets, an arrow key leaves a cell whose text was typed over.
   await page.keyboard.press('ArrowRight');
   const session = await page.context().newCDPSession(page);
   for (const text of ['ㅂ', '바', '박'])
@@ -367,7 +367,7 @@ test('a new table takes what is typed, letters that are tools and composed Hangu
   expect(JSON.stringify((await content()).nodes)).toContain('Grey terrazzo');
 });
 
-test('a board of thousands is drawn with a few hundred elements, and moves as a small one does', async () => {
+test('renders a board with thousands of nodes with only a few hundred elements', async () => {
   board = await lab.open('large');
   const { page, content, drag, selected } = board;
   const whole = () => page.locator('.react-flow__node').count();
@@ -389,7 +389,7 @@ test('a board of thousands is drawn with a few hundred elements, and moves as a 
   await expect.poll(whole, { timeout: 240_000 }).toBeLessThan(60);
   expect(await whole()).toBeGreaterThan(4);
 
-  // What is drawn simply stays as it is, and is not drawn anew with every letter.
+  // Typing must not repaint the far view with every letter.
   await page.keyboard.press('t');
   await page.mouse.click(700, 450);
   const counts = await page.evaluateHandle(() => {
@@ -400,7 +400,7 @@ test('a board of thousands is drawn with a few hundred elements, and moves as a 
       counted.drawings += 1;
       show.call(this, bitmap);
     };
-    // Pictures that are still arriving are a reason to draw.
+    // Newly loaded images are a valid reason to repaint.
     globalThis.boardLab.pictures.subscribe(() => {
       counted.arrivals += 1;
     });
@@ -413,7 +413,7 @@ test('a board of thousands is drawn with a few hundred elements, and moves as a 
   expect(drawings - arrivals).toBeLessThan(words.length / 2);
 });
 
-test('a board that may not be changed can still be looked at', async () => {
+test('allows panning but no changes on a read-only board', async () => {
   board = await lab.open();
   const { page, content, drag, middleOf } = board;
   await page.evaluate(() => globalThis.boardLab.board.setAccess('read-only'));

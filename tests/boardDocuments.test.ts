@@ -1,6 +1,6 @@
 /**
- * A designer drops a plan on a board. An answer of the server gets lost, then the program is killed. The next day the plan
- * stands on the board once, here and on another computer, opens to leaf through, and gives one of its pages as a picture.
+ * A designer drops a floor plan onto a board. A server response is lost, and then the program is killed. The next day
+ * the plan is on the board once, on both computers. It can be opened, and one of its pages can be added as an image.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ beforeAll(async () => {
   cloud = await openCloud();
 });
 
-/** Readers find the pages of a PDF also without its table. */
+/** Creates a PDF without a cross-reference table, which PDF readers can rebuild. */
 function pdfOf(titles: readonly string[]): string {
   const pages = titles.map((title, index) => {
     const content = `BT /F 48 Tf 60 300 Td (${title}) Tj ET`;
@@ -45,7 +45,7 @@ async function savedNodes(): Promise<SavedNode[]> {
   return rows.flatMap(({ nodes_json }) => nodes_json);
 }
 
-test('a dropped plan outlives a lost answer and a crash, and stands on its board once', async () => {
+test('adds a dropped plan exactly once despite a lost response and a crash', async () => {
   const [laptop, page] = await openProgram({ cloud });
   await signUp(laptop, ACCOUNT);
   await switchToEnglish(page);

@@ -1,4 +1,4 @@
-/** A designer's first day by mouse and keyboard: what stands on the boards is there after a restart, and on another computer. */
+/** A designer's first day, with mouse and keyboard: boards look the same after a restart and on another computer. */
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -10,7 +10,7 @@ import { followToProgram, newestMail } from './support/signInProcess.ts';
 const EMAIL = 'sora@example.com';
 const PASSWORD = 'correct horse 1';
 const WORDS = '참나무 바닥과 따뜻한 벽';
-/** Walls, floors and a plan, told apart by their colour. */
+/** Walls, floors and a plan, which differ in their color. */
 const PICTURES = [
   { colour: '#a9794b', width: 1200, height: 1200 },
   { colour: '#6d7b6a', width: 1600, height: 1000 },
@@ -32,7 +32,7 @@ async function signUpOnScreen(program: Program, page: Page): Promise<void> {
   await button(page, '건너뛰기').click();
 }
 
-/** As files from the desktop. */
+/** Drops them as files from the desktop. */
 async function dropPictures(page: Page, x: number, y: number): Promise<void> {
   folder = await makeSharedFolder();
   const files = PICTURES.map((_, index) => join(folder, `사진-${index}.jpg`));
@@ -46,8 +46,8 @@ async function dropPictures(page: Page, x: number, y: number): Promise<void> {
     await session.send('Input.dispatchDragEvent', { type, x, y, data: { items: [], files, dragOperationsMask: 1 } });
 }
 
-/** What stands where on the board, as it is drawn. */
-async function standing(page: Page): Promise<unknown[]> {
+/** Returns the type and position of everything on the board, as it is rendered. */
+async function renderedNodes(page: Page): Promise<unknown[]> {
   await page.keyboard.press('Shift+1');
   const read = () =>
     page.locator('.react-flow__node').evaluateAll((nodes) =>
@@ -87,7 +87,7 @@ async function drag(page: Page, from: [number, number], to: [number, number]): P
   await page.mouse.up();
 }
 
-test('boards stand as they were left, after a restart and on a second computer', async () => {
+test('shows boards unchanged after a restart and on a second computer', async () => {
   cloud = await openCloud();
   const [first, page] = await openProgram({ cloud });
   const nodes = page.locator('.react-flow__node');
@@ -109,7 +109,7 @@ test('boards stand as they were left, after a restart and on a second computer',
   await page.mouse.click(1070, 420);
   await page.keyboard.up('Shift');
   await page.keyboard.press('Alt+w');
-  const plan = await standing(page);
+  const plan = await renderedNodes(page);
   expect(plan).toHaveLength(5);
 
   await page.keyboard.press('Control+a');
@@ -117,7 +117,7 @@ test('boards stand as they were left, after a restart and on a second computer',
   await showBoard(page, 'menuitem', '새 보드', '보드 2');
   await page.keyboard.press('Control+v');
   await expect.poll(() => nodes.count(), PATIENCE).toBe(5);
-  const copy = await standing(page);
+  const copy = await renderedNodes(page);
   await page.keyboard.press('Shift+ArrowRight');
   await page.keyboard.press('Control+d');
   await expect.poll(() => nodes.count(), PATIENCE).toBe(10);
@@ -137,11 +137,11 @@ test('boards stand as they were left, after a restart and on a second computer',
   await expectBoards(elsewhere, plan, copy);
 });
 
-/** The window shows the second board. */
+/** The window already shows the second board. */
 async function expectBoards(page: Page, plan: unknown[], copy: unknown[]): Promise<void> {
   await button(page, '이 프로젝트의 보드').filter({ hasText: '보드 2' }).waitFor();
-  // Pictures come from the server, and the last of them may take its time.
-  await vi.waitFor(async () => expect(await standing(page)).toEqual(copy), PATIENCE);
+  // The images are downloaded from the server, which can take some time.
+  await vi.waitFor(async () => expect(await renderedNodes(page)).toEqual(copy), PATIENCE);
   await showBoard(page, 'menuitemradio', '보드 1');
-  await vi.waitFor(async () => expect(await standing(page)).toEqual(plan), PATIENCE);
+  await vi.waitFor(async () => expect(await renderedNodes(page)).toEqual(plan), PATIENCE);
 }

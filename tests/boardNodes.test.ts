@@ -1,4 +1,4 @@
-/** Inside the nodes of a board: writing, their toolbars, and what others may have put into them. */
+/** Editing inside nodes: text, toolbars, and content that other users may have manipulated. */
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { BoardNode } from '../src/shared/board/model.ts';
 import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
@@ -16,7 +16,10 @@ afterEach(async () => {
 });
 afterAll(() => lab.close());
 
-/** Side by side in the window, each named by its place in the list; the first is selected. */
+/**
+ * Opens a board with these nodes side by side. Their ids are their positions in the list, and the first one is
+ * selected.
+ */
 async function openWith(...nodes: Pick<BoardNode, 'type' | 'data' | 'style'>[]) {
   board = await lab.open('empty');
   const loaded: string[] = [];
@@ -35,7 +38,7 @@ async function openWith(...nodes: Pick<BoardNode, 'type' | 'data' | 'style'>[]) 
   return { ...board, loaded, keyboard: board.page.keyboard };
 }
 
-test('nodes that somebody has tampered with load nothing, and can be selected and deleted', async () => {
+test('loads nothing from manipulated nodes, which can still be selected and deleted', async () => {
   const address = 'url(/tracker.svg#a)';
   const wordless = { toString: 1 };
   const points = [0, 9].map((x) => ({ x, y: 0 }));
@@ -58,7 +61,7 @@ test('nodes that somebody has tampered with load nothing, and can be selected an
   expect(loaded.filter((url) => url.includes('tracker'))).toEqual([]);
 });
 
-test('a marker makes a list only of the line that it begins, and a paste can be taken back', async () => {
+test('creates a list only from a marker at the start of a line, and undoes a paste', async () => {
   const { page, keyboard, node, content } = await openWith({ type: 'textNode', data: { textHtml: '<b>Oak</b>' } });
   const written = async () => (await node('n0')).data.textHtml;
   await keyboard.press('Enter');
@@ -86,7 +89,7 @@ test('a marker makes a list only of the line that it begins, and a paste can be 
   await expect.poll(async () => (await content()).nodes, SOON).toEqual([]);
 });
 
-test('a word stays plain in a text that is bold as a whole', async () => {
+test('keeps a word normal in a text that is otherwise bold', async () => {
   const data = { textHtml: 'Oak', textStyle: { fontWeight: 700 } };
   const { page, keyboard } = await openWith({ type: 'textNode', data });
   for (const key of ['Enter', 'End', 'Control+b']) await keyboard.press(key);
@@ -96,7 +99,7 @@ test('a word stays plain in a text that is bold as a whole', async () => {
   expect(await word.evaluate((element) => getComputedStyle(element).fontWeight)).toBe('400');
 });
 
-test('other letters are one step of undo with the room that they need, and stay readable on a fill', async () => {
+test('undoes a font change together with the new height, and keeps text readable on a fill', async () => {
   const data = { shape: 'triangle', bgColor: '#2f3b46', textHtml: 'Oak floor and linen curtains', textStyle: {} };
   const { page, keyboard, node } = await openWith({ type: 'shapeNode', data, style: { width: 160, height: 60 } });
   const before = await node('n0');
@@ -119,7 +122,7 @@ test('other letters are one step of undo with the room that they need, and stay 
   expect(await board.selected()).toEqual(['n0']);
 });
 
-test('a frame keeps the name that was being composed when the board is pressed, and Escape takes one back', async () => {
+test('saves a frame name that is still being composed when the board is clicked, and reverts it with Escape', async () => {
   const style = { width: 300, height: 200 };
   const { page, keyboard, node } = await openWith({ type: 'frameNode', data: { label: 'A' }, style });
   await keyboard.press('Enter');
@@ -133,7 +136,7 @@ test('a frame keeps the name that was being composed when the board is pressed, 
   expect((await node('n0')).data.label).toBe('방');
 });
 
-test('letters go on into a table after its toolbar, and after the undo of the row that they were meant for', async () => {
+test('continues typing in a table after its toolbar was used, and after an undo removed the edited row', async () => {
   const table = { rows: 1, columns: 2 };
   const { page, keyboard, node } = await openWith({ type: 'tableNode', data: { table } });
   await keyboard.press('Enter');
@@ -149,7 +152,7 @@ test('letters go on into a table after its toolbar, and after the undo of the ro
   expect((await node('n0')).data.table).toMatchObject({ ...table, cells });
 });
 
-test('an open text takes in what others write, and the caret stays where it was', async () => {
+test('merges remote edits into an open text without moving the caret', async () => {
   const { page, keyboard, node } = await openWith({ type: 'stickerNode', data: { textHtml: 'sofa' } });
   const write = (data: object) =>
     page.evaluate((set) => {
@@ -163,7 +166,7 @@ test('an open text takes in what others write, and the caret stays where it was'
   expect((await node('n0')).data.textHtml).toBe('big <b>sofa</b> reddish<br>oak');
 });
 
-test('writing in a cell goes on in it when others write there and add a row above', async () => {
+test('continues editing a cell when others edit it and add a row above', async () => {
   const cells = [{ text: 'sofa' }, { text: 'lamp' }];
   const { page, keyboard, node } = await openWith({
     type: 'tableNode',
@@ -189,7 +192,7 @@ test('writing in a cell goes on in it when others write there and add a row abov
   expect(table.cells.map(({ text }) => text)).toEqual(['bed', 'big sofa reddish!', 'light', 'rug']);
 });
 
-test('a frame is exported as the board shows it, from far away as from near', async () => {
+test('exports a frame as the board shows it, even when zoomed far out', async () => {
   board = await lab.open();
   const { page } = board;
   await page.evaluate(() => {
@@ -217,7 +220,7 @@ test('a frame is exported as the board shows it, from far away as from near', as
       },
       { type: 'edges.add', edges: edges.map((edge) => ({ ...edge, id: 'second', source: 'living', target: 'note' })) },
     ]);
-    // Only the main process prints.
+    // Only the main process can print, so its channel is replaced.
     const printed: string[] = [];
     const invoke = async (channel: string, { html = '' } = {}) => {
       if (channel !== 'export:page-print-to-pdf') return { success: true };

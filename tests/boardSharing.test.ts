@@ -1,4 +1,4 @@
-/** Letting somebody into a board and out again, through the channels of two accounts on the real local cloud. */
+/** Sharing a board and ending it, through the channels of two accounts with the local cloud. */
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
@@ -49,7 +49,7 @@ afterAll(async () => {
 
 const node = (id: string) => ({ id, type: 'noteNode', position: { x: 0, y: 0 }, data: {} });
 
-/** As that account's program. Changing places is no new sign-in for either. */
+/** Runs the call as the program of that account. Switching between them does not count as a new sign-in. */
 async function as<Name extends keyof Calls>(
   session: AuthSession,
   channel: Name,
@@ -104,7 +104,7 @@ const savedNodes = async () => {
   return row?.nodes.map(({ id }) => id).sort();
 };
 
-it('a person is found, asked, comes in, works, leaves, and comes again', async () => {
+it('lets a person be found, invited, join, edit, leave and join again', async () => {
   expect(await access()).toMatchObject({
     status: 'ready',
     sharingMode: 'private',
@@ -120,7 +120,7 @@ it('a person is found, asked, comes in, works, leaves, and comes again', async (
 
   const subscriptionId = randomUUID();
   expect(await as(jun, 'board-share:subscribe-invites', { subscriptionId })).toMatchObject({ status: 'subscribed' });
-  // Who is asked is in another program; this one's window stays with Jun.
+  // The invited person uses another program; the window of this one belongs to Jun.
   const requestId = randomUUID();
   await cloud.sql(
     `with me as (select set_config('request.jwt.claims', $1, true)) select i.* from me, lateral create_board_invite($2, 'jun@example.com', 'reviewer', $3, $4) i`,
@@ -181,10 +181,10 @@ it('a person is found, asked, comes in, works, leaves, and comes again', async (
   expect(revoked).toMatchObject({ status: 'revoked', stateVersion: 4 });
 });
 
-it('a board that is no longer shared has everything that was done on it, and can be shared again', async () => {
+it('keeps all edits when the sharing ends, and lets the board be shared again', async () => {
   const { inviteId } = (await invite()) as { inviteId: string };
   await as(jun, 'board-share:respond-invite', { inviteId, accept: true });
-  // Before the edit, which moves the row's revision on at a moment of its own.
+  // Read this before the edit, which changes the revision of the row at an unknown time.
   const { sharingStateVersion: expectedStateVersion } = await access();
   const live = await openLiveBoard(jun, BOARD);
   live.edit({ type: 'nodes.add', nodes: [node('last')] });
@@ -203,7 +203,7 @@ it('a board that is no longer shared has everything that was done on it, and can
   await back.leave();
 });
 
-it('whoever shares a folder comes into its shared boards', async () => {
+it('lets members of a shared folder open its shared boards', async () => {
   const search = await as(mina, 'project-share:search-users', { projectId: FOLDER, query: 'jun@example.com' });
   expect(search).toMatchObject({ candidates: [{ candidateUserId: jun.user.id, matchKind: 'exact_email' }] });
   const requestId = randomUUID();
@@ -227,7 +227,7 @@ it('whoever shares a folder comes into its shared boards', async () => {
   expect(await as(mina, 'project-share:revoke-access', gone)).toMatchObject({ status: 'invite_not_found' });
 });
 
-it('an own board becomes a document for its owner alone, and can be opened to others from there', async () => {
+it('stores a private board as a shared document for its owner alone, and then shares it', async () => {
   const boardId = 'board_solo';
   await as(mina, 'board:create', { projectId: FOLDER, board: { id: boardId, name: 'Solo', nodes: [node('desk')] } });
   expect(await as(mina, 'board-share:solo-eligibility')).toEqual({ success: true, answered: true, eligible: true });
@@ -259,7 +259,7 @@ it.each([
   expect(await as(mina, channel, input)).toMatchObject({ success: false, error });
 });
 
-it('nobody else learns of a board or changes who shares it', async () => {
+it('hides a board from strangers and refuses their changes of its members', async () => {
   const revision = { boardId: BOARD, expectedProjectId: FOLDER, expectedRevision: 1 };
   expect(await as(jun, 'board-share:get-access', revision)).toMatchObject({ status: 'board_not_found' });
   const mode = { boardId: BOARD, mode: 'private', expectedStateVersion: 0 };

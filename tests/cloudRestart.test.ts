@@ -1,4 +1,4 @@
-/** The program goes on by itself when the local cloud dies, and loses nothing that it has shown as saved. */
+/** The program continues after the local cloud was killed, and loses nothing that it has shown as saved. */
 import { expect, test } from 'vitest';
 import { connectCloud } from '../cloud/control.ts';
 import { readAddress } from '../cloud/folder.ts';
@@ -12,9 +12,9 @@ import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const PATIENCE = { timeout: 240_000 };
 
-test('work goes on after the cloud was killed', async () => {
+test('continues to work after the cloud was killed', async () => {
   const folder = makeTestFolder('tarvexbrd-cloud');
-  // As "npm start" does, whose process is the program itself.
+  // Starts the cloud as "npm start" does, where it belongs to the program's process.
   await ensureLocalCloud({ folder, env: { ...process.env, TARVEXBRD_CLOUD_UNUSED_AFTER_MS: '1000' } });
   const [program, page] = await openProgram({ cloud: await connectCloud(folder) });
   await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
@@ -37,12 +37,12 @@ test('work goes on after the cloud was killed', async () => {
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
-test('rows of shared boards get the edits that a killed cloud had only logged', async () => {
+test('writes logged edits of shared boards to their rows after the cloud was killed', async () => {
   const folder = makeTestFolder('tarvexbrd-cloud');
   await ensureLocalCloud({ folder, env: { ...process.env, TARVEXBRD_CLOUD_UNUSED_AFTER_MS: '1000' } });
   connectToCloud(await connectCloud(folder), makeTestFolder('tarvexbrd-data'));
   const session = await signInAs(await connectCloud(folder), 'mina@example.com');
-  // So large that its row is written every ten seconds at most.
+  // The row of such a large board is written at most every ten seconds.
   const node = (id: string, words = '') => ({ id, type: 'noteNode', position: { x: 0, y: 0 }, data: { words } });
   await shareNewBoard(await connectCloud(folder), session, 'board_house', [node('long', 'oak '.repeat(125_000))]);
   const rowHas = async (id: string) => {

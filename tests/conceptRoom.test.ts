@@ -1,4 +1,4 @@
-/** Planning a room in 3D: the AI gets what the camera shows, and the result opens the room again as it was. */
+/** Planning a room in 3D: the AI gets the view of the camera, and the result opens the same room again. */
 import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -10,7 +10,7 @@ const SOON = { timeout: 240_000 };
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const SIDE = 96;
 
-/** Small enough that the smoothing of edges makes no difference. */
+/** Small enough to hide differences in anti-aliasing. */
 async function thumbnail(picture: Buffer): Promise<Buffer> {
   return sharp(picture).removeAlpha().resize(SIDE, SIDE, { fit: 'fill' }).raw().toBuffer();
 }
@@ -19,7 +19,7 @@ function difference(one: Buffer, other: Buffer): number {
   return one.reduce((sum, value, index) => sum + Math.abs(value - (other[index] ?? 0)), 0) / one.length;
 }
 
-/** Once the models, the materials and the light are there. */
+/** Returns the view when the models, materials and light are loaded. */
 async function settledView(canvas: Locator): Promise<Buffer> {
   await expect.poll(() => canvas.getAttribute('aria-busy'), SOON).toBe('false');
   let last = await thumbnail(await canvas.screenshot());
@@ -37,7 +37,7 @@ async function settledView(canvas: Locator): Promise<Buffer> {
 
 const step = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name} - `) });
 
-test('a planned room is generated as the camera shows it, and opens again on another computer', async () => {
+test('generates a room as the camera shows it, and reopens it on another computer', async () => {
   const cloud = await openCloud();
   const [first, page] = await openProgram({ cloud });
   await signUp(first, ACCOUNT);
@@ -52,7 +52,7 @@ test('a planned room is generated as the camera shows it, and opens again on ano
   await button(page, '마감재 고르기').click();
   await page.getByRole('dialog').getByRole('listitem').getByRole('button').first().click(SOON);
   await button(page, '바꾸기').waitFor();
-  // So that the comparison fails if the other computer doesn't have the material.
+  // Use the material on all walls, so that the comparison fails if the other computer doesn't have it.
   await button(page, '모든 벽에 적용').click();
   await next();
   await button(page, '세이지 3인 소파').click(SOON);
@@ -77,7 +77,7 @@ test('a planned room is generated as the camera shows it, and opens again on ano
   await other.getByRole('link', { name: '새 프로젝트' }).first().waitFor();
   const [board] = await cloud.sql<{ id: string }>('select id from boards');
   await other.evaluate((id) => location.assign(`#/board?id=${id}`), board?.id);
-  // The captured view, and the result beside it.
+  // The captured view and the result next to it.
   const pictures = other.locator('.react-flow__node img');
   await expect.poll(() => pictures.count(), SOON).toBe(2);
   await expect.poll(() => pictures.last().isVisible(), SOON).toBe(true);

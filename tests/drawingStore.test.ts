@@ -1,4 +1,4 @@
-/** Drawing documents through the channels of the real program: saved, imported into, killed and opened again. */
+/** Stores drawing documents through the channels of the real program: saving, importing, killing and reopening. */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -16,7 +16,7 @@ beforeAll(async () => {
   cloud = await openCloud();
 });
 
-test('a slide outlives a kill, and windows show its preview', async () => {
+test('keeps a slide when the program is killed, and shows its preview in windows', async () => {
   const [program] = await openProgram({ cloud });
   await signUp(program, { email: 'slides@example.com', password: 'correct horse 1' });
   const plan = await sharp({ create: { width: 1600, height: 900, channels: 3, background: '#a9794b' } })

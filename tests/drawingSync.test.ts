@@ -1,4 +1,7 @@
-/** Slides on two computers, through kills, lost answers and offline spells: no edit is lost, and pictures come along. */
+/**
+ * Edits slides on two computers, with kills, lost responses and offline periods. No edit is lost, and images are
+ * synchronized too.
+ */
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import type { DrawingDocumentCalls } from '../src/shared/channels/drawingDocument.ts';
@@ -31,7 +34,7 @@ beforeAll(async () => {
 type Channel = keyof DrawingDocumentCalls;
 type Success<Name extends Channel> = Extract<DrawingDocumentCalls[Name]['answer'], { ok: true }>;
 
-/** Fails for a refusal. */
+/** Throws if the call is refused. */
 async function call<Name extends Channel>(program: Program, name: Name, payload: object = {}): Promise<Success<Name>> {
   const space = { documentSpace: { kind: 'personal' }, expectedAccountUserId: userId };
   const answer = await program.invoke(name, { ...space, ...payload });
@@ -49,7 +52,7 @@ async function create(program: Program, title: string, text: string, more: objec
   return (await call(program, 'drawing-document:create', page)).document.id;
 }
 
-/** Puts a picture into the document, and names it. */
+/** Adds an image to the document and returns its id. */
 async function addPicture(program: Program, id: string, background: string, more: object = {}): Promise<string> {
   const buffer = await sharp({ create: { width: 300, height: 200, channels: 3, background } })
     .png()
@@ -82,14 +85,14 @@ const statusOf = async (program: Program, id: string): Promise<DrawingServerStat
 const settled = (program: Program, id: string) =>
   expect.poll(() => statusOf(program, id), { interval: 300 }).toMatchObject({ state: 'synced' });
 
-/** As the list of slides shows them: the text of each by its title. */
+/** Returns the text of each document by its title, as the list of slides shows it. */
 async function documents(program: Program): Promise<Record<string, unknown>> {
   const { documents } = await call(program, 'drawing-document:list', { boardId: BOARD });
   const texts = documents.map(async ({ id, title }) => [title, await textOf(program, id)]);
   return Object.fromEntries(await Promise.all(texts));
 }
 
-test('a document is on the second computer with its pictures, and says who edits it', async () => {
+test('synchronizes a document with its images, and shows who is editing it', async () => {
   const id = await create(first, 'Plan', 'first words');
   await call(first, 'drawing-document:claim-edit', { id });
   const mediaId = await addPicture(first, id, '#a9794b');
@@ -109,7 +112,7 @@ test('a document is on the second computer with its pictures, and says who edits
   await settled(second, id);
   await call(second, 'drawing-document:release-edit');
   await call(second, 'drawing-document:delete', { id, trash: true });
-  // The deletion reaches the server through an outbox.
+  // The deletion is sent to the server through an outbox.
   await expect
     .poll(() => first.invoke('item-trash:list', { boardIds: [BOARD] }))
     .toMatchObject({ items: [{ kind: 'slides', id }] });
@@ -122,7 +125,7 @@ test('a document is on the second computer with its pictures, and says who edits
   expect(await documents(second)).toEqual(restored);
 });
 
-test('documents of a team board stay with the team, pictures too', async () => {
+test('stores the documents and images of a team board for the team', async () => {
   await cloud.sql("insert into organizations (id, name) values ('org_studio', 'Studio')");
   await cloud.sql("insert into organization_members values ('org_studio', $1, 'editor')", [userId]);
   await cloud.sql(
@@ -146,7 +149,7 @@ test('documents of a team board stay with the team, pictures too', async () => {
   expect(left).toEqual([]);
 });
 
-test('offline edits on two computers end in a conflict copy on both, also after a kill', async () => {
+test('creates a conflict copy on both computers after offline edits, even if the program was killed', async () => {
   const id = await create(first, 'Lobby', 'agreed');
   await settled(first, id);
   expect(await textOf(second, id)).toBe('agreed');
@@ -167,11 +170,11 @@ test('offline edits on two computers end in a conflict copy on both, also after 
   expect(status).toMatchObject({ conflictCopyTitle: copy });
   await settled(second, String(status.conflictCopyId));
   expect(await documents(second)).toMatchObject(both);
-  // Lists of the server are kept for half a minute.
+  // Lists from the server are cached for half a minute.
   await expect.poll(() => documents(first), { interval: 5_000 }).toMatchObject(both);
 });
 
-test('the last edit leaves with the program', async () => {
+test('saves the last edit when the program quits', async () => {
   const id = await create(first, 'Hall', 'before');
   await settled(first, id);
   await write(first, id, 'right before the end');
@@ -180,7 +183,7 @@ test('the last edit leaves with the program', async () => {
   [first] = await openProgram({ cloud, profile: first.profile });
 });
 
-test('no edit is lost or doubled by lost answers and kills', async () => {
+test('neither loses nor duplicates edits after lost responses and kills', async () => {
   const id = await create(first, 'Stairs', 'start');
   await settled(first, id);
   const edits: string[] = [];
@@ -192,7 +195,7 @@ test('no edit is lost or doubled by lost answers and kills', async () => {
     await cloud.fault({ path: `/rest/v1/rpc/rpc_markup_${procedure}`, effect: 'drop-answer', times: 2 });
     await edit(first);
     await expect.poll(() => statusOf(first, id)).not.toMatchObject({ state: 'pending' });
-    // Written on top of what the server may have or not.
+    // This edit is based on a version that may not have reached the server.
     await edit(first);
     if (procedure === 'edit_acquire') {
       await first.kill();

@@ -1,6 +1,6 @@
 /**
- * A designer drops forty photographs on a board, the network is gone, and the computer dies as soon as they are seen
- * there. The next day they stand on the board, here and on the designer's other computer.
+ * A designer drops forty photos onto a board while the network is down, and the computer crashes as soon as they are
+ * visible. The next day they are on the board, on this and on the designer's other computer.
  */
 import { randomBytes } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
@@ -20,7 +20,7 @@ let cloud: LocalCloud;
 let folder: string;
 beforeAll(async () => {
   folder = await makeSharedFolder();
-  // Whatever the laptop held on the server has run out by the next day.
+  // All leases of the laptop have expired by the next day.
   cloud = await openCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
 });
 
@@ -64,13 +64,13 @@ async function unfinished(program: Program, expectedUserId: string): Promise<str
 const paint = (background: string, width = 60, height = 40) =>
   sharp({ create: { width, height, channels: 3, background } });
 
-/** How many pictures the board shows, when all of it is in view. */
+/** Returns how many images the board shows when all of it is visible. */
 async function picturesOn(page: Page): Promise<number> {
   await page.keyboard.press('Shift+1');
   return page.locator('.react-flow__node :is(img, canvas)').count();
 }
 
-test('photographs that were seen on the board outlive a dead network and a crash', async () => {
+test('keeps photos that were visible on the board after a network failure and a crash', async () => {
   const [laptop, page] = await openProgram({ cloud });
   const { userId } = await signUp(laptop, ACCOUNT);
   await switchToEnglish(page);
@@ -93,7 +93,7 @@ test('photographs that were seen on the board outlive a dead network and a crash
   const board = await nextDay.page('main');
   await board.getByRole('tab', { name: 'New project' }).click();
   await vi.waitFor(async () => expect(await savedNodes('photograph')).toHaveLength(PHOTOGRAPHS), PATIENCE);
-  // Once picture and board are on the server, nothing of the uploads is left over.
+  // When image and board are on the server, no upload may be left over.
   await vi.waitFor(async () => expect(await unfinished(nextDay, userId)).toEqual([]), PATIENCE);
 
   const [otherComputer, elsewhere] = await openProgram({ cloud });
@@ -104,7 +104,7 @@ test('photographs that were seen on the board outlive a dead network and a crash
   await vi.waitFor(async () => expect(await picturesOn(elsewhere)).toBe(PHOTOGRAPHS), PATIENCE);
 });
 
-test('each strange file ends upright on the board or is told of, and none keeps the others out', async () => {
+test('adds unusual files upright or reports them, without blocking the others', async () => {
   const [program, page] = await openProgram({ cloud });
   await signUp(program, { ...ACCOUNT, email: 'joon@example.com' });
   await switchToEnglish(page);
@@ -143,7 +143,7 @@ test('each strange file ends upright on the board or is told of, and none keeps 
   expect(await page.title()).not.toContain('taken over');
 });
 
-/** A few bytes that unfold to gigabytes. */
+/** A PNG of a few bytes whose pixels need gigabytes of memory. */
 function emptyPng(side: number): Buffer {
   const chunk = (type: string, data: Buffer) => {
     const named = Buffer.concat([Buffer.from(type), data]);

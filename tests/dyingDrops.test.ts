@@ -1,6 +1,6 @@
 /**
- * The uploads beneath a drop: the computer dies again and again while pictures are taken in. Every one that was answered
- * must be found on the account's other computer, without its board being opened again.
+ * The computer crashes repeatedly while dropped images are being saved. Every image whose save was confirmed must
+ * appear on the account's other computer, without opening the board again.
  */
 import { createHash } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
@@ -16,7 +16,7 @@ const random = seededRandom(process.env.TEST_SEED ?? 'photographs');
 
 let cloud: LocalCloud;
 
-/** As the board does with a drop: all at once, and whatever is answered is on the screen. */
+/** Saves all images at once, as the board does after a drop. Every confirmed image is added to `shown`. */
 async function drop(program: Program, userId: string, count: number, shown: Set<string>): Promise<void> {
   const page = await program.page('main');
   page.on('console', (message) => {
@@ -54,11 +54,11 @@ async function drop(program: Program, userId: string, count: number, shown: Set<
     },
     [userId, BOARD] as [string, string],
   );
-  dropped.catch(() => {}); // The computer dies meanwhile.
+  dropped.catch(() => {}); // The computer crashes in the meantime.
 }
 
-test('photographs that were dropped right before a crash are on the other computer', async () => {
-  // Whatever the laptop held on the server has run out by the next day.
+test('uploads photos that were dropped right before a crash', async () => {
+  // All leases of the laptop have expired by the next day.
   cloud = await openCloud({ TARVEXBRD_WRITE_LEASE_SECONDS: '20' });
   const shown = new Set<string>();
   let [laptop] = await openProgram({ cloud });
@@ -76,14 +76,14 @@ test('photographs that were dropped right before a crash are on the other comput
   await vi.waitFor(() => expect(shown.size).toBe(PHOTOGRAPHS), { timeout: 240_000 });
   await laptop.kill();
 
-  // The next day the laptop is opened, and nobody touches it.
+  // The next day the laptop is started, but nobody uses it.
   [laptop] = await openProgram({ cloud, profile });
   await vi.waitFor(
     async () => {
       const { records } = await laptop.invoke('asset:local-first-list', { expectedUserId: userId, boardId: BOARD });
       const unfinished = records.filter(({ state }) => state !== 'succeeded_unacked');
       expect(unfinished.filter(({ assetId }) => shown.has(assetId))).toEqual([]);
-      // The computer died before the picture itself was on its disk, and so before it could be shown.
+      // These images were not written to disk before the crash, so they were never shown.
       expect(unfinished.filter(({ errorCode }) => errorCode !== 'asset_local_first_local_file_unavailable')).toEqual(
         [],
       );

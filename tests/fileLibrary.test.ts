@@ -1,4 +1,4 @@
-/** A designer uploads a large file, and the program is killed on the way. Closing it during an upload asks first. */
+/** The program is killed while it uploads a large file, and asks before it closes during an upload. */
 import { createHash, randomBytes } from 'node:crypto';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -12,7 +12,7 @@ const PARTS = 6;
 
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 
-test('a killed upload goes on where it stopped, and a close asks first', async () => {
+test('resumes an upload after a kill, and asks before closing', async () => {
   const cloud = await openCloud();
   const folder = await makeSharedFolder();
   const source = join(folder, 'house.skp');
@@ -76,7 +76,7 @@ test('a killed upload goes on where it stopped, and a close asks first', async (
   expect(await ended).toBe(0);
 });
 
-test('a copied project keeps its files after the original is deleted', async () => {
+test('keeps the files of a copied project when the original is deleted', async () => {
   const cloud = await openCloud();
   const folder = await makeSharedFolder();
   const source = join(folder, 'house.skp');

@@ -1,4 +1,4 @@
-/** Pictures from words: whatever happens on the way, each stands once on its board and once in the history. */
+/** Generating images from text: whatever fails, each result is on its board once and in the history once. */
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { type LocalCloud, signUp } from './support/program.ts';
@@ -18,8 +18,8 @@ interface StoredNode {
   data: { isGhost?: boolean; assetId?: string; generation?: { settings: { prompt: string } } };
 }
 
-/** What every computer sees: the words of the finished pictures on all boards, and of the history; and open jobs. */
-async function standing() {
+/** Returns the prompts of the finished images on all boards and in the history, and the number of open jobs. */
+async function serverState() {
   const boards = await cloud.sql<{ nodes_json: StoredNode[] }>('select nodes_json from board_canvases');
   const nodes = boards.flatMap(({ nodes_json }) => nodes_json);
   const finished = nodes.filter(({ data }) => data.isGhost === false && data.assetId);
@@ -33,7 +33,7 @@ async function standing() {
   };
 }
 
-test('a picture whose program died, whose answer was lost or whose board was closed still arrives once', async () => {
+test('adds an image exactly once after a kill, a lost response or a closed board', async () => {
   cloud = await openCloud();
   const [first, page] = await openProgram({ cloud });
   await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
@@ -45,11 +45,11 @@ test('a picture whose program died, whose answer was lost or whose board was clo
 
   const [second, again] = await openProgram({ cloud, profile: first.profile });
   const once = { pictures: ['참나무 바닥의 거실'], waiting: 0, openJobs: 0, history: 1 };
-  await vi.waitFor(async () => expect(await standing()).toEqual(once), PATIENCE);
+  await vi.waitFor(async () => expect(await serverState()).toEqual(once), PATIENCE);
 
   await second.cloud.fault({ path: '/api/ai/', method: 'POST', effect: 'drop-answer', times: 1 });
   await generate(again, '아침 햇살이 드는 침실');
-  await vi.waitFor(async () => expect((await standing()).pictures).toHaveLength(2), PATIENCE);
+  await vi.waitFor(async () => expect((await serverState()).pictures).toHaveLength(2), PATIENCE);
 
   await generate(again, '대리석 욕실');
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(3), PATIENCE);
@@ -63,7 +63,7 @@ test('a picture whose program died, whose answer was lost or whose board was clo
   await again.getByRole('link', { name: '보드 1' }).click();
   await vi.waitFor(
     async () =>
-      expect(await standing()).toEqual({
+      expect(await serverState()).toEqual({
         pictures: ['참나무 바닥의 거실', '아침 햇살이 드는 침실', '대리석 욕실'],
         waiting: 0,
         openJobs: 0,
@@ -72,11 +72,11 @@ test('a picture whose program died, whose answer was lost or whose board was clo
     PATIENCE,
   );
 
-  // Whoever deletes the waiting picture still finds the result in the history, and no job stays open.
+  // If the placeholder is deleted, the result is still added to the history, and the job is closed.
   await generate(again, '지워질 서재');
   const card = again.locator('.react-flow__node').filter({ hasText: '지워질 서재' });
   await card.click({ position: { x: 20, y: 150 }, force: true });
   await again.keyboard.press('Delete');
-  await vi.waitFor(async () => expect(await standing()).toMatchObject({ history: 4, openJobs: 0 }), PATIENCE);
-  expect((await standing()).pictures).toHaveLength(3);
+  await vi.waitFor(async () => expect(await serverState()).toMatchObject({ history: 4, openJobs: 0 }), PATIENCE);
+  expect((await serverState()).pictures).toHaveLength(3);
 });

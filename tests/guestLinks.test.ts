@@ -1,4 +1,4 @@
-/** People without an account open a board through a link, in a plain browser. */
+/** People without an account open a board through a link in a normal browser. */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -31,7 +31,7 @@ async function dropPicture(page: Page): Promise<void> {
   await page.locator('[data-shown-picture] img').waitFor();
 }
 
-/** Through the share dialog. The link is read from the list of the server, since a headless window has no clipboard. */
+/** Creates a link in the share dialog. It is read from the server, because a headless window has no clipboard. */
 async function createLink(page: Page, { name, mayEdit = false }: { name: string; mayEdit?: boolean }): Promise<void> {
   await button(page, '공유').click();
   await button(page, '게스트 링크 만들기').click();
@@ -63,7 +63,7 @@ async function openAsGuest(url: string): Promise<Page> {
   return guest;
 }
 
-test('clients follow a board live, and a guest edits it under a name', async () => {
+test('shows a board live to clients, and lets a guest edit it under a name', async () => {
   const cloud = await openCloud();
   const [program, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
   await button(mina, '새 프로젝트').first().click();
@@ -90,7 +90,7 @@ test('clients follow a board live, and a guest edits it under a name', async () 
   await mina.getByText('준호', { exact: true }).waitFor();
   await guest.getByText('저장됨').waitFor();
 
-  // The owner finds the guest's work again, and ends it.
+  // The owner sees the guest's edits after a restart, and revokes the link.
   await program.kill();
   const [, again] = await openProgram({ cloud, profile: program.profile });
   await textOnBoard(again, 'stairs').waitFor();

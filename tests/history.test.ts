@@ -1,4 +1,4 @@
-/** The generation history of the whole program: one list for every computer of an account. */
+/** The generation history in the whole program: one list for all computers of an account. */
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { HistoryFilters, HistoryPageAnswer, HistorySaveAnswer } from '../src/shared/channels/history.ts';
 import { type Program, signUp, startProgram } from './support/program.ts';
@@ -18,7 +18,7 @@ const list = async (filters: HistoryFilters = {}) =>
 const prompts = async (filters: HistoryFilters) =>
   (await list({ payload: 'detail', ...filters })).entries.map(({ prompt }) => prompt);
 
-it('finds an entry again by its words, its feature and its day', async () => {
+it('finds an entry by its text, feature and day', async () => {
   const sofa = {
     type: 'IMG2IMG',
     status: 'success',
@@ -40,7 +40,7 @@ it('finds an entry again by its words, its feature and its day', async () => {
   expect(await list({ purpose: 'sidebar', pageSize: 1 })).toMatchObject({ source: 'remote', count: 1, hasMore: true });
 });
 
-it('keeps one entry though the answer to its insert was lost', async () => {
+it('stores an entry once although the response to its insert was lost', async () => {
   await program.cloud.fault({ path: '/api/history/mutations/insert', effect: 'drop-answer', times: 1 });
   const entry = { type: 'VIDEO', status: 'success', nodeId: 'node_1', resultAssetId: picture };
   const lost = await save(entry);
@@ -52,7 +52,7 @@ it('keeps one entry though the answer to its insert was lost', async () => {
   });
 });
 
-it('gives an entry its thumbnail, and takes the entry away for good', async () => {
+it('adds a thumbnail to an entry, and deletes the entry permanently', async () => {
   const { id } = await save({ type: 'THREED', status: 'success', nodeId: 'node_2', resultAssetId: picture });
   const update = {
     historyId: String(id),
@@ -72,7 +72,7 @@ it('gives an entry its thumbnail, and takes the entry away for good', async () =
   expect(await program.invoke('history:get-by-id', { historyId: id })).toBeNull();
 });
 
-it('lists what this computer knows while the server fails', async () => {
+it('lists cached entries while the server fails', async () => {
   await program.cloud.fault({ path: '/rest/v1/history', effect: 'status', status: 500, times: 9 });
   const answer = await list({ type: 'VIDEO' });
   expect(answer).toMatchObject({ source: 'sqlite-fallback', reason: 'supabase-error', total: 1 });

@@ -1,4 +1,4 @@
-/** The history of an account as its page shows it, and the gallery in which its results are published. */
+/** The history page of an account, and the gallery where it publishes results. */
 import { readdir } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test, vi } from 'vitest';
@@ -23,7 +23,7 @@ async function create(page: Page, prompt: string, count: number): Promise<void> 
   await vi.waitFor(async () => expect(await cloud.sql('select id from history')).toHaveLength(count), PATIENCE);
 }
 
-test('results are found, saved, starred, published and deleted, and others see only what was published', async () => {
+test('finds, saves, stars, publishes and deletes results, and shows others only the published ones', async () => {
   const [program, page] = mina;
   await create(page, '대리석 욕실', 1);
   await create(page, '참나무 거실', 2);
@@ -69,7 +69,7 @@ test('results are found, saved, starred, published and deleted, and others see o
   await vi.waitFor(async () => expect(await shown()).toEqual([{ prompt: '참나무 거실' }]), PATIENCE);
 });
 
-test('an AI program is listed once it has used the account, and signed out when its connection ends', async () => {
+test('lists a connected AI program, and signs it out when its connection is removed', async () => {
   const [program, page] = mina;
   const { SUPABASE_URL, SUPABASE_ANON_KEY: apikey, PAID_AI_SERVER_BASE_URL } = cloud.environment;
   const post = async (address: string, headers: Record<string, string>, body: object) => {
@@ -93,7 +93,7 @@ test('an AI program is listed once it has used the account, and signed out when 
   await page.getByRole('dialog').getByRole('button', { name: '연결 끊기' }).click();
   await page.getByText('연결된 AI 앱이 없어요').waitFor();
   expect((await leaveNote()).status).toBe(401);
-  // The program itself stays signed in.
+  // The desktop program itself stays signed in.
   expect(await program.invoke('ai-connections:list')).toMatchObject({ success: true, connections: [] });
   expect(await program.invoke('ai-connections:list', { userId: 'other' })).toMatchObject({ success: false });
 });

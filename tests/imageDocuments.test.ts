@@ -1,4 +1,7 @@
-/** Layered documents: from a Photoshop file, through a crash, to the board and to a second computer. */
+/**
+ * Layered documents: importing a Photoshop file, recovering from a crash, and opening the document on a second
+ * computer.
+ */
 import { writePsdBuffer } from 'ag-psd';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
@@ -21,7 +24,7 @@ function pixels(width: number, height: number, color: readonly number[]) {
   return { width, height, data };
 }
 
-/** A group with a masked layer, Korean names, and a curve, which we don't have. */
+/** A file with a masked layer in a group, Korean names, and a curves adjustment, which the program does not support. */
 function psdFile(): Buffer {
   const sofa = {
     name: '소파',
@@ -91,13 +94,13 @@ const copies = async () => {
   return answer.ok ? answer.drafts : [];
 };
 
-test('a damaged Photoshop file ends in a message', async () => {
+test('shows a message for a damaged Photoshop file', async () => {
   await openEditor(page);
   await openFile(page, 'damaged.psd', psdFile().subarray(0, 400));
   await page.getByRole('alert').getByText(/PSD/).waitFor(SOON);
 });
 
-/** Red, green and blue in the middle of the shown document. */
+/** Returns the red, green and blue values at a point of the displayed document. */
 async function colorAt(page: Page, [x, y]: readonly [number, number]): Promise<number[]> {
   return page.evaluate(
     ([x, y]) => {
@@ -111,7 +114,7 @@ async function colorAt(page: Page, [x, y]: readonly [number, number]): Promise<n
 }
 
 const BLACK = [0, 0, 0];
-test('layers of a Photoshop file and what was painted on them come back once after a crash', async () => {
+test('restores the layers of a Photoshop file and the painting on them exactly once after a crash', async () => {
   await openEditor(page);
   await openFile(page, '거실.psd', psdFile());
   await page.getByText('소파', { exact: true }).first().waitFor(SOON);
@@ -132,7 +135,7 @@ test('layers of a Photoshop file and what was painted on them come back once aft
   expect(saved).toMatchObject([{ revision: 1 }]);
 });
 
-test('a small change uploads one tile and the preview', async () => {
+test('uploads only one tile and the preview after a small change', async () => {
   const uploads = async () => (await cloud.requests({ path: UPLOAD })).length;
   const before = await uploads();
   await paint(page, [0.5, 0.2], [0.5, 0.2]);
@@ -140,7 +143,7 @@ test('a small change uploads one tile and the preview', async () => {
   expect((await uploads()) - before).toBe(2);
 });
 
-test('two computers that save from one base keep both versions', async () => {
+test('keeps both versions when two computers edit the same base', async () => {
   const documents = () => cloud.sql<{ id: string; revision: number }>('select id, revision from api.image_documents');
   const [document] = await documents();
   const [other, otherPage] = await openProgram({ cloud });
@@ -159,7 +162,7 @@ test('two computers that save from one base keep both versions', async () => {
   await expect.poll(() => colorAt(otherPage, [0.25, 0.7])).toEqual(BLACK);
   expect(await colorAt(otherPage, [0.75, 0.7])).not.toEqual(BLACK);
   expect(await colorAt(page, [0.75, 0.7])).toEqual(BLACK);
-  // The other computer knew an older version of the board, which must not end in a conflict of the board.
+  // The other computer had an older version of the board. That must not cause a conflict of the board.
   const [canvas] = await cloud.sql<{ nodes_json: { data: { imageDocRef?: object } }[] }>(
     'select nodes_json from board_canvases where board_id = $1',
     [BOARD],
@@ -167,7 +170,7 @@ test('two computers that save from one base keep both versions', async () => {
   expect(canvas?.nodes_json.filter(({ data }) => data.imageDocRef)).toHaveLength(2);
 });
 
-test('a document on a board of a team is saved for the team', async () => {
+test('stores a document on a team board for the team', async () => {
   const account = { expectedUserId: userId, expectedAccountScope: { userId, generation: 1 } };
   const requestId = () => crypto.randomUUID();
   const team = await program.invoke('team-organization:create-organization', {

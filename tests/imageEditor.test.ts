@@ -1,4 +1,4 @@
-/** The image editor as a designer uses it: layers, tools, undo, and the AI on a single layer. */
+/** The image editor: layers, tools, undo, and AI edits of a single layer. */
 import { type PixelData, writePsdUint8Array } from 'ag-psd';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test, vi } from 'vitest';
@@ -18,7 +18,7 @@ function plain(width: number, height: number, color: readonly [number, number, n
   return { width, height, data };
 }
 
-/** A sofa, half of which is hidden by a mask, in a group over a wall. */
+/** A sofa, half hidden by a mask, in a group above a wall. */
 function livingRoom(): Buffer {
   const file = writePsdUint8Array({
     ...{ width: 600, height: 400, imageData: plain(600, 400, [200, 190, 170]) },
@@ -63,10 +63,10 @@ async function openFile(name: string, buffer: Buffer): Promise<void> {
   await (await chooser).setFiles({ name, mimeType: 'image/vnd.adobe.photoshop', buffer });
 }
 
-/** The top layer first. */
+/** The layer names, starting with the top layer. */
 const layerNames = () => page.locator('[data-layer]').allInnerTexts();
 
-/** What the canvas shows at a place of the document, in shares of its size. */
+/** Returns the canvas color at a point of the document, given as fractions of its size. */
 async function colorAt(x: number, y: number): Promise<string> {
   return page.locator('[data-image-canvas]').evaluate(
     (room, [left, top]) => {
@@ -96,16 +96,16 @@ const becomes = (read: () => Promise<unknown>, expected: unknown) =>
 
 const WALL = '200,190,170';
 
-test('a damaged file ends in a message that leads on', async () => {
+test('offers a way to continue after a damaged file', async () => {
   await openFile('broken.psd', livingRoom().subarray(0, 200));
   await page.getByText('PSD 파일이 손상됐거나').waitFor(SOON);
   await button(page, '다른 문서 열기').click();
 });
 
-/** Everything that undo brings back: the names of the layers, the picture, and the outline of the selection. */
-async function look(): Promise<string> {
+/** Returns everything that undo restores: the layer names, the image, and the outline of the selection. */
+async function undoableState(): Promise<string> {
   const picture = await page.locator('[data-image-canvas]').evaluate(async (room) => {
-    // Two frames later, everything that has happened so far is drawn.
+    // After two frames, all previous changes are rendered.
     await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
     const canvas = room.querySelector('canvas');
     const pixels = canvas?.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data;
@@ -116,7 +116,7 @@ async function look(): Promise<string> {
   return `${await layerNames()} ${picture}`;
 }
 
-test('every tool can be undone and redone', async () => {
+test('undoes and redoes every tool', async () => {
   await openFile('거실.psd', livingRoom());
   await page.locator('[data-image-editor]').waitFor(SOON);
   await becomes(layerNames, ['가구', '소파', '배경']);
@@ -128,7 +128,7 @@ test('every tool can be undone and redone', async () => {
   async function press(...keys: string[]): Promise<void> {
     for (const key of keys) await page.keyboard.press(key);
   }
-  // A key that is pressed again takes the next tool of its group.
+  // Pressing the same key again selects the next tool of its group.
   const tools: readonly (readonly [key: string, use: () => Promise<unknown>])[] = [
     ['b', stroke],
     ['e', stroke],
@@ -145,21 +145,21 @@ test('every tool can be undone and redone', async () => {
     ['c', () => stroke().then(() => press('Enter'))],
   ];
   for (const [key, use] of tools) {
-    const before = await look();
+    const before = await undoableState();
     await press(key);
     await use();
-    await vi.waitFor(async () => expect(await look(), key).not.toBe(before), SOON);
-    const after = await look();
+    await vi.waitFor(async () => expect(await undoableState(), key).not.toBe(before), SOON);
+    const after = await undoableState();
     await press('Control+z');
-    await becomes(look, before);
+    await becomes(undoableState, before);
     await press('Control+Shift+Z');
-    await becomes(look, after);
+    await becomes(undoableState, after);
     await press('Control+z');
-    await becomes(look, before);
+    await becomes(undoableState, before);
   }
 });
 
-test('an AI result becomes a layer once, also if the program is killed meanwhile', async () => {
+test('adds an AI result as a layer exactly once, even if the program is killed in the meantime', async () => {
   await page.keyboard.press('b');
   await drag([0.6, 0.2], [0.8, 0.2]);
   await button(page, '소파').click();

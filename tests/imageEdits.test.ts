@@ -1,4 +1,4 @@
-/** Edits of a picture, from the window's request to the result in the store. */
+/** AI edits of an image, from the window's request to the stored result. */
 import sharp from 'sharp';
 import { afterAll, expect, it } from 'vitest';
 import type { RendererJob } from '../src/shared/channels/job.ts';
@@ -11,7 +11,7 @@ afterAll(() => program?.kill());
 const SIZE = { width: 1000, height: 800 };
 const EDIT = { feature: 'detail-edit', requestedProvider: 'gemini', requestedTier: 'performance', requestedSize: '1K' };
 
-it('gives an edit back in the frame of its source, whatever border the provider needed', async () => {
+it('returns an edit with the bounds of its source, whatever padding the provider needed', async () => {
   program = await startProgram();
   const { userId: expectedUserId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
   const photo = sharp({ create: { ...SIZE, channels: 3, background: '#b0a090' } });

@@ -1,4 +1,4 @@
-/** AI tools on a picture of a board. */
+/** AI tools for an image on a board. */
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { signUp } from './support/program.ts';
@@ -12,7 +12,7 @@ interface StoredNode {
   data: { isGhost?: boolean; width: number; height: number };
 }
 
-test('two styles of one rotated picture on a slow connection both arrive, as the board shows it', async () => {
+test('applies two styles to a rotated image over a slow connection, with the orientation that the board shows', async () => {
   const cloud = await openCloud();
   const [program, page] = await openProgram({ cloud });
   const { userId: expectedUserId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });

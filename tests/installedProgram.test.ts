@@ -1,4 +1,4 @@
-/** The installed program: it needs nothing of this checkout, and takes new versions from its signed feed alone. */
+/** The installed program: it needs no files of this repository, and installs only signed updates from its feed. */
 import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
@@ -15,7 +15,7 @@ import { startLocalCloud } from './support/program.ts';
 const NEW_VERSION = '9.9.0';
 const OLD_VERSION = '1.0.0';
 const PATIENT = { timeout: 240_000, interval: 200 };
-/** The program writes it once it is past its update. */
+/** The program logs this line after its update check. */
 const STARTED = '[Auth] IPC handlers registered';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarvexbrd-installed-'));
@@ -25,7 +25,7 @@ const logs = join(folder, 'home', '.config', 'tarvexbrd', 'logs');
 const pem = () => generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }) as string;
 
 let feed: Server;
-/** The release as it was signed, and what the feed says of it. */
+/** The signed release, and its description in the feed. */
 let signed: SignedRelease;
 let described: unknown;
 let env: NodeJS.ProcessEnv;
@@ -77,7 +77,7 @@ const version = () => JSON.parse(readFileSync(join(installed, 'package.json'), '
 it.each([
   ['is damaged', () => writeFileSync(configuration, '{"SUPABASE_URL":'), 'desktop_public_config_read_failed'],
   ['is missing', () => rmSync(configuration), 'desktop_public_config_missing_file'],
-])('says so and ends when its configuration %s', async (_case, spoil, code) => {
+])('shows an error and exits when its configuration %s', async (_case, spoil, code) => {
   const intact = readFileSync(configuration);
   spoil();
   const { exited, output } = start();
@@ -87,9 +87,9 @@ it.each([
 });
 
 it.each<[string, () => SignedRelease, string]>([
-  ['signed by a stranger', () => signRelease(signed, pem()), 'update_feed_untrusted'],
-  ['of another content', () => ({ ...signed, sha256: '0'.repeat(64) }), 'update_feed_untrusted'],
-])('starts as it is when the feed offers a release %s', async (_case, forge, refusal) => {
+  ['with an unknown signature', () => signRelease(signed, pem()), 'update_feed_untrusted'],
+  ['with a wrong checksum', () => ({ ...signed, sha256: '0'.repeat(64) }), 'update_feed_untrusted'],
+])('keeps the old version when the feed offers a release %s', async (_case, forge, refusal) => {
   described = forge();
   const { program, exited, output } = start();
   await vi.waitFor(() => expect(output()).toContain(STARTED), PATIENT);
@@ -99,15 +99,17 @@ it.each<[string, () => SignedRelease, string]>([
   expect(readFileSync(join(logs, 'desktop-update.log'), 'utf8')).toContain(refusal);
 });
 
-/** Of the program that the installer has started. */
-function successor(): number {
+/** Returns the process id of the program that the installer has started. */
+function restartedProcess(): number {
   const running = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
   const [program, ...others] = running.filter((line) => line.endsWith(join(installed, 'dist', 'main', 'main.js')));
   expect(others).toEqual([]);
   return Number.parseInt(program ?? '', 10);
 }
 
-/** A computer that is too busy to hear the feed in time starts the program as it is; then the next start replaces it. */
+/**
+ * A busy computer may not reach the feed in time and starts the old version. The next start then installs the update.
+ */
 async function startUntilReplaced(): Promise<void> {
   const { program, exited, output } = start();
   const isUp = vi.waitFor(() => expect(output()).toContain(STARTED), PATIENT).then(() => true);
@@ -117,21 +119,21 @@ async function startUntilReplaced(): Promise<void> {
   if (startedAsItIs) await startUntilReplaced();
 }
 
-it('replaces itself at launch and comes back as the new version', async () => {
+it('installs an update at launch and restarts as the new version', async () => {
   described = signed;
   await startUntilReplaced();
   await vi.waitFor(() => {
     expect(readFileSync(join(logs, 'desktop-update.log'), 'utf8')).toMatch(/There is no newer version\n$/);
   }, PATIENT);
   expect(version()).toBe(NEW_VERSION);
-  process.kill(successor(), 'SIGTERM');
+  process.kill(restartedProcess(), 'SIGTERM');
   await vi.waitFor(() => {
     const runs = readFileSync(join(logs, 'startup-timing.log'), 'utf8').trim().split('\n');
     expect(JSON.parse(runs.at(-1) ?? '')).toMatchObject({ app: NEW_VERSION, packaged: true, end: 'quit' });
   }, PATIENT);
 });
 
-it('brings the local cloud with it when it was packaged without a server', async () => {
+it('includes the local cloud when it was packaged without a server', async () => {
   const release = await packageProgram({ target: join(folder, 'trial'), env: {} });
   const { program, exited, output } = start(release.folder);
   await vi.waitFor(() => expect(output()).toContain('[Supabase] 연결 성공'), PATIENT);

@@ -1,4 +1,4 @@
-/** An invitation by link reaches somebody who has no account yet, and a revoked one says so. */
+/** Invite links work for people who have no account yet, and a revoked link shows a message. */
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type LocalCloud, launchProgram, signUp } from './support/program.ts';
@@ -17,7 +17,7 @@ async function createLink(cloud: LocalCloud, page: Page, email: string): Promise
   return `tarvexboard://invite/${token}`;
 }
 
-test('an invite link opened while signed out survives signing up and leads into the board', async () => {
+test('keeps an invite link while its user signs up, and then opens the board', async () => {
   const cloud = await openCloud();
   const [, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
   await button(mina, '새 프로젝트').first().click();

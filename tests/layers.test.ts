@@ -1,4 +1,4 @@
-/** AI edits that become layers of a picture on a board. */
+/** AI edits that become layers of an image on a board. */
 
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -16,7 +16,7 @@ let program: Program;
 let page: Page;
 let userId: string;
 
-/** A photograph that the phone has stored sideways, with a red and a blue thing on a wall. */
+/** A photo that a phone has stored sideways, with a red and a blue object in front of a wall. */
 async function phonePhoto(wall: string): Promise<Buffer> {
   const stripes = Array.from({ length: 30 }, (_, i) => `<rect x="${i * 40}" width="18" height="800" fill="#b8b0a4"/>`);
   const things =
@@ -59,7 +59,7 @@ async function openBoard(page: Page, name: string): Promise<void> {
 
 const selectPicture = (page: Page) => page.locator('.react-flow__node').first().click({ force: true });
 
-/** At a place of the picture, in shares of its size. */
+/** Erases at a point of the image, given as fractions of its size. */
 async function eraseAsLayer(page: Page, x: number, y: number): Promise<void> {
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '매직 지우개' }).click();
@@ -84,7 +84,7 @@ async function storedPicture(name: string) {
 
 const idsOf = (stack: LayerStackSnapshot | null) => stack?.layers.map(({ layerId }) => layerId) ?? [];
 
-test('each edit of a sideways photograph is a layer, and without them the photograph is there again', async () => {
+test('adds each edit of a sideways photo as a layer, and shows the original without them', async () => {
   const photoId = await createBoard('Lobby', '#d8d0c4');
   await openBoard(page, 'Lobby');
   await eraseAsLayer(page, 0.22, 0.4);
@@ -120,16 +120,16 @@ test('each edit of a sideways photograph is a layer, and without them the photog
   await selectPicture(page);
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '레이어', exact: true }).click();
-  // One undo takes back both changes, unless the computer was so slow that they were saved one by one.
+  // One undo reverts both changes, unless the computer was so slow that they were saved separately.
   await button(page, '레이어 숨기기').first().waitFor();
   const visible = await button(page, '레이어 숨기기').count();
   for (let layer = 0; layer < visible; layer += 1) await button(page, '레이어 숨기기').first().click();
-  // Closing the board waits for the finished picture.
+  // Closing the board waits until the merged image is saved.
   await button(page, /닫기.*Lobby|Lobby.*닫기/).click();
   await expect.poll(async () => (await storedPicture('Lobby')).assetId, SOON).toBe(photoId);
 });
 
-test('two computers that add the first layer of a picture at once end with one stack that holds both', async () => {
+test('merges the layers when two computers add the first one to an image at the same time', async () => {
   const photoId = await createBoard('Kitchen', '#c4d8d0');
   const [other, otherPage] = await openProgram({ cloud });
   await other.invoke('auth:signin', ACCOUNT);

@@ -1,6 +1,6 @@
 /**
- * Two windows of one program: what a designer keeps on one board goes from the library's window to another board, which a
- * colleague has open as well. It outlives a kill, works without the network, and belongs to one account.
+ * Two windows of one program: an item that is saved from one board is dragged from the library window to another board,
+ * which a colleague also has open. The library survives a kill, works offline, and belongs to one account.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -44,7 +44,7 @@ async function newProject(page: Page): Promise<void> {
   await page.locator('[data-board-canvas]').waitFor();
 }
 
-test('what is kept on one board goes on another, for everybody who has it open', async () => {
+test('adds a library item to another board, where other users see it too', async () => {
   const [oak, plan] = [join(folder, '참나무.jpg'), join(folder, '평면도.pdf')];
   await sharp({ create: { width: 1200, height: 800, channels: 3, background: '#a9794b' } }).toFile(oak);
   await writeFile(plan, PDF);
@@ -75,7 +75,7 @@ test('what is kept on one board goes on another, for everybody who has it open',
   await button(board, '라이브러리').click();
   await board.getByRole('menuitem', { name: /^라이브러리/ }).click();
   const library = await second.page('library');
-  // The page itself looks out for it: the notice stays only for a moment.
+  // Wait inside the page, because the notice disappears after a moment.
   await Promise.all([
     library.waitForFunction(() => document.body.textContent.includes('1개를 보드에 놓았어요.'), null, PATIENCE),
     item(library, '참나무').dblclick(),
@@ -86,7 +86,7 @@ test('what is kept on one board goes on another, for everybody who has it open',
   await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(2);
   await board.getByText('평면도.pdf').waitFor();
 
-  // On a train.
+  // Offline, for example on a train.
   await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
   await dragToBoard(item(library, '참나무'), board, { clientX: 700, clientY: 750 });
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(3);
@@ -96,11 +96,12 @@ test('what is kept on one board goes on another, for everybody who has it open',
   await item(library, '참나무').press('Delete');
   await button(library, '되돌리기').click();
   await item(library, '평면도').press('Delete');
-  // It is gone once nobody has wanted it back; a hand on the notice would hold it.
+  // The item is deleted when the undo notice has expired. The notice stays while the pointer is over it, so move the
+  // pointer away.
   await library.mouse.move(20, 20);
   await expect.poll(() => item(library, '평면도').count(), PATIENCE).toBe(0);
 
-  // The next account on this computer sees nothing of it, and the window does not wait for anybody.
+  // The next account on this computer must not see any of it, and the library window closes at the sign-out.
   const clipboard = () => board.evaluate(() => navigator.clipboard.readText());
   await board.bringToFront();
   await board.locator('[data-board-canvas]').focus();
@@ -114,7 +115,7 @@ test('what is kept on one board goes on another, for everybody who has it open',
   expect(await clipboard()).toBe('');
   await second.invoke('auth:signin', { email: 'jun@example.com', password: PASSWORD });
   expect(await second.invoke('library:item-counts')).toMatchObject({ itemCount: 0 });
-  // The window learns only at its start that somebody has signed in without it.
+  // The window checks only at its start whether another window has signed in.
   await board.reload();
   await button(board, '새 프로젝트').first().waitFor();
   await signOut(second);

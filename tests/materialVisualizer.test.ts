@@ -1,4 +1,4 @@
-/** Lays planks on the floor of a photographed room. */
+/** Adds wooden planks to the floor in a photo of a room. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -10,7 +10,7 @@ import { button, openCloud, openProgram, openProgramFor, settledBox } from './su
 
 const PATIENCE = { timeout: 240_000 };
 const SIZE = { width: 900, height: 600 };
-/** Of the floor, in pixels of the photograph. */
+/** The corners of the floor, in pixels of the photo. */
 const FLOOR = [
   [2, 598],
   [270, 420],
@@ -18,7 +18,7 @@ const FLOOR = [
   [898, 598],
 ] as const;
 
-/** A room seen straight on, with a white post that stands on its dark floor. */
+/** A front view of a room with a dark floor, on which a white post stands. */
 function photograph(): Promise<Buffer> {
   const boards = Array.from(
     { length: 9 },
@@ -59,7 +59,7 @@ async function resultOf(program: Program, page: Page) {
   await button(page, '다운로드').waitFor(PATIENCE);
   const entries = await program.invoke('history:query', { type: 'MATERIAL_VISUALIZER' });
   const [entry] = Array.isArray(entries) ? entries : [];
-  // The material and the selection, which boards only keep in the fields that they know.
+  // The material and the selection must be stored in fields that are searched for asset ids.
   const saved = await program.invoke('history:get-by-id', { id: entry?.id ?? '' });
   expect(collectAssetIdsDeep(saved?.options, new Set())).toBe(2);
   const file = await readFile(join(program.userData, 'assets', 'images', `${entry?.resultAssetId}.png`));
@@ -68,7 +68,7 @@ async function resultOf(program: Program, page: Page) {
   return { at, data };
 }
 
-test('planks cover the floor and nothing else; the selection and the perspective return after a restart', async () => {
+test('covers only the floor with planks, and restores the selection and perspective after a restart', async () => {
   const cloud = await openCloud();
   const [first, page] = await openProgramFor(cloud, { account: 'mina', displayName: 'Mina' });
   const photo = await photograph();
@@ -83,7 +83,7 @@ test('planks cover the floor and nothing else; the selection and the perspective
 
   const { at, data } = await resultOf(first, page);
   const before = await sharp(photo).raw().toBuffer();
-  // Everything above the floor, and the foot of the post on it.
+  // The area above the floor and the foot of the post must not change.
   const wall = 415 * SIZE.width * 3;
   expect(data.subarray(0, wall).equals(before.subarray(0, wall))).toBe(true);
   expect(at(506, 470)).toEqual([244, 244, 244]);

@@ -1,4 +1,4 @@
-/** Files of other programs on a board: each save is a version that a second computer gets, and no saved text is ever lost. */
+/** Office files on a board: each save is a version that a second computer gets, and no saved text is lost. */
 import { copyFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -16,7 +16,7 @@ const hangul = (text: string) =>
 
 const cardOf = (page: Page, title: string): Locator => page.locator('.react-flow__node').filter({ hasText: title });
 
-/** Tries again, because a window that has just signed in may still go to the home page by itself. */
+/** Retries, because a window that has just signed in may still navigate to the home page. */
 async function showBoard(page: Page, address: string): Promise<void> {
   await vi.waitFor(async () => {
     await page.evaluate((hash) => {
@@ -26,7 +26,7 @@ async function showBoard(page: Page, address: string): Promise<void> {
   }, PATIENCE);
 }
 
-/** Where the program of the system would save. */
+/** Opens the file from its card and returns the path where the external program saves it. */
 async function openCard(program: Program, card: Locator): Promise<string> {
   const before = (await program.opened()).length;
   await card.dblclick({ force: true });
@@ -68,7 +68,7 @@ test('edits a dropped file in its own program', async () => {
   await copyFile(newText, copy);
   await cardOf(elsewhere, '일정').getByText('버전 2').waitFor(PATIENCE);
 
-  // From here on nothing reaches the server.
+  // From here on, no request reaches the server.
   await cloud.fault({ path: '/api/office-files', effect: 'refuse' });
   await cloud.fault({ path: '/rest/v1/rpc/rpc_office', effect: 'refuse' });
   await copyFile(lastText, copy);
@@ -81,7 +81,7 @@ test('edits a dropped file in its own program', async () => {
   expect(again).not.toBe(copy);
   await page.getByText('업로드하지 못한 이전 편집본이 있어요').waitFor(PATIENCE);
 
-  // Whoever has signed out and in again can go on with the file.
+  // After signing out and in again, the user can continue to edit the file.
   await signOut(program);
   await program.invoke('auth:signin', ACCOUNT);
   await showBoard(page, address);

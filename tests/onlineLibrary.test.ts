@@ -1,6 +1,6 @@
 /**
- * A material from the catalog ends up on a board that a colleague has open as well. Favorites follow the account to another
- * computer, and without a connection the library shows what this computer has seen.
+ * A material from the catalog is added to a board that a colleague also has open. Favorites are synchronized to another
+ * computer, and offline the library shows cached items.
  */
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -28,7 +28,7 @@ async function choose(library: Page, facet: string, value: string): Promise<void
   await library.getByRole('option', { name: value }).click();
 }
 
-test('a material is found, starred and put on a shared board once', async () => {
+test('finds and stars a material, and adds it to a shared board exactly once', async () => {
   const cloud = await openCloud();
   const [first, board] = await openProgram({ cloud });
   await signUp(first, { email: 'mina@example.com', password: PASSWORD });
@@ -51,7 +51,7 @@ test('a material is found, starred and put on a shared board once', async () => 
   ]);
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(1);
   await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(1);
-  // The picture itself has arrived there, not only its frame.
+  // Wait for the image itself, not only for its node.
   await shared.waitForFunction(
     () => document.querySelector('.react-flow__node canvas, .react-flow__node img'),
     null,
@@ -62,7 +62,7 @@ test('a material is found, starred and put on a shared board once', async () => 
   );
   expect(counted?.copies).toBe(1);
 
-  // A member of the board may put something on it, too.
+  // Other members of the board can add materials too.
   const others = await openLibrary(colleague);
   await dragToBoard(cards(others).first(), shared, { clientX: 700, clientY: 750 });
   await expect.poll(() => nodes(board).count(), PATIENCE).toBe(2);

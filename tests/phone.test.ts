@@ -1,4 +1,4 @@
-/** The layout for phones, by touch alone. */
+/** The phone layout, with touch only. */
 import { utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -28,7 +28,7 @@ beforeAll(async () => {
   fingers = await fingersOn(page);
 });
 
-/** A view that has just opened ignores taps, which may be meant for the last one. */
+/** A new view ignores taps for a moment, because they may be meant for the previous one. */
 const GUARD_MS = 500;
 const tapInNewView = async (name: string) => {
   await button(page, name).waitFor();
@@ -36,7 +36,7 @@ const tapInNewView = async (name: string) => {
   await tap(name);
 };
 const tap = (name: string | RegExp) => fingers.tap(button(page, name).first());
-/** A tap right after a drag can be ignored, so it is repeated until the next button is there. */
+/** A tap right after a drag may be ignored, so it is repeated until the next button appears. */
 const tapUntil = (name: string, next: string) =>
   expect
     .poll(
@@ -55,7 +55,7 @@ const middleOf = ({ x, y, width, height }: Awaited<ReturnType<typeof placeOf>>) 
   x: x + width / 2,
   y: y + height / 2,
 });
-/** The view moves on for a moment after a tap on "Fit". */
+/** The view continues to move for a moment after a tap on "Fit". */
 const settledPlace = async () => {
   let last = await placeOf(0);
   await expect
@@ -112,7 +112,7 @@ it('edits a board', async () => {
   await tap('Close');
 });
 
-it('sends photos, which two computers place once, in a frame for each day', async () => {
+it('uploads photos, which two computers add only once, in a frame for each day', async () => {
   const folder = await makeSharedFolder();
   const photo = async (name: string, day: string) => {
     const file = join(folder, `${name}.jpg`);

@@ -1,4 +1,4 @@
-/** Pictures and files through the channels of the real windows. */
+/** Images and files through the channels of the real windows. */
 import fs from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -21,7 +21,7 @@ const picture = (color: string) =>
     .png()
     .toBuffer();
 
-/** Answers as soon as the picture is on the board; results that come later are counted in the page. */
+/** Resolves when the image is on the board. Later results are counted in the page. */
 async function place(color: string): Promise<AssetLocalFirstStartResult> {
   const page = await program.page('main');
   const bytes = (await picture(color)).toString('base64');
@@ -50,7 +50,7 @@ async function place(color: string): Promise<AssetLocalFirstStartResult> {
 const results = async () =>
   (await program.page('main')).evaluate(() => (globalThis as unknown as { results?: object[] }).results ?? []);
 
-test('a result reaches only the page that waits for it, and a page that loads anew takes the picture over', async () => {
+test('sends a result only to the page that waits for it, and lets a reloaded page resume the upload', async () => {
   await place('red');
   await vi.waitFor(async () => expect(await results()).toMatchObject([{ status: 'succeeded' }]), 240_000);
 
@@ -73,7 +73,7 @@ test('a result reaches only the page that waits for it, and a page that loads an
   expect(acknowledged).toMatchObject({ ok: true, duplicate: false });
 });
 
-test('a new board tells the server which pictures it shows, or is left to be settled later', async () => {
+test('tells the server which images a new board contains, or leaves that for later', async () => {
   const { assetId, operationId } = await place('orange');
   const object = () =>
     results().then((all) => all.find((result) => Reflect.get(result, 'operationId') === operationId));
@@ -95,7 +95,7 @@ test('a new board tells the server which pictures it shows, or is left to be set
   expect(written).toMatchObject([{ status: 200, body: { boardId: 'board_claimed', referenceClaims: [claim] } }]);
 });
 
-test('a window can neither act for another account nor learn where files lie', async () => {
+test('refuses calls for another account, and tells windows no file paths', async () => {
   const other = '11111111-1111-4111-8111-111111111111';
   const request = { expectedUserId: other, boardId: BOARD };
   await expect(program.invoke('asset:local-first-list', request)).rejects.toThrow('asset_write_account_changed');
@@ -107,7 +107,7 @@ test('a window can neither act for another account nor learn where files lie', a
   });
 });
 
-test('files leave through the dialogs, and documents as PDF', async () => {
+test('saves files with the save dialog, and documents as PDF', async () => {
   const target = join(program.userData, '..', 'sofa.png');
   program.dialogs.answer('save', target);
   const { assetId } = await place('green');

@@ -1,4 +1,4 @@
-/** The schedule of a project by mouse: two people in different time zones plan together, and the chart is printed. */
+/** The schedule of a project: two people in different time zones plan together, and the chart is exported. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -52,7 +52,7 @@ beforeAll(async () => {
   }
 });
 
-test('tasks, dependencies and events are on the same days for a colleague in another time zone', async () => {
+test('shows tasks, dependencies and events on the same days in another time zone', async () => {
   const zoneOf = (page: Page) => page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone);
   expect([await zoneOf(mina), await zoneOf(jun)]).toEqual(['Asia/Seoul', 'America/Los_Angeles']);
   for (const name of ['철거', '목공']) {
@@ -60,12 +60,12 @@ test('tasks, dependencies and events are on the same days for a colleague in ano
     await mina.keyboard.press('Enter');
     await bar(mina, name).waitFor();
   }
-  // The clocks of Los Angeles change on 14 March 2027.
+  // Daylight saving time starts in Los Angeles on 14 March 2027.
   await field(mina, '철거', '시작일').fill('2027-03-12');
   await field(mina, '목공', '시작일').fill('2027-03-12');
   await bar(mina, '철거').hover();
   await drag(mina, await middleOf(bar(mina, '철거').locator('[data-knob]')), await middleOf(bar(mina, '목공')));
-  // After three days, on the next working day.
+  // The task takes three days, so the next one starts on the following working day.
   await expect.poll(() => field(jun, '목공', '시작일').inputValue(), SOON).toBe('2027-03-15');
   expect(await field(jun, '철거', '시작일').inputValue()).toBe('2027-03-12');
 
@@ -90,7 +90,7 @@ test('tasks, dependencies and events are on the same days for a colleague in ano
   await jun.getByText('3월 14–15일').waitFor();
 });
 
-test('nothing is lost when both edit the plan at the same time', async () => {
+test('loses nothing when two people edit the plan at the same time', async () => {
   for (const page of [mina, jun]) await button(page, '일정표').click();
   const assign = async (page: Page, task: string, name: string) => {
     await field(page, task, '담당').fill(name);
@@ -103,7 +103,7 @@ test('nothing is lost when both edit the plan at the same time', async () => {
   }
 });
 
-test('the chart becomes a PDF, without anything from the internet', async () => {
+test('exports the chart as a PDF without loading anything from the internet', async () => {
   const file = join(await makeSharedFolder(), '일정표.pdf');
   program.dialogs.answer('save', file);
   await button(mina, '내보내기').click();

@@ -1,4 +1,4 @@
-/** The project store behind its channels, against the local cloud: real rows, real row security, a real database file. */
+/** The project store through its channels, with the local cloud, row security and a database file. */
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -39,7 +39,7 @@ afterAll(async () => {
   fs.rmSync(folder, { recursive: true });
 });
 
-/** As the page does: with the account that it believes in. */
+/** Calls the channel as the page does, with the account that the page expects. */
 function call<Name extends keyof Calls>(channel: Name, input: object | string = {}): Promise<Calls[Name]['answer']> {
   const argument = typeof input === 'string' ? input : { expectedUserId: userId, ...input };
   return fake.call(channel, argument, undefined) as Promise<Calls[Name]['answer']>;
@@ -51,7 +51,7 @@ function createBoard(id: string, projectId = 'proj_house', nodes = [node('n1')])
   return call('board:create', { projectId, board: { id, name: id, nodes } });
 }
 
-/** The database as the next start finds it. */
+/** Queries the database as the next start would read it. */
 function afterRestart(sql: string) {
   return connect(PATHS.DB_PATH()).query(sql);
 }
@@ -62,7 +62,7 @@ async function listedBoards() {
   return projects.flatMap(({ boards }) => boards);
 }
 
-it('keeps a created board at the server and here, and never uses its id again', async () => {
+it('stores a created board on the server and on this computer, and never reuses its id', async () => {
   const created = await createBoard('board_new', 'proj_house', [node('n1'), node('n2'), node('n3')]);
   expect(created).toMatchObject({
     success: true,
@@ -82,7 +82,7 @@ it('keeps a created board at the server and here, and never uses its id again', 
   expect((await listedBoards()).map(({ id }) => id)).toEqual(['board_new']);
 });
 
-it('takes names and revisions of a list over a body that it keeps, and answers with the copy when the server is away', async () => {
+it('updates names and revisions from a list while keeping cached content, and returns the cache when the server is down', async () => {
   await createBoard('board_seen');
   await cloud.sql("update boards set name = 'Renamed elsewhere', revision = 7 where id = 'board_seen'");
   await listedBoards();
@@ -97,9 +97,9 @@ it('takes names and revisions of a list over a body that it keeps, and answers w
   await cloud.fault({ path: '/rest/v1/projects', effect: 'refuse' });
   const started = performance.now();
   const copies = await listedBoards();
-  // Asking again would take seven seconds.
+  // A retry would take seven seconds.
   expect(performance.now() - started).toBeLessThan(5000);
-  // A body of another revision must not look as if it could be saved.
+  // Cached content of another revision must not look as if it could be saved.
   expect(copies.find(({ id }) => id === 'board_seen')).toMatchObject({ revision: 7, bodyLoaded: false });
   expect(copies.find(({ id }) => id === 'board_seen')).not.toHaveProperty('nodes');
   await cloud.clearFaults();
@@ -121,7 +121,7 @@ it.each([
   ['an empty page', { status: 200, body: '' }],
   ['an empty list without its count', { status: 200, body: [] }],
   ['nothing found', { status: 404, body: '' }],
-])('does not take %s for an account without projects', async (_name, answer) => {
+])('does not treat %s as an account without projects', async (_name, answer) => {
   const before = (await listedBoards()).length;
   await cloud.fault({ path: '/rest/v1/projects', effect: 'status', ...answer });
   expect(await listedBoards()).toHaveLength(before);
@@ -134,7 +134,7 @@ it.each([
   expect(await call('project:delete', { projectId: 'proj_kept' })).toMatchObject({ success: true });
 });
 
-it('changes and moves a board only from the revision that the page has seen', async () => {
+it('changes and moves a board only if the page knows its latest revision', async () => {
   await createBoard('board_cas');
   const change = { boardId: 'board_cas', projectId: 'proj_house', expectedRevision: 0 };
   expect(await call('project:update-board-metadata', { ...change, starred: true })).toMatchObject({ revision: 1 });
@@ -159,7 +159,7 @@ it('changes and moves a board only from the revision that the page has seen', as
   ]);
 });
 
-it('deletes a folder after its boards have moved, and refuses what would lose them', async () => {
+it('deletes a folder after moving its boards, and refuses a deletion that would lose them', async () => {
   await call('project:create-catalog', { projectId: 'proj_old', name: 'Old' });
   await createBoard('board_a', 'proj_old');
   await createBoard('board_b', 'proj_old');
@@ -185,7 +185,7 @@ it('deletes a folder after its boards have moved, and refuses what would lose th
   });
 });
 
-it('moves a board to the trash and back, here too', async () => {
+it('moves a board to the trash and restores it, also in the local database', async () => {
   await createBoard('board_bin');
   const scope = { expectedAccountScope: { userId, generation: 99 } };
   const remove = () => call('project:delete-board', { boardId: 'board_bin' });
@@ -218,7 +218,7 @@ it('moves a board to the trash and back, here too', async () => {
   });
 });
 
-it('keeps the canvases of a project, and copies one and all of them', async () => {
+it('stores the canvases of a project, and copies one or all of them', async () => {
   await createBoard('board_set');
   const board = { boardId: 'board_set' };
   const second = await call('project:create-board-canvas', { ...board, name: ' Ideas ' });
@@ -253,7 +253,7 @@ it('keeps the canvases of a project, and copies one and all of them', async () =
   });
 });
 
-it('tells the home screen what is planned, and of a figure that the server lacks that it is not there', async () => {
+it('returns planned events for the home screen, and leaves out numbers that the server does not have', async () => {
   const planning = { calendarEvents: [{ id: 'e', title: 'Site visit', start: '2026-03-05' }], ganttTasks: [] };
   await call('board:create', {
     projectId: 'proj_house',
@@ -281,7 +281,7 @@ it('tells the home screen what is planned, and of a figure that the server lacks
   expect(await call('home:review-open-counts', boards)).toEqual({ success: true, status: 'ok', boards: [] });
 });
 
-it('lists and opens the boards of a team, and keeps none of them', async () => {
+it('lists and opens the boards of a team without caching them', async () => {
   vi.stubEnv('TEAM_PLAN_ENABLED', '1');
   vi.stubEnv('TEAM_PLAN_EXTERNAL_EDITOR_ENABLED', '1');
   await cloud.sql("insert into organizations (id, name) values ('org_1', 'Studio'), ('org_2', 'Elsewhere')");
@@ -317,7 +317,7 @@ it('lists and opens the boards of a team, and keeps none of them', async () => {
   expect(getDb().query("SELECT id FROM boards WHERE id LIKE 'team%'")).toEqual([]);
 });
 
-it('works on this computer alone while the session cannot be used, and says so', async () => {
+it('works locally while the session is unusable, and reports that', async () => {
   await createBoard('board_off');
   authSessionProvider.markSessionUnavailable();
   await cloud.fault({ path: '/auth/v1/', effect: 'refuse' });
@@ -327,11 +327,11 @@ it('works on this computer alone while the session cannot be used, and says so',
   expect(await call('project:get-board-detail', { boardId: 'board_off', forceRemote: true })).toBeNull();
   expect(await createBoard('board_never')).toMatchObject({ source: 'remote-unavailable', recoverable: false });
   await cloud.clearFaults();
-  // The next call renews the session, and the server's word counts again.
+  // The next call renews the session, and the data of the server is used again.
   expect((await listedBoards()).find(({ id }) => id === 'board_off')).toMatchObject({ name: 'board_off' });
 });
 
-/** Starts a call and comes back while the server holds it, until the faults are cleared. */
+/** Starts a call and returns while the server delays it, until the faults are cleared. */
 async function atServer<Answer>(path: string, start: () => Promise<Answer>): Promise<{ answer: Promise<Answer> }> {
   const arrived = async () => (await cloud.requests({ path })).length;
   const before = await arrived();
@@ -341,7 +341,7 @@ async function atServer<Answer>(path: string, start: () => Promise<Answer>): Pro
   return { answer };
 }
 
-it('gives no other account what was read or asked for this one, unless its owner shares it', async () => {
+it('returns no data of one account to the next, unless its owner has shared it', async () => {
   await createBoard('board_mine');
   const own = authSessionProvider.getCurrentSession()!;
   const other = await signInAs(cloud, 'other@example.com');

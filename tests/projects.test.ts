@@ -1,4 +1,6 @@
-/** Projects and their boards, by mouse and keyboard: what somebody makes is there after a kill and on another computer. */
+/**
+ * Projects and their boards, with mouse and keyboard: everything is kept after a kill and appears on another computer.
+ */
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { type LocalCloud, signUp } from './support/program.ts';
@@ -16,7 +18,7 @@ async function putSticker(page: Page, text: string, x: number): Promise<void> {
 const projectOf = (page: Page, name: string) =>
   page.getByRole('listitem').filter({ has: page.getByRole('link', { name, exact: true }) });
 
-it('keeps a project through everything that happens to it', async () => {
+it('keeps a project that was renamed, copied, deleted and restored', async () => {
   const cloud = await openCloud();
   const [first, page] = await openProgram({ cloud });
   await signUp(first, ACCOUNT);
@@ -36,7 +38,7 @@ it('keeps a project through everything that happens to it', async () => {
   await kitchen.hover();
   await kitchen.getByRole('button', { name: 'Add to favorites' }).click();
   await kitchen.click({ button: 'right' });
-  // The server makes the copy, but its answer is lost.
+  // The server creates the copy, but its response is lost.
   await cloud.fault({ path: '/rest/v1/rpc/rpc_project_duplicate', effect: 'drop-answer', times: 1 });
   await page.getByRole('menuitem', { name: 'Duplicate' }).click();
   await page.getByRole('button', { name: 'Try again' }).click();
@@ -60,7 +62,7 @@ it('keeps a project through everything that happens to it', async () => {
   await expectKitchen(elsewhere);
 });
 
-it('loses no edit, whether the program is killed without a connection or closed in the middle of one', async () => {
+it('loses no edit when the program is killed offline or closed during an edit', async () => {
   const cloud = await openCloud();
   let [first, page] = await openProgram({ cloud });
   await signUp(first, ACCOUNT);
@@ -88,7 +90,7 @@ it('loses no edit, whether the program is killed without a connection or closed 
   expect(await textsAtServer(cloud)).toEqual({ 'New project': ['Oak floor', 'Linen'] });
 });
 
-it('asks what becomes of an edit when another computer saved meanwhile, and does as it is told', async () => {
+it('asks what to do with an edit when another computer has saved in the meantime', async () => {
   const cloud = await openCloud();
   const [first, here] = await openProgram({ cloud });
   await signUp(first, ACCOUNT);
@@ -122,13 +124,13 @@ it('asks what becomes of an edit when another computer saved meanwhile, and does
   await putSticker(there, 'Fir', 1200);
   await choose(there, 'Save as a new project');
   await expectAtServer({ 'New project': ['Ash', 'Elm'], 'New project (my version)': ['Ash', 'Fir'] });
-  // The server has the new project before the window has gone to it.
+  // The project may exist on the server before the window has opened it.
   await there.getByRole('tab', { name: 'New project (my version)', selected: true }).waitFor();
   await there.getByRole('tab', { name: 'New project', exact: true }).click();
   await there.getByText('Elm').waitFor();
 });
 
-it('renames a project on its own screen, and shows its pages there, on its card and among the recent work', async () => {
+it('renames a project on its own screen, and shows its pages there, on its card and in the recent work', async () => {
   const [program, page] = await openProgram({});
   await signUp(program, ACCOUNT);
   await switchToEnglish(page);
@@ -173,7 +175,7 @@ it('renames a project on its own screen, and shows its pages there, on its card 
   expect(recent).toEqual(['Measures copy', 'Measures']);
 });
 
-/** What is written on the board of each project. */
+/** Returns the texts on the board of each project. */
 async function textsAtServer(cloud: LocalCloud): Promise<Record<string, string[]>> {
   const rows = await cloud.sql<{ name: string; texts: string[] }>(
     `select b.name, array(select n #>> '{data,textHtml}' from json_array_elements(c.nodes_json) n) as texts
@@ -182,7 +184,7 @@ async function textsAtServer(cloud: LocalCloud): Promise<Record<string, string[]
   return Object.fromEntries(rows.map(({ name, texts }) => [name, texts]));
 }
 
-/** Starred, beside its copy, and with the sticker on both boards. */
+/** Expects the project to be starred, to be next to its copy, and to have the sticker on both boards. */
 async function expectKitchen(page: Page): Promise<void> {
   await page.getByRole('link', { name: /^Favorites/ }).click();
   await projectOf(page, 'Kitchen').waitFor();

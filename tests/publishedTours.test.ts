@@ -1,4 +1,4 @@
-/** Publishing tours against the local cloud, from the builder's channels to what visitors get. */
+/** Publishes tours to the local cloud, from the builder's channels to the visitors' page. */
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
 import type { VrProject } from '../src/shared/vr/model.ts';
@@ -9,7 +9,7 @@ import { seededRandom } from './support/seededRandom.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const TEAM = 'org_studio';
-/** As many as an update takes: `scripts/publishingCrashes.ts` tries them all. */
+/** The number of steps of an update. `scripts/publishingCrashes.ts` interrupts each of them. */
 const STEPS = 43;
 
 let cloud: LocalCloud;
@@ -31,7 +31,7 @@ afterAll(() => cloud.stop());
 const addressOf = (path: string) => `${cloud.environment.VR_PUBLISH_PUBLIC_ORIGIN}/${path}`;
 const uploads = () => cloud.requests({ path: '/', method: 'PUT' });
 
-test('publishes a tour, and then only what changed', async () => {
+test('publishes a tour, and later only its changes', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Loft', ['#aa3300']);
   const request = { projectId, slug: 'loft-a', months: 1, mode: 'new' } as const;
@@ -55,7 +55,7 @@ test('publishes a tour, and then only what changed', async () => {
   expect(await readPublishedTour(cloud, 'loft-a')).toMatchObject({ title: 'Loft by night' });
 });
 
-test('gives visitors nothing that is private', async () => {
+test('publishes no private data', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Private', ['#123456']);
   const request = { projectId, slug: 'private', months: 1 } as const;
@@ -71,7 +71,7 @@ test('gives visitors nothing that is private', async () => {
   for (const capability of capabilities) expect(log.join('\n')).not.toContain(capability);
 });
 
-test('publishes the tour of a team, which then has the page', async () => {
+test("publishes a team's tour, whose page then belongs to the team", async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Showroom', ['#00aa88'], TEAM);
   const request = { projectId, slug: 'showroom', months: 1 } as const;
@@ -86,7 +86,7 @@ test('publishes the tour of a team, which then has the page', async () => {
   expect(await computer.run((tours) => tours.remove(check))).toEqual({ published: true });
 });
 
-test('cancels an upload, after which the page is as before', async () => {
+test('leaves the page unchanged when an upload is canceled', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Before', ['#abcdef']);
   const request = { projectId, slug: 'cancelled', months: 1 } as const;
@@ -113,7 +113,7 @@ test('cancels an upload, after which the page is as before', async () => {
   expect(await readPublishedTour(cloud, 'cancelled')).toMatchObject({ title: 'After' });
 });
 
-test('keeps the page whole and the account able to publish, wherever a publication is interrupted', async () => {
+test('keeps the page complete and allows a new publication, whichever step is interrupted', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Tour', ['#336699']);
   const random = seededRandom(String(Math.floor(Date.now() / 86_400_000)));
@@ -124,7 +124,7 @@ test('keeps the page whole and the account able to publish, wherever a publicati
   }
 });
 
-test('shows what the owner decides: paused, expired, or a report behind a code', async () => {
+test('shows visitors what the owner chooses: a paused or expired page, or a report with a code', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Managed <b>', ['#998877']);
   await computer.edit(projectId, ({ formConfig }: VrProject) => ({ formConfig: { ...formConfig, enabled: true } }));
@@ -162,7 +162,7 @@ test('shows what the owner decides: paused, expired, or a report behind a code',
   expect(await statusOf('nobody/')).toBe(404);
 });
 
-test('lets nobody else touch a page', async () => {
+test('refuses changes of other accounts', async () => {
   const ann = createPublishingComputer(cloud);
   const { id: projectId } = await ann.createTour('Hers', ['#445566']);
   const slug = 'hers';

@@ -1,4 +1,4 @@
-/** Editing parts of a picture on the page for it. */
+/** Editing parts of an image on the page for region edits. */
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { layersOf } from '../src/shared/layers/layerStack.ts';
@@ -9,7 +9,9 @@ import { seededRandom } from './support/seededRandom.ts';
 const SOON = { timeout: 120_000 };
 const [WIDTH, HEIGHT] = [900, 600];
 
-/** A photograph that the phone has stored sideways. Real walls have many shades; flat colors would count as a tint. */
+/**
+ * A photo that a phone has stored sideways. The wall needs many shades, because a uniform color would count as a tint.
+ */
 function phonePhoto(): Promise<Buffer> {
   const chance = seededRandom('hall');
   const pixels = Buffer.alloc(WIDTH * HEIGHT * 3);
@@ -22,7 +24,7 @@ function phonePhoto(): Promise<Buffer> {
   return photo.rotate(-90).withMetadata({ orientation: 6 }).png().toBuffer();
 }
 
-test('two edits in turn change only their areas of a sideways photograph, and both can be hidden again', async () => {
+test('changes only the selected areas of a sideways photo in two edits, and hides both again', async () => {
   const cloud = await openCloud({ TARVEXBRD_AI_JOB_SECONDS: '0' });
   const [program, page] = await openProgram({ cloud });
   const { userId: expectedUserId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });

@@ -1,4 +1,4 @@
-/** Adjusting pictures without the AI: the same pixels with and without WebGL, in the preview and in the file. */
+/** Adjusting images without AI: the pixels are the same with and without WebGL, in the preview and in the file. */
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { chromium, type Locator } from 'playwright-core';
@@ -18,7 +18,7 @@ declare global {
 
 const SOON = { timeout: 240_000 };
 
-test('the graphics card and the processor draw the same picture', async () => {
+test('renders the same image with WebGL and without it', async () => {
   const entry = ['retouchPixels', 'webgl'].map((name) => resolve(`src/renderer/ai/retouch/pixels/${name}.ts`));
   const code = `export * from ${JSON.stringify(entry[0])}; export * from ${JSON.stringify(entry[1])};`;
   const built = await build({
@@ -62,7 +62,7 @@ test('the graphics card and the processor draw the same picture', async () => {
       return Math.max(...card.map((value, at) => Math.abs(value - (own.data[at] ?? 0))));
     });
   }, looks);
-  // Each step rounds in its own way.
+  // The two renderers round differently at each step.
   for (const difference of differences) expect(difference).toBeLessThanOrEqual(4);
 });
 
@@ -71,7 +71,7 @@ const fileOf = (image: Locator) =>
     new Uint8Array(await (await fetch(src)).arrayBuffer()).toBase64(),
   );
 
-test('a phone photo is saved upright in full size as the preview showed it, and reopens with its settings', async () => {
+test('saves a phone photo upright and in full size as the preview showed it, and restores its settings', async () => {
   const cloud = await openCloud();
   const [program, page] = await openProgram({ cloud });
   await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
@@ -80,7 +80,7 @@ test('a phone photo is saved upright in full size as the preview showed it, and 
   await page.evaluate(() => location.assign('#/ai/retouch'));
   await button(page, '이미지 선택').click();
   await page.getByText('내 컴퓨터', { exact: true }).click();
-  // Phones store sideways photos with a note to turn them.
+  // Phones store sideways photos with an orientation tag.
   const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
   const photo = sharp({ create: { width: 2600, height: 1800, channels: 3, background: '#808080', noise } });
   const buffer = await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer();
@@ -89,7 +89,7 @@ test('a phone photo is saved upright in full size as the preview showed it, and 
   await page.getByRole('slider', { name: '노출', exact: true }).press('End');
   await page.getByRole('slider', { name: '색온도', exact: true }).press('End');
   const preview = page.getByRole('img', { name: 'room', exact: true });
-  // Sketches are smaller, and are drawn on a canvas.
+  // Low-resolution previews are drawn on a canvas instead of an image.
   await expect.poll(() => preview.evaluate(({ naturalWidth }: HTMLImageElement) => naturalWidth), SOON).toBe(1800);
   const shown = await fileOf(preview);
   await button(page, '결과 저장').click();
@@ -99,7 +99,7 @@ test('a phone photo is saved upright in full size as the preview showed it, and 
   await button(page, '다운로드').click();
   await expect.poll(() => readFile(target, 'base64').catch(() => null), SOON).toBe(shown);
 
-  // The result is selected, so its tools are there.
+  // The result is selected, so the toolbar shows its tools.
   await button(page, '보드에서 보기').click();
   await button(page, 'AI').click();
   await page.getByRole('menuitem', { name: '설정 편집' }).click();

@@ -1,4 +1,7 @@
-/** Two people talk about a project on its board: one pins a comment, the other answers with a photo, and each sees where the other points. */
+/**
+ * Two people review a project on its board: one adds a comment, the other replies with a photo, and both see each
+ * other's pointers.
+ */
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
@@ -29,7 +32,7 @@ async function shareWithJun(): Promise<void> {
   await jun.getByRole('link', { name: '보드 1' }).click();
 }
 
-test('a comment is pinned, answered with a photo and resolved, and both see it at once', async () => {
+test('adds a comment, a reply with a photo and its resolution, and shows them to both immediately', async () => {
   await button(mina, '새 프로젝트').first().click();
   await button(mina, '공유').waitFor();
   await mina.keyboard.press('t');
@@ -60,7 +63,7 @@ test('a comment is pinned, answered with a photo and resolved, and both see it a
   await jun.mouse.move(700, 600);
   await jun.mouse.move(720, 610);
   await mina.locator('[data-review-pointer]').getByText('박준').waitFor();
-  // In the thread, and at one pointer only.
+  // The name appears in the thread and at one pointer only.
   await expect.poll(() => mina.getByText('박준', { exact: true }).count()).toBe(2);
 
   await button(mina, '해결').click();

@@ -1,4 +1,4 @@
-/** Boards that several people edit at once: the main process's connections against the real collaboration server. */
+/** Boards that several people edit at once: connections of the main process to the real collaboration server. */
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
@@ -93,7 +93,7 @@ async function openWindow(program: Awaited<ReturnType<typeof join>>, id: number,
   return window;
 }
 
-/** As a full disk would, until the answer is called. */
+/** Makes writes to the table fail, as with a full disk. Returns a function that allows them again. */
 async function refuseWrites(table: string): Promise<() => Promise<void>> {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
   await cloud.sql(`alter table ${table} add constraint refused check (false) not valid`);
@@ -110,7 +110,7 @@ const rowOf = async (canvas = CANVAS) => {
   return row?.nodes.map(({ id }) => id).sort();
 };
 
-it('two people see each other work, and all of it ends in the row', async () => {
+it("shows two people each other's edits and writes all of them to the row", async () => {
   const [here, there] = await Promise.all([join(mina), join(jun)]);
   expect([here.nodes(), here.connected]).toMatchObject([['sofa@0'], { source: 'server', scope: 'read-write' }]);
   here.edit({ type: 'nodes.add', nodes: [node('lamp', 5)] });
@@ -131,7 +131,7 @@ it('two people see each other work, and all of it ends in the row', async () => 
   await vi.waitFor(() => expect(here.last('awareness')).toMatchObject({ participants: [seen] }), PATIENCE);
 });
 
-it('what was done without a connection comes after it, beside what others did meanwhile', async () => {
+it('merges offline edits of two people after the connection is back', async () => {
   const windows = await Promise.all([mina, jun].map(async (person) => openWindow(await join(person), 2)));
   const states = () => windows.map(({ controller }) => controller.state.getState());
   const words = () => windows.map(({ wordsIn }) => wordsIn('sofa'));
@@ -153,7 +153,7 @@ it('what was done without a connection comes after it, beside what others did me
   await vi.waitFor(() => expect(words()).toEqual(['dark oak legs', 'dark oak legs']), PATIENCE);
 });
 
-it('a window connects anew when its program has given up waiting for its turn', async () => {
+it('reconnects when the main process has given up waiting for a connection', async () => {
   const { controller, hear } = await openWindow(await join(mina), 2);
   const connectionId = controller.ownSession();
   hear({ connectionId, type: 'status', status: 'disconnected', reason: 'collaboration-connection-pending' });
@@ -161,7 +161,7 @@ it('a window connects anew when its program has given up waiting for its turn', 
   expect(controller.ownSession()).not.toBe(connectionId);
 });
 
-it('says that the storage of the owner is full, until the edits are saved', async () => {
+it("reports that the owner's storage is full until the edits are saved", async () => {
   const { controller, hear, add } = await openWindow(await join(mina), 2);
   const { state } = createLiveBody(controller, false);
   add('heavy');
@@ -171,7 +171,7 @@ it('says that the storage of the owner is full, until the edits are saved', asyn
   await vi.waitFor(() => expect(state.getState()).toEqual({ status: 'saved' }), PATIENCE);
 });
 
-it('an edit is acknowledged only once the database has it', async () => {
+it('acknowledges an edit only after it was written to the database', async () => {
   const here = await openWindow(await join(mina), 2);
   const allow = await refuseWrites('api.collaboration_updates');
   const reasons = new Set<string | null>();
@@ -191,7 +191,7 @@ it.for([
     { p_source_board_id: BOARD, p_new_board_id: 'board_copy', p_title: 'Copy' },
     'cv1_board_copy',
   ],
-] as const)('a row is %s with all acknowledged edits, or not at all', async ([name, route, body, canvas]) => {
+] as const)('includes all acknowledged edits when a row is %s, or fails', async ([name, route, body, canvas]) => {
   const here = await join(mina);
   const allow = await refuseWrites('board_collaboration_documents');
   here.edit({ type: 'nodes.add', nodes: [node(name)] });
@@ -206,7 +206,7 @@ it.for([
   expect(await rowOf(canvas)).toContain(name);
 });
 
-it('a renewed token goes on with the same board, and another account ends it', async () => {
+it('stays connected with a renewed token, and disconnects when the account changes', async () => {
   const here = await join(mina);
   const renewed = await signInAs(cloud, 'mina@example.com');
   here.held.access_token = renewed.access_token;
@@ -222,7 +222,7 @@ it('a renewed token goes on with the same board, and another account ends it', a
   expect(await here.leave()).toMatchObject({ success: true, status: 'already_closed' });
 });
 
-it('whoever loses the right to a board is shown out, and does not come in again', async () => {
+it('disconnects a person whose access was revoked, and refuses a new connection', async () => {
   const there = await join(jun);
   await share('revoked');
   const closed = { status: 'closed', reason: 'collaboration-access-changed' };
@@ -231,7 +231,7 @@ it('whoever loses the right to a board is shown out, and does not come in again'
   await share('active');
 });
 
-it('a window opens eight shared boards at once, and every edit reaches the server', async () => {
+it('opens eight shared boards in one window, and sends every edit to the server', async () => {
   const boards = Array.from({ length: 8 }, (_, index) => `board_tab_${index}`);
   for (const id of boards) await shareNewBoard(id);
   const window = createWindow(await join(mina), 2);
@@ -257,7 +257,7 @@ it('a window opens eight shared boards at once, and every edit reaches the serve
   expect(second?.controller.state.getState()).toMatchObject({ isUnsaved: false });
 });
 
-it('a reconnect reports no unsaved edits when nothing was edited', async () => {
+it('reports no unsaved edits during a reconnect if nothing was edited', async () => {
   const here = await join(mina);
   await vi.waitFor(() => expect(here.service.hasUnconfirmedCollaborationChanges()).toBe(false), PATIENCE);
   await cloud.fault({ path: '/api/collaboration', effect: 'cut', times: 1 });
@@ -269,7 +269,7 @@ it('a reconnect reports no unsaved edits when nothing was edited', async () => {
   expect([...reports]).toEqual([false]);
 });
 
-it('a window holds three boards at most, and hears of a new list of boards', async () => {
+it('limits a window to three connections, and notifies it when the list of canvases changes', async () => {
   const here = await join(mina);
   const others = ['b', 'c', 'd'].map((boardId) =>
     here.service.connect({ ...here.identity, boardId, connectionId: randomUUID(), sessionKey: 'k' }, here.window),
@@ -289,7 +289,7 @@ it('a window holds three boards at most, and hears of a new list of boards', asy
   await vi.waitFor(() => expect(names().map(({ name }) => name)).toEqual(['House', 'Kitchen']), PATIENCE);
 });
 
-it('edits that only break together are mended for everybody', async () => {
+it('repairs the board for everybody when edits conflict only in combination', async () => {
   const [here, there] = await Promise.all([join(mina), join(jun)]);
   here.edit({ type: 'nodes.add', nodes: [node('a'), node('b')] });
   await vi.waitFor(() => expect(there.nodes()).toEqual(here.nodes()), PATIENCE);
@@ -307,7 +307,7 @@ it('edits that only break together are mended for everybody', async () => {
   expect([...here.events, ...there.events]).not.toContainEqual(expect.objectContaining({ status: 'closed' }));
 });
 
-it('a window that was killed with edits on their way has them again, without a connection too', async () => {
+it('restores unsent edits after a window was killed, even offline', async () => {
   const [program, there] = await Promise.all([join(mina), join(jun)]);
   const disk = createTestDisk();
   const first = await openWindow(program, 2, disk);
@@ -330,7 +330,7 @@ it('a window that was killed with edits on their way has them again, without a c
   await vi.waitFor(() => expect(there.nodes()).toContain('alone@0'), PATIENCE);
 });
 
-it('no text of a member keeps the row from being written', async () => {
+it('writes the row even if a text contains characters that the database does not support', async () => {
   const member = await join(jun);
   const data = { label: 'a null \0 character' };
   member.edit({ type: 'nodes.add', nodes: [{ ...node('odd'), data }] });
@@ -344,7 +344,7 @@ it('no text of a member keeps the row from being written', async () => {
   await vi.waitFor(async () => expect(await labels()).toContainEqual({ label: 'a null  character' }), PATIENCE);
 });
 
-it('a board shows a member’s pictures that they have put there, and none that somebody else only names', async () => {
+it('shares the images that a member has added to a board, but not images that others only refer to', async () => {
   const [shown, kept] = ['a'.repeat(64), 'b'.repeat(64)];
   for (const id of [shown, kept])
     await cloud.sql(
@@ -357,7 +357,7 @@ it('a board shows a member’s pictures that they have put there, and none that 
   member.edit({ type: 'nodes.add', nodes: [pictureNode('shown', shown)] });
   owner.edit({ type: 'nodes.add', nodes: [pictureNode('named', kept)] });
   await vi.waitFor(() => expect(member.nodes()).toEqual(expect.arrayContaining(['shown@0', 'named@0'])), PATIENCE);
-  // Jun notices nothing and goes on working with both.
+  // Jun notices no difference and continues to edit both nodes.
   const data = { assetId: kept, label: 'What is this?' };
   member.edit({ type: 'nodes.patch', patches: [{ id: 'named', set: { data, position: { x: 7, y: 0 } } }] });
   await vi.waitFor(() => expect(owner.nodes()).toContain('named@7'), PATIENCE);

@@ -1,4 +1,6 @@
-/** Two people and one project, by mouse and keyboard: asked, in, at work together, out again, with nothing lost on the way. */
+/**
+ * Two people share a project, with mouse and keyboard: they invite, join, edit together and leave, and nothing is lost.
+ */
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import type { LocalCloud, Program } from './support/program.ts';
@@ -25,7 +27,7 @@ async function inviteJun(): Promise<void> {
   await mina.keyboard.press('Enter');
   await button(jun, /받은 초대 1개/).click();
   await button(jun, '참여하기').click();
-  // The dialog, and the field in it that was written in.
+  // The first key press may only leave the text field; the second one closes the dialog.
   await mina.keyboard.press('Escape');
   await mina.keyboard.press('Escape');
 }
@@ -37,10 +39,10 @@ async function openSamePage(from: Page, to: Page): Promise<void> {
   }, hash);
 }
 
-/** By mouse: a dialog that has just opened may still move the focus between the press of a key and its release. */
-const flipSharing = (page: Page) => page.locator('label', { has: page.getByRole('switch') }).click();
+/** Uses the mouse, because a dialog that has just opened may still move the focus between key down and key up. */
+const toggleSharing = (page: Page) => page.locator('label', { has: page.getByRole('switch') }).click();
 
-/** Where one text stands from the other: every window looks at another part of the board. */
+/** Returns the distance between two texts, because every window shows another part of the board. */
 async function distance(page: Page): Promise<number> {
   const [floor, wall] = await Promise.all([
     textOnBoard(page, 'floor').boundingBox(),
@@ -56,7 +58,7 @@ async function savedWords(): Promise<string[]> {
   return (row?.nodes ?? []).map(({ data }) => data.textHtml).sort();
 }
 
-test('somebody is invited, works along, and leaves; the project is private again with everything in it', async () => {
+test('invites a person who edits and leaves, and then makes the project private with all its content', async () => {
   await button(mina, '새 프로젝트').first().click();
   await button(mina, '공유').waitFor();
   await writeOnBoard(mina, 'floor', 500, 300);
@@ -69,12 +71,12 @@ test('somebody is invited, works along, and leaves; the project is private again
   await mina.getByRole('progressbar').waitFor();
   await mina.keyboard.press('Escape');
   await mina.keyboard.press('Escape');
-  // The board moves into its shared document in the middle of a word.
+  // The board is converted to a shared document while a word is being typed.
   await mina.keyboard.press('t');
   await mina.mouse.click(700, 300);
   await mina.keyboard.type('wa');
   await cloud.clearFaults();
-  // She is asked once the move is done.
+  // The invitation is sent when the conversion is finished.
   await button(jun, /받은 초대 1개/).waitFor();
   await mina.keyboard.type('ll');
   await mina.keyboard.press('Escape');
@@ -82,7 +84,7 @@ test('somebody is invited, works along, and leaves; the project is private again
 
   await button(jun, /받은 초대 1개/).click();
   await button(jun, '참여하기').click();
-  // Everybody with edit access may add boards and pages.
+  // Everybody with edit access can add boards and pages.
   await Promise.all(['새 보드', '새 페이지'].map((name) => button(jun, name).waitFor()));
   await jun.getByRole('link', { name: '보드 1' }).click();
   await textOnBoard(jun, 'floor').waitFor();
@@ -93,7 +95,7 @@ test('somebody is invited, works along, and leaves; the project is private again
   await mina.mouse.move(700, 300);
   await mina.mouse.down();
   await mina.mouse.move(1100, 500, { steps: 8 });
-  // The others see it on its way.
+  // Other users see the node while it is being dragged.
   await expect.poll(() => distance(jun)).toBeGreaterThan(250);
   await mina.mouse.up();
   await expect.poll(async () => (await distance(jun)) - (await distance(mina))).toBe(0);
@@ -106,7 +108,7 @@ test('somebody is invited, works along, and leaves; the project is private again
   await expect.poll(() => mina.getByRole('list', { name: /함께 보는 사람/ }).count()).toBe(0);
 
   await button(mina, '공유').click();
-  await flipSharing(mina);
+  await toggleSharing(mina);
   await button(mina, '공유 끄기').click();
   await mina.getByText('지금은 나만 볼 수 있어요').waitFor();
   await mina.keyboard.press('Escape');
@@ -114,16 +116,16 @@ test('somebody is invited, works along, and leaves; the project is private again
   await expect.poll(savedWords).toEqual(['alone', 'floor', 'lamp', 'wall']);
 });
 
-test('what its owner writes on another computer while the sharing ends is not cut off', async () => {
+test('keeps text that the owner types on another computer while the sharing ends', async () => {
   const [program, laptop] = await openProgram({ cloud });
   await program.invoke('auth:signin', { email: 'mina@example.com', password: PASSWORD });
   await laptop.getByRole('link', { name: '새 프로젝트' }).first().click();
   await laptop.getByRole('link', { name: '보드 1' }).click();
   await textOnBoard(laptop, 'alone').waitFor();
-  // The tool stays in the hand while the board moves.
+  // The selected tool stays active while the board is converted.
   await laptop.keyboard.press('t');
   await button(mina, '공유').click();
-  await flipSharing(mina);
+  await toggleSharing(mina);
   await mina.getByText('공유 중이에요').waitFor();
   await laptop.getByRole('list', { name: /함께 보는 사람/ }).waitFor();
   await laptop.mouse.click(600, 200);
@@ -132,7 +134,7 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await laptop.keyboard.press('Escape');
   await textOnBoard(mina, 'together').waitFor();
 
-  await flipSharing(mina);
+  await toggleSharing(mina);
   await button(mina, '공유 끄기').waitFor();
   await laptop.keyboard.press('t');
   await laptop.mouse.click(900, 200);
@@ -145,8 +147,8 @@ test('what its owner writes on another computer while the sharing ends is not cu
   await expect.poll(savedWords, { timeout: 240_000 }).toEqual([letters, 'alone', 'floor', 'lamp', 'together', 'wall']);
 });
 
-test('whoever shares a folder can leave it, with its projects', async () => {
-  await flipSharing(mina);
+test('lets a member leave a shared folder together with its projects', async () => {
+  await toggleSharing(mina);
   await mina.getByText('공유 중이에요').waitFor();
   await cloud.sql(`insert into project_memberships (project_id, member_user_id, source_invite_id, state_version)
     select b.project_id, u.id, gen_random_uuid(), 3 from boards b, auth.users u where u.email = 'jun@example.com'`);
@@ -158,7 +160,7 @@ test('whoever shares a folder can leave it, with its projects', async () => {
   expect(await cloud.sql('select status from project_memberships')).toEqual([{ status: 'revoked' }]);
 });
 
-test('a board that a member deletes stays open for its owner, who can save it as a new project', async () => {
+test('keeps a board open for its owner when a member deletes it, and lets the owner save it as a new project', async () => {
   await mina.keyboard.press('Escape');
   await mina.getByRole('dialog').waitFor({ state: 'detached' });
   await inviteJun();
@@ -179,7 +181,7 @@ test('a board that a member deletes stays open for its owner, who can save it as
   await textOnBoard(mina, 'floor').waitFor();
 });
 
-test('somebody who is removed no longer sees the pages of the project, also in windows of their own', async () => {
+test("closes the project's pages for a person who is removed, also in separate windows", async () => {
   await button(jun, '새 페이지').click();
   await jun.waitForURL(/&page=/);
   const { id: boardId = '', page: pageId = '' } = Object.fromEntries(

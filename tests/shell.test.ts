@@ -1,4 +1,4 @@
-/** The shell around the pages: one program for each folder, closed doors, and work that outlives whatever happens to it. */
+/** The program around the pages: one instance per data folder, protected interfaces, and work that survives crashes. */
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { get } from 'node:http';
@@ -46,14 +46,14 @@ async function write(text: string, x: number): Promise<void> {
   await page.keyboard.press('Escape');
 }
 
-/** The questions about a screen in trouble that are open now. */
+/** Returns the dialogs about an unresponsive or crashed window that are open now. */
 const prompts = () =>
   page
     .context()
     .pages()
     .filter((open) => open.url().includes('closePrompt.html?'));
 
-it('hands the command line of a second start to the first', async () => {
+it('passes the command line of a second start to the running program', async () => {
   const second = await launchProgram({ cloud, profile: program.profile, args: [`tarvexboard://invite/${INVITE}`] });
   expect(await second.exited).toBe(0);
   await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), PATIENT);
@@ -63,7 +63,7 @@ it('hands the command line of a second start to the first', async () => {
   expect(program.log()).not.toContain(INVITE);
 });
 
-it('opens the bridge to its own pages alone, and its server to nobody else', async () => {
+it('offers the bridge only to its own pages, and its server only to itself', async () => {
   const [inner, refusal] = await page.evaluate(async () => {
     const frame = Object.assign(document.createElement('iframe'), { src: '/index.html' });
     const loaded = new Promise((resolve) => frame.addEventListener('load', resolve));
@@ -95,7 +95,7 @@ it('opens the bridge to its own pages alone, and its server to nobody else', asy
   }
 });
 
-it('asks once, however often a stuck window is closed, and stays when its user goes back', async () => {
+it('asks only once when a frozen window is closed repeatedly, and stays open if the user cancels', async () => {
   const session = await page.context().newCDPSession(page);
   await page.evaluate(
     () =>
@@ -112,18 +112,18 @@ it('asks once, however often a stuck window is closed, and stays when its user g
   await wait(1_000);
   const [prompt, ...others] = prompts();
   expect(others).toEqual([]);
-  // The window closes before the key is up again.
+  // The window closes before the key is released.
   await Promise.all([prompt?.waitForEvent('close'), prompt?.keyboard.press('Escape').catch(() => {})]);
   await session.send('Runtime.terminateExecution');
   await page.getByText('Oak floor').waitFor();
   expect(program.process.exitCode).toBeNull();
 });
 
-it('loads a lost page again twice, and asks at the third time', async () => {
+it('reloads a crashed page twice, and asks at the third crash', async () => {
   for (const mode of ['reloaded', 'reloaded', 'failed']) {
     const before = prompts();
     const session = await page.context().newCDPSession(page);
-    session.send('Page.crash').catch(() => {}); // Nobody is left to answer.
+    session.send('Page.crash').catch(() => {}); // The page has crashed, so the call can't return.
     await vi.waitFor(() => {
       const asked = prompts().filter((prompt) => !before.includes(prompt));
       expect(asked.map((prompt) => new URL(prompt.url()).searchParams.get('mode'))).toEqual([mode]);
@@ -135,7 +135,7 @@ it('loads a lost page again twice, and asks at the third time', async () => {
   expect(await ended).toBe(0);
 });
 
-it('keeps work that no server could take, through a close and through kills at any moment', async () => {
+it('keeps work that could not be sent to the server after closing and after kills at any moment', async () => {
   program = await startProgram({ cloud, profile: program.profile });
   page = await program.page('main');
   await page.getByText('Oak floor').waitFor();
@@ -159,7 +159,7 @@ it('keeps work that no server could take, through a close and through kills at a
   }, PATIENT);
 });
 
-it('leaves no password, token or link in a log, a file or a request that is not meant for it', async () => {
+it('writes no password, token or link to logs, files or unrelated requests', async () => {
   const [linkToken, linkRenewal] = ['x'.repeat(60), 'y'.repeat(60)];
   const link = `tarvexboard://auth/callback#access_token=${linkToken}&refresh_token=${linkRenewal}&type=magiclink`;
   expect(await (await launchProgram({ cloud, profile: program.profile, args: [link] })).exited).toBe(0);

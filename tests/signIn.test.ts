@@ -1,4 +1,4 @@
-/** Who is signed in, from the channels down to the local cloud's tokens and mails. */
+/** Signing in and out, from the channels to the tokens and mails of the local cloud. */
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
@@ -46,7 +46,7 @@ afterEach(async () => {
 
 const newAddress = (name: string) => `${name}-${runs}@example.com`;
 
-/** A confirmed account that is not signed in anywhere. */
+/** Creates a confirmed account that is not signed in anywhere. */
 async function createAccount(name: string): Promise<{ email: string; password: string }> {
   const credentials = { email: newAddress(name), password: PASSWORD };
   await program.ask('auth:signup', credentials);
@@ -55,7 +55,7 @@ async function createAccount(name: string): Promise<{ email: string; password: s
 }
 
 describe('signing up', () => {
-  it('signs in with the mailed link, and again after a restart', async () => {
+  it('signs in with the link from the mail, and again after a restart', async () => {
     const credentials = { email: newAddress('new'), password: PASSWORD };
     const waiting = { ok: true, session: null, needsEmailConfirmation: true };
     expect(await program.ask('auth:signup', { ...credentials, password: 'short' })).toEqual({
@@ -84,7 +84,7 @@ describe('signing up', () => {
     expect(restored.session).not.toHaveProperty('refresh_token');
   });
 
-  it('says nothing of a mailed link when the window has signed in already', async () => {
+  it('ignores the link from the mail when the window has already signed in', async () => {
     const credentials = { email: newAddress('faster'), password: PASSWORD };
     await program.ask('auth:signup', credentials);
     const link = await followToProgram((await newestMail(cloud, credentials.email)).link);
@@ -92,7 +92,7 @@ describe('signing up', () => {
     expect(await program.openLink(link)).toBeUndefined();
   });
 
-  it('answers a known address like a new one, and tells only its owner', async () => {
+  it('gives the same response for a known address, and informs only its owner by mail', async () => {
     const known = await createAccount('known');
     const answer = await program.ask('auth:signup', { email: known.email, password: 'something else' });
     expect(answer).toEqual({ ok: true, session: null, needsEmailConfirmation: true });
@@ -101,7 +101,7 @@ describe('signing up', () => {
 });
 
 describe('signing in', () => {
-  it('takes one of ten at once, and only from the main window', async () => {
+  it('accepts one of ten parallel requests, and only from the main window', async () => {
     const account = await createAccount('ten');
     const answers = await Promise.all(Array.from({ length: 10 }, () => program.ask('auth:signin', account)));
     expect(answers.filter(({ ok }) => ok)).toHaveLength(1);
@@ -114,7 +114,7 @@ describe('signing in', () => {
     expect(await program.ask('auth:signout', undefined, 'library')).toEqual({ ok: true });
   });
 
-  it('leaves nothing of one account to the next', async () => {
+  it('deletes the data of the previous account', async () => {
     const [first, second] = [await createAccount('first'), await createAccount('second')];
     await program.ask('auth:signin', first);
     program.db.run("INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'Secret', 1, 1)");
@@ -130,7 +130,7 @@ describe('signing in', () => {
     expect(await program.ask('auth:get-display-name')).toMatchObject({ ok: true, displayName: second.email });
   });
 
-  it('does not finish in the name of one account what another one began', async () => {
+  it('cancels a request of the previous account instead of retrying it with the new one', async () => {
     const [first, second] = [await createAccount('begins'), await createAccount('follows')];
     await program.ask('auth:signin', first);
     const { getUserScopedDataContext } = await import('../src/main/supabase/userDataClient.ts');
@@ -145,7 +145,7 @@ describe('signing in', () => {
     });
   });
 
-  it('turns a banned account away, whoever was signed in', async () => {
+  it('refuses a banned account and deletes its session', async () => {
     const banned = await createAccount('banned');
     await cloud.sql("update auth.users set banned_until = '2999-01-01' where email = $1", [banned.email]);
     expect(await program.ask('auth:signin', banned)).toEqual({ ok: false, error: 'account_banned' });
@@ -153,7 +153,7 @@ describe('signing in', () => {
     expect(fs.readdirSync(path.join(userData, 'tarvexboard'))).not.toContain('session.enc');
   });
 
-  it('hands back what an earlier run left open on the server', async () => {
+  it('releases leases that an earlier run left open on the server', async () => {
     const account = await createAccount('lease');
     await program.ask('auth:signin', account);
     const { runProjectWrite } = await import('../src/main/services/account/accountWriteLeaseExecution.ts');
@@ -175,7 +175,7 @@ describe('links from the browser', () => {
   const choose = async (email: string, name = '김하늘') =>
     chooseSocialAccount(program.opened.at(-1) ?? '', email, name);
 
-  it('signs nobody in whom no one here is waiting for', async () => {
+  it('refuses a sign-in that was not started on this computer', async () => {
     const stranger = await createAccount('stranger');
     await program.ask('auth:signin', stranger);
     const { access_token: token, refresh_token: renewal } = program.session.getCurrentSession() ?? {};
@@ -189,7 +189,7 @@ describe('links from the browser', () => {
     expect(other.session.getCurrentSession()).toBeNull();
   });
 
-  it('takes a social sign-in that began here, also after a restart', async () => {
+  it('accepts a social sign-in that was started here, even after a restart', async () => {
     expect(await program.ask('auth:signin-google')).toEqual({ ok: true, pendingBrowser: true });
     const link = await choose(newAddress('social'));
     const next = await startSignInProcess(userData);
@@ -221,7 +221,7 @@ describe('links from the browser', () => {
     });
   });
 
-  it('keeps a name that was chosen here', async () => {
+  it('keeps a name that the user has changed', async () => {
     await program.ask('auth:signin-google');
     const email = newAddress('named');
     await program.openLink(await choose(email, 'Provider Name'));
@@ -245,7 +245,7 @@ describe('links from the browser', () => {
     await nameIs('Own Name');
   });
 
-  it('tells the window when the browser did not open', async () => {
+  it('notifies the window when the browser could not be opened', async () => {
     const { bindAuthPlatform, authPlatform } = await import('../src/main/supabase/auth/authPlatform.ts');
     bindAuthPlatform({
       ...authPlatform(),
@@ -264,11 +264,11 @@ describe('links from the browser', () => {
   });
 });
 
-describe('proving again who is there', () => {
+describe('confirming the identity again', () => {
   const wrong = { ok: false, error: 'invalid_current_password' };
   const prove = (password: string) => program.ask('auth:reauthenticate-password', { password });
 
-  it('pauses after five wrong passwords, and counts no failure of the network', async () => {
+  it('pauses after five wrong passwords, not counting network errors', async () => {
     await program.ask('auth:signin', await createAccount('prove'));
     await cloud.fault({ path: '/auth/v1/token', effect: 'status', status: 503, times: 6 });
     for (let attempt = 0; attempt < 6; attempt += 1) {
@@ -286,7 +286,7 @@ describe('proving again who is there', () => {
     expect(program.session.getSessionIncarnation()).toBe(1);
   });
 
-  it('is asked for four minutes after the sign-in', async () => {
+  it('is required four minutes after signing in', async () => {
     await program.ask('auth:signin', await createAccount('age'));
     expect(await program.ask('auth:get-reauth-state')).toMatchObject({
       required: false,
@@ -299,7 +299,7 @@ describe('proving again who is there', () => {
     expect(await program.ask('auth:get-reauth-state')).toMatchObject({ required: false });
   });
 
-  it('accepts the same account from the browser, and brings along the token that ends a link with Apple', async () => {
+  it('accepts only the same account from the browser, and returns the token for revoking an Apple sign-in', async () => {
     const email = newAddress('apple');
     await program.ask('auth:signin-apple');
     await program.openLink(await chooseSocialAccount(program.opened.at(-1) ?? '', email, 'Ha-neul'));
@@ -327,7 +327,7 @@ describe('proving again who is there', () => {
     expect(await program.ask('auth:get-reauth-state')).toMatchObject({ required: false });
   });
 
-  it('does not undo a forced sign-out that came meanwhile', async () => {
+  it('does not undo a forced sign-out that happened in the meantime', async () => {
     const email = newAddress('forced');
     await program.ask('auth:signin-google');
     await program.openLink(await chooseSocialAccount(program.opened.at(-1) ?? '', email, 'Forced'));
@@ -346,7 +346,7 @@ describe('passwords', () => {
   const change = (currentPassword: string, newPassword = NEW_PASSWORD) =>
     program.ask('auth:change-password', { currentPassword, newPassword });
 
-  it('changes with the current one, and says whose fault a failure is', async () => {
+  it('can be changed with the current one, with different errors for wrong input and network failures', async () => {
     const account = await createAccount('change');
     await program.ask('auth:signin', account);
     expect(await change('wrong')).toEqual({ ok: false, error: 'invalid_current_password' });
@@ -360,7 +360,7 @@ describe('passwords', () => {
     expect(await program.ask('auth:signin', { ...account, password: NEW_PASSWORD })).toMatchObject({ ok: true });
   });
 
-  it('does not bring back an account that was signed out while the password was checked', async () => {
+  it('does not sign an account in again that was signed out during the password check', async () => {
     await program.ask('auth:signin', await createAccount('left'));
     await cloud.fault({ path: '/auth/v1/token', effect: 'delay', ms: 200, times: 1 });
     const changing = change(PASSWORD);
@@ -369,7 +369,7 @@ describe('passwords', () => {
     expect(program.session.getCurrentSession()).toBeNull();
   });
 
-  it('are set anew with a mailed link and the code of the second factor', async () => {
+  it('can be reset with a link from the mail and a code of the second factor', async () => {
     const account = await createAccount('forgot');
     await program.ask('auth:signin', account);
     const userId = program.session.captureAccountScope().userId ?? '';
@@ -411,7 +411,7 @@ describe('passwords', () => {
     expect(await program.ask('auth:signin', { ...account, password: NEW_PASSWORD })).toMatchObject({ ok: true });
   });
 
-  it('cannot be set once the grant is over, which a cancellation then clears away', async () => {
+  it("can't be reset after the link has expired, and canceling then ends the recovery", async () => {
     const account = await createAccount('late');
     await program.ask('auth:request-password-recovery', account);
     const opened = await program.openLink(await followToProgram((await newestMail(cloud, account.email)).link));
@@ -425,13 +425,13 @@ describe('passwords', () => {
   });
 });
 
-describe('leaving', () => {
+describe('signing out and deleting the account', () => {
   const savedFiles = () => fs.readdirSync(path.join(userData, 'tarvexboard')).filter((name) => name.endsWith('.enc'));
 
   it.each([
     ['without a network', { effect: 'refuse' }],
     ['from a server that does not answer', { effect: 'delay', ms: 240_000 }],
-  ] as const)('signs out %s, and says that the server did not hear of it', async (_case, fault) => {
+  ] as const)('signs out %s, and reports that the server was not informed', async (_case, fault) => {
     await program.ask('auth:signin', await createAccount('out'));
     expect(savedFiles()).toEqual(['session.enc']);
     await cloud.fault({ path: '/auth/v1/logout', times: 1, ...fault });
@@ -446,7 +446,7 @@ describe('leaving', () => {
   it.each([
     ['another user', { expectedUserId: 'somebody' }, 'auth_account_changed'],
     ['an earlier sign-in', { expectedSessionIncarnation: 1 }, 'auth_session_changed'],
-  ])('forces nobody out who is not meant: %s', async (_case, account, error) => {
+  ])('refuses a forced sign-out that is meant for %s', async (_case, account, error) => {
     const credentials = await createAccount('meant');
     await program.ask('auth:signin', credentials);
     await program.ask('auth:signin', credentials);
@@ -454,7 +454,7 @@ describe('leaving', () => {
     expect(program.session.isCurrentSessionUsable()).toBe(true);
   });
 
-  it('keeps the session of a start without a network for the next one', async () => {
+  it('keeps the session for the next start when the program starts offline', async () => {
     const account = await createAccount('offline');
     await program.ask('auth:signin', account);
     await cloud.fault({ path: '/auth/v1/', effect: 'refuse' });
@@ -470,7 +470,7 @@ describe('leaving', () => {
     expect(await online.restore()).toMatchObject({ user: { email: account.email } });
   });
 
-  it('deletes the account once, whatever becomes of the answer', async () => {
+  it('deletes the account once, even if the response is lost', async () => {
     const account = await createAccount('delete');
     await program.ask('auth:signin', account);
     const { runProjectWrite } = await import('../src/main/services/account/accountWriteLeaseExecution.ts');

@@ -1,4 +1,4 @@
-/** A presentation is dropped on a board and becomes slides, whose card opens them before and after a restart. */
+/** A presentation that is dropped onto a board becomes slides, whose card opens them before and after a restart. */
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -21,14 +21,14 @@ async function readTexts(program: Program, page: Page): Promise<unknown[]> {
   return (answer.document.overlayJson.objects as { text?: string }[]).map(({ text }) => text);
 }
 
-/** The canvas handles presses above its nodes. */
+/** Clicks need `force`, because the canvas handles pointer events above its nodes. */
 async function openCard(card: Locator): Promise<void> {
   await card.locator('img').waitFor(PATIENCE);
   await card.dblclick({ force: true });
   await card.page().locator('[data-slide-stage] canvas').first().waitFor(PATIENCE);
 }
 
-test('a dropped presentation becomes slides that stay on the board', async () => {
+test('converts a dropped presentation to slides that stay on the board', async () => {
   const cloud = await openCloud();
   const deck = join(await makeSharedFolder(), '제안서.pptx');
   await writeFile(deck, deckBytes({ slides: [slideWith('거실 제안'), slideWith('주방 제안')] }));

@@ -1,4 +1,6 @@
-/** Slides by mouse and keyboard: an imported plan is marked up, measured, resized and printed, and outlives a kill. */
+/**
+ * Slides, with mouse and keyboard: a plan is imported, marked up, measured, resized and printed, and survives a kill.
+ */
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -13,7 +15,7 @@ const PLAN = `<style>@page{size:A4 landscape;margin:0}section{height:200mm;break
   <section><svg viewBox="0 0 297 200"><path d="M20 20H270V170H20ZM140 20V170" fill="none" stroke="black" stroke-width="3"/></svg></section>
   <section>2</section>`;
 
-/** Fractions of the page, whose corners lie where the fitted page is drawn. */
+/** Converts fractions of the page to window coordinates. */
 async function onPage(page: Page, x: number, y: number): Promise<[number, number]> {
   const stage = await page.locator('[data-slide-stage]').boundingBox();
   if (!stage) throw new Error('There is no canvas.');
@@ -61,7 +63,7 @@ async function openDocument(program: Program, page: Page): Promise<PublicDrawing
 
 const objectsOf = ({ overlayJson }: PublicDrawingDocument) => overlayJson.objects as LooseRecord[];
 
-test('a plan is imported, marked up, measured and printed, and everything outlives a kill', async () => {
+test('imports, marks up, measures and prints a plan, and keeps everything after a kill', async () => {
   const cloud = await openCloud();
   const folder = await makeSharedFolder();
   const [program, page] = await openProgram({ cloud });
@@ -102,7 +104,7 @@ test('a plan is imported, marked up, measured and printed, and everything outliv
     objectsOf(await openDocument(program, page)).map(({ sornTool, sornRole }) => sornTool ?? sornRole);
   await expect.poll(kindsOf, PATIENCE).toEqual(marks);
 
-  // A step back and forth again changes nothing.
+  // Undo and redo must not change anything.
   await page.keyboard.press('Control+z');
   await expect.poll(async () => (await kindsOf()).length, PATIENCE).toBeLessThanOrEqual(marks.length);
   await page.keyboard.press('Control+Shift+z');
@@ -140,6 +142,6 @@ test('a plan is imported, marked up, measured and printed, and everything outliv
   expect(Math.round(first.getViewport({ scale: 1 }).width / 10)).toBe(119);
   const texts = (await first.getTextContent()).items.map((item) => ('str' in item ? item.str : '')).join('');
   for (const text of ['평면도', '마루 교체', '벽을 터 주세요']) expect(texts).toContain(text);
-  // Half of the wall, as exactly as a pointer hits it.
+  // Half of the wall, with the accuracy of a mouse click.
   expect(texts).toMatch(/(4,9|5,0)\d\d mm/);
 });

@@ -1,8 +1,8 @@
-/** Boards of one person whose bodies are shared documents. */
+/** Boards of a single person that are stored as shared documents. */
 import { expect, test } from 'vitest';
 import { button, openCloud, openProgram, openProgramFor, textOnBoard, writeOnBoard } from './support/screens.ts';
 
-test('an own board is edited on two computers at once, and shared with the newest edits', async () => {
+test('edits a private board on two computers at once, and shares it with the latest edits', async () => {
   const cloud = await openCloud({ TARVEXBRD_SOLO_BOARDS: '1' });
   const [[, mina], [, jun], [otherComputer, laptop]] = await Promise.all([
     openProgramFor(cloud, { account: 'mina', displayName: '미나' }),
@@ -27,7 +27,7 @@ test('an own board is edited on two computers at once, and shared with the newes
   await textOnBoard(mina, 'wall').waitFor();
 
   await button(mina, '공유').click();
-  // Nobody else can open it yet.
+  // Nobody else can open the board yet.
   expect(await mina.getByRole('switch').isChecked()).toBe(false);
   await mina.getByRole('combobox').fill('jun@');
   await mina.getByRole('option', { name: /박준/ }).waitFor();

@@ -1,4 +1,4 @@
-/** What the program finds wrong at its start ends in words or in a repair, never in a process that hangs. */
+/** Problems at the start lead to a message or a repair, never to a process that hangs. */
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -36,17 +36,17 @@ function writeBoardWithoutProject(file: string): void {
 
 it.each<[string, string, Record<string, string>, (database: string) => void]>([
   ['no browser', 'browser_not_found', { TARVEXBRD_BROWSER: '/none' }, () => {}],
-  ['no screen', 'display_missing', { TARVEXBRD_HEADLESS: '0', DISPLAY: '', WAYLAND_DISPLAY: '' }, () => {}],
+  ['no display', 'display_missing', { TARVEXBRD_HEADLESS: '0', DISPLAY: '', WAYLAND_DISPLAY: '' }, () => {}],
   [
-    'a switch that is neither on nor off',
+    'an invalid setting',
     'team_asset_protocol_v2_configuration_invalid',
     { TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED: 'yes' },
     () => {},
   ],
-  ['a database that it cannot bring to its layout', 'startup_initialization_failed', {}, writeBoardWithoutProject],
-])('says so and ends when it finds %s', async (_case, code, env, spoil) => {
+  ['a database that it cannot migrate', 'startup_initialization_failed', {}, writeBoardWithoutProject],
+])('shows an error and exits when it finds %s', async (_case, code, env, spoil) => {
   spoil(databaseIn('tarvexbrd'));
-  // Outside a test run the words go to the console where no box can be shown.
+  // Outside of tests, the message is written to the console if no dialog can be shown.
   const noBox = { TARVEXBRD_TESTING: '0', DISPLAY: '' };
   const { exited, log } = await launchProgram({ cloud, profile, env: { ...noBox, ...env } });
   expect(await exited).toBe(1);
@@ -54,7 +54,7 @@ it.each<[string, string, Record<string, string>, (database: string) => void]>([
   expect(log()).toContain(`문의하실 때 알려 주세요: ${code}`);
 });
 
-it('starts with an empty database when its own is damaged and the user says so', async () => {
+it('starts with an empty database if the old one is damaged and the user agrees', async () => {
   const database = databaseIn('tarvexbrd');
   writeFileSync(database, 'no database at all '.repeat(500));
   const program = await startProgram({ cloud, profile });
@@ -65,7 +65,7 @@ it('starts with an empty database when its own is damaged and the user says so',
   expect(kept).toHaveLength(1);
 });
 
-it('takes over the folder and the database of an older version where its own place is taken', async () => {
+it('uses the data folder and database of an older version if its own path is not usable', async () => {
   const older = new DatabaseSync(databaseIn('sorn-app'));
   older.exec(`${OLDER_TABLES}
     INSERT INTO projects VALUES ('p', 'Home', '2020-01-01T00:00:00.000Z');

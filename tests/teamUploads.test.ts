@@ -1,4 +1,7 @@
-/** Images of a team board: whenever the program dies, each image is stored once, everybody sees it, and no upload stays open. */
+/**
+ * Images on a team board: whenever the program is killed, each image is stored once, visible to all members, and no
+ * upload stays open.
+ */
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -79,7 +82,7 @@ const media = { mimeType: 'image/png', fileExt: 'png' };
 const geometry = { x: 0, y: 0, width: 200, height: 150 };
 const authority = { expectedAuthorityKind: 'team_member' };
 
-/** What the board page does with a new image, up to the moment that it lies on the board. */
+/** Runs the steps of the board page for a new image, until the image is on the board. */
 const pages = {
   async first({ bytes, nodeId, operationId, finalizeRequestId }: Omit<Image, 'assetId'>, isVerified = false) {
     const card = { expectedUserId: userId, boardId, nodeId, operationId, finalizeRequestId };
@@ -106,7 +109,7 @@ const pages = {
   },
 };
 
-/** Starts an upload that stops at the given request: before the server acts, or right after. */
+/** Starts an upload that stops at the given request, either before or right after the server handles it. */
 async function uploadUntil(protocol: keyof typeof pages, fault: Omit<Fault, 'times'>): Promise<Image> {
   const image = await newImage();
   const reached = async () => (await cloud.requests({ path: fault.path })).length;
@@ -125,7 +128,7 @@ const steps = [
   ),
 ];
 
-test('a program that is killed anywhere in an upload finishes it after the restart', async () => {
+test('finishes an upload after a restart, wherever the program was killed', async () => {
   const uploads: Image[] = [];
   for (const [protocol, path] of steps) {
     for (const effect of effects) uploads.push(await uploadUntil(protocol, { path, effect }));
@@ -184,7 +187,7 @@ test('a program that is killed anywhere in an upload finishes it after the resta
   await live.leave();
 });
 
-test('an image of a team page belongs to the team once the page is saved with it', async () => {
+test('assigns an image on a team page to the team when the page is saved', async () => {
   const { bytes, assetId } = await newImage();
   const created = await program.invoke('pages:create', { boardId, title: 'Notes' });
   if (!created.success) throw new Error(created.error);
@@ -203,7 +206,7 @@ test('an image of a team page belongs to the team once the page is saved with it
   expect(await state()).toEqual([{ state: 'finalized' }]);
 });
 
-test('an image for an AI draft belongs to the team, and is released with the draft', async () => {
+test('assigns an image of an AI draft to the team, and releases it with the draft', async () => {
   const { bytes, assetId } = await newImage();
   const draft = { ownerScope: 'organization', boardId, draftId: 'draft-1', feature: 'imgEdit' };
   const saved = await program.invoke('asset:save', {
@@ -220,7 +223,7 @@ test('an image for an AI draft belongs to the team, and is released with the dra
   expect(released).toEqual({ ok: true, count: 1 });
 });
 
-test('a foreign file in the upload store stops its account alone', async () => {
+test('blocks only the affected account when its upload store contains an unknown file', async () => {
   const image = await newImage();
   const start = (expectedUserId: string): Promise<Calls['asset:team-upload-v2-start']['answer']> => {
     const { bytes, nodeId, operationId } = image;
@@ -235,13 +238,13 @@ test('a foreign file in the upload store stops its account alone', async () => {
   const { id: jun } = (await signInAs(cloud, JUN)).user;
   await cloud.sql("insert into organization_members select id, $1, 'editor' from organizations", [jun]);
   await program.invoke('auth:signout');
-  // The window loads anew for the next account.
+  // The window reloads for the next account.
   await (await program.page('main')).locator('input[type=password]').waitFor();
   const signedIn = await program.invoke('auth:signin', { email: JUN, password: TEST_PASSWORD });
   expect(signedIn).toMatchObject({ ok: true });
   expect(await start(jun)).toMatchObject({ state: 'verified_pending_snapshot' });
 
-  // What the other member has uploaded is everybody's.
+  // Images of other members are available to the whole team.
   const [first] = await cloud.sql<{ asset_id: string }>(
     'select asset_id from api.asset_objects order by created_at limit 1',
   );

@@ -1,4 +1,4 @@
-/** A team of two accounts, created and worked in by mouse and keyboard. */
+/** A team of two accounts, with mouse and keyboard. */
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -25,7 +25,7 @@ interface Person {
   email: string;
 }
 
-/** How long an access may outlive its end. */
+/** The maximum time until a removed member loses access. */
 const AT_ONCE = { timeout: 30_000 };
 const SOON = { timeout: 60_000, interval: 200 };
 const PASSWORD = 'correct horse 1';
@@ -81,7 +81,7 @@ function readBoard({ program, userId }: Person, boardId: string) {
   });
 }
 
-/** Who else has the board open. */
+/** Returns who else has the board open. */
 async function peopleBeside(person: Person, boardId: string): Promise<readonly string[]> {
   const { boards } = await as(person, 'board-share:presence-summary', { boardIds: [boardId] });
   return boards.flatMap(({ userIds }) => userIds);
@@ -89,7 +89,7 @@ async function peopleBeside(person: Person, boardId: string): Promise<readonly s
 
 const picturesOn = ({ page }: Person) => page.locator('.react-flow__node img');
 
-/** In the team's general folder. Answers the id of the project, whose first board is open. */
+/** Creates a project in the team's general folder, opens its first board, and returns the project id. */
 async function createProject({ page }: Person, name: string): Promise<string> {
   await page.getByRole('link', { name: '일반' }).last().click();
   await button(page, '새 프로젝트').first().click();
@@ -98,7 +98,7 @@ async function createProject({ page }: Person, name: string): Promise<string> {
   await page.keyboard.type(name);
   await page.keyboard.press('Enter');
   await page.getByRole('tab', { name }).waitFor();
-  // The keys of the board's tools work once the focus has left the tab.
+  // The tool shortcuts work only when the focus has left the tab.
   await page.mouse.click(700, 800);
   return new URL(page.url()).hash.split('id=')[1] ?? '';
 }
@@ -137,7 +137,7 @@ async function answerInvitation({ page }: Person, answer: '참여하기' | '수�
   await button(page, answer).click();
 }
 
-test('a team shares its boards and pictures until a member is removed', async () => {
+test('shares boards and images with a member until the member is removed', async () => {
   await button(mina.page, '팀 만들기').click();
   await mina.page.getByLabel('팀 이름').fill('스튜디오');
   await button(mina.page, '만들기').click();
@@ -162,7 +162,7 @@ test('a team shares its boards and pictures until a member is removed', async ()
   await jun.page.getByRole('menuitem', { name: '슬라이드' }).click();
   await button(jun.page, '새 슬라이드').click();
   const slidesArrived = async () => {
-    // The card may be outside of the window, where nothing is drawn.
+    // The card may be outside the window, where nothing is rendered.
     await button(mina.page, '화면에 맞추기').click();
     return mina.page.getByText(/^(열면 내려받아요|1쪽)$/).count();
   };
@@ -194,7 +194,7 @@ test('a team shares its boards and pictures until a member is removed', async ()
   await jun.page.keyboard.press('Escape');
 });
 
-test('a picture that was generated while the program was closed is on the board after the next start', async () => {
+test('adds an image that was generated while the program was closed after the next start', async () => {
   await goHome(jun);
   const boardId = await createProject(jun, '계단');
   const status = { path: '/api/team/ai/text-to-image' };
@@ -212,7 +212,7 @@ test('a picture that was generated while the program was closed is on the board 
   await expect.poll(listed, SOON).toEqual([]);
 });
 
-test('a guest edits one project of the team, and loses it when removed', async () => {
+test('lets a guest edit one project of the team until the guest is removed', async () => {
   await goHome(jun);
   const boardId = await createProject(jun, '별관');
   await button(jun.page, '공유').click();
@@ -240,7 +240,7 @@ test('a guest edits one project of the team, and loses it when removed', async (
   await jun.page.keyboard.press('Escape');
 });
 
-test('a picture whose upload was cut off by a crash is on the board for everybody after the next sign-in', async () => {
+test('uploads an image for the whole team after the next sign-in when a crash interrupted its upload', async () => {
   const begin = { path: '/api/team/assets/upload-session/v2/begin' };
   const begun = async () => (await cloud.requests(begin)).length;
   const before = await begun();

@@ -1,4 +1,4 @@
-/** Materials and 3D models out of a picture: whatever happens on the way, each stands once on its board, with its file. */
+/** Materials and 3D models from an image: whatever fails, each result is on its board exactly once, with its file. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -19,7 +19,7 @@ async function finishedNodes(): Promise<StoredNode['data'][]> {
 
 const finishedTools = async () => (await finishedNodes()).map(({ generation }) => generation?.tool);
 
-test('a texture whose answer was lost and a model whose program died arrive once; the model opens and can be saved', async () => {
+test('adds a texture after a lost response and a model after a kill exactly once, and opens and saves the model', async () => {
   cloud = await openCloud();
   const [first, page] = await openProgram({ cloud });
   await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
@@ -48,13 +48,13 @@ test('a texture whose answer was lost and a model whose program died arrive once
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(3), PATIENCE);
   await first.kill();
 
-  // On a busy computer, the first requests after the start can take long or fail.
+  // Simulates a busy computer, where the first requests after the start are slow or fail.
   await first.cloud.fault({ path: '/auth/v1/', effect: 'delay', ms: 8_000, times: 1 });
   await first.cloud.fault({ path: '/rest/v1/jobs', effect: 'status', status: 503, times: 10 });
   const [second, again] = await openProgram({ cloud, profile: first.profile });
   const openJobs = () => cloud.sql('select type, status, error from jobs where not ack');
   const shownPage = () => again.evaluate(() => location.hash.replace(/\?.*/, ''));
-  // Compared at once, so that a failure shows where the result got stuck.
+  // Compares everything in one step, so that a failure shows where the result got stuck.
   await vi.waitFor(async () => {
     const state = { tools: await finishedTools(), openJobs: await openJobs(), page: await shownPage() };
     expect(state).toEqual({ tools: ['create', 'texture', 'model'], openJobs: [], page: '#/board' });
@@ -62,7 +62,7 @@ test('a texture whose answer was lost and a model whose program died arrive once
   const model = (await finishedNodes()).find(({ generation }) => generation?.tool === 'model');
   expect(model?.thumbnailAssetId).toMatch(/^[0-9a-f]{64}$/);
 
-  // From here on the file of the model is on this computer.
+  // From here on, the model file is cached on this computer.
   await second.cloud.fault({ path: '/api/assets/', effect: 'refuse' });
   await again.getByRole('img', { name: '3D', exact: true }).dblclick({ force: true });
   const target = join(second.userData, 'sofa.glb');

@@ -1,4 +1,4 @@
-/** Tile patterns: the picture repeats without seams, and is the same in the preview, in its file and on other computers. */
+/** Tile patterns repeat without seams and look the same in the preview, in the file and on other computers. */
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
@@ -20,7 +20,7 @@ const SOON = { timeout: 240_000 };
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const PREVIEW = { name: '타일로 반복한 텍스처', exact: true };
 
-/** How many pixels along the edges stand out from their neighbours in the next copy of the picture. */
+/** Returns how many edge pixels differ clearly from their neighbors in the next copy of the image. */
 function seamPixels(pixels: Uint8Array, side: number, channels: number): number {
   const wrap = (index: number) => (index + side) % side;
   const difference = (from: number, to: number) =>
@@ -32,7 +32,7 @@ function seamPixels(pixels: Uint8Array, side: number, channels: number): number 
       return (y * side + x) * channels;
     };
     for (let along = 0; along < side; along += 1) {
-      // Lines and edges of tiles may cross the border: the same change is then near it as well.
+      // Joints and tile edges may cross the border. In that case, a similar change exists nearby.
       let near = 0;
       for (let step = -3; step <= 3; step += 1) {
         for (const across of [-4, -3, -2, 0, 1, 2]) {
@@ -45,7 +45,7 @@ function seamPixels(pixels: Uint8Array, side: number, channels: number): number 
   return count;
 }
 
-describe('a picture of tiles can be laid next to itself', () => {
+describe('an image of tiles repeats without seams', () => {
   const SIDE = 512;
   let page: Page;
   let close: () => Promise<void>;
@@ -80,7 +80,7 @@ describe('a picture of tiles can be laid next to itself', () => {
       const settings = normalizeTileManagerSettings({ ...own, ...counts, ...look });
       const drawn = await page.evaluate(
         async ([wanted, side]) => {
-          // Repeats itself, and has no two places alike.
+          // A seamless material without two identical places.
           const material = new ImageData(256, 256);
           for (let index = 0; index < 256 * 256; index += 1) {
             const [x, y] = [(index % 256) / 256, Math.floor(index / 256) / 256];
@@ -100,7 +100,7 @@ describe('a picture of tiles can be laid next to itself', () => {
   });
 });
 
-test('a herringbone floor is the same in its preview, its file and on another computer, with its settings', async () => {
+test('shows a herringbone floor identically in the preview, the file and on another computer, with its settings', async () => {
   const cloud = await openCloud();
   const [first, page] = await openProgram({ cloud });
   const { userId } = await signUp(first, ACCOUNT);
@@ -116,7 +116,7 @@ test('a herringbone floor is the same in its preview, its file and on another co
   const buffer = await photo.png().toBuffer();
   await page.locator('input[type=file]').setInputFiles({ name: 'oak.png', mimeType: 'image/png', buffer });
   const preview = page.getByRole('img', PREVIEW);
-  // Sketches are smaller, and are drawn on a canvas.
+  // Low-resolution previews are drawn on a canvas instead of an image.
   await expect.poll(() => preview.evaluate((image: HTMLImageElement) => image.naturalWidth), SOON).toBe(2048);
   const shown = await preview.evaluate(async (image: HTMLImageElement) => {
     const file = await (await fetch(image.src)).arrayBuffer();
@@ -133,7 +133,7 @@ test('a herringbone floor is the same in its preview, its file and on another co
   const drawn = await sharp(Buffer.from(shown, 'base64')).removeAlpha().raw().toBuffer();
   expect(saved.info).toMatchObject({ width: 2048, height: 2048 });
   expect(saved.data.equals(drawn)).toBe(true);
-  // The picture is on the saved board, so nobody has to place it again.
+  // The image is on the saved board, so no job is left.
   await expect.poll(() => first.invoke('job:list', { expectedUserId: userId }), SOON).toEqual([]);
 
   const [second, other] = await openProgram({ cloud });

@@ -1,4 +1,4 @@
-/** The pages of the AI tools, for pictures that are on no board. */
+/** The pages of the AI tools, for images that are not on a board. */
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { signUp } from './support/program.ts';
@@ -6,7 +6,7 @@ import { button, openCloud, openProgram } from './support/screens.ts';
 
 const PATIENCE = { timeout: 240_000 };
 
-test('a refused file costs no settings, and a style whose program died is in the history with them', async () => {
+test('keeps the settings after a refused file, and adds a style to the history after the program was killed', async () => {
   const cloud = await openCloud();
   const [first, page] = await openProgram({ cloud });
   await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });

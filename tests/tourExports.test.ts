@@ -1,4 +1,4 @@
-/** Tours leave the program as files, and come back from them. */
+/** Exports tours to files and imports them again. */
 import { createWriteStream } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -40,7 +40,7 @@ async function ask<Channel extends keyof VrBuilderCalls>(
   return answer as Success<Channel>;
 }
 
-/** Two rooms, with a way from the first to the second. */
+/** Creates a tour with two rooms and a link from the first to the second. */
 async function makeTour(title: string, organizationId?: string): Promise<VrProject> {
   const { project } = await ask('vr-builder:create-project', { title, organizationId, persist: true });
   const [hall, kitchen] = await Promise.all(
@@ -77,7 +77,7 @@ async function unpack(archive: string, target: string): Promise<void> {
   }
 }
 
-test('an exported tour works in any browser, from a disk and without a network', async () => {
+test('exports a tour that works offline in any browser, opened from a disk', async () => {
   await makeTour(TITLE);
   page = await openBuilder();
   program.dialogs.answer('save', join(folder, 'tour.zip'));
@@ -109,7 +109,7 @@ test('an exported tour works in any browser, from a disk and without a network',
   }
 });
 
-test('a team’s tour is backed up offline, and restored for the team and for its member', async () => {
+test("backs up a team's tour offline, and restores it for the team and for its member", async () => {
   const tour = await makeTour('Shared', ORGANIZATION);
   const target = { projectId: tour.teamSource?.projectId ?? '', organizationId: ORGANIZATION };
   await ask('vr-builder:create-project', { title: 'Another one is open now' });
@@ -137,7 +137,7 @@ test('a team’s tour is backed up offline, and restored for the team and for it
   expect(own.filter(({ title }) => title === 'Shared')).toHaveLength(2);
 });
 
-test('a canceled or killed export leaves the earlier file, and the next one clears up', async () => {
+test('keeps the earlier file when an export is canceled or killed, and cleans up with the next one', async () => {
   const tour = await makeTour('Large');
   await addLargeFilm(tour);
   const target = join(folder, 'large.zip');
@@ -168,7 +168,7 @@ test('a canceled or killed export leaves the earlier file, and the next one clea
   expect(await readFile(target, 'utf8')).toBe('earlier');
 });
 
-/** Large enough to be caught while it is written. */
+/** The film is large enough that the test can interrupt the export. */
 async function addLargeFilm(tour: VrProject): Promise<void> {
   const accounts = join(program.userData, 'vr-accounts', 'v1');
   const [account = ''] = await readdir(accounts);

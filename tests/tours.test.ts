@@ -1,4 +1,4 @@
-/** Tours of a team and of one account, on several computers. */
+/** Tours of a team and of a single account, on several computers. */
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -41,7 +41,7 @@ async function ask<Channel extends keyof VrBuilderCalls>(
   return answer as Success<Channel>;
 }
 
-/** As the builder does it: import, put the scene into the tour, save. */
+/** Adds a scene as the builder does: it imports the image, adds the scene to the tour and saves. */
 async function addScene(program: Program, project: VrProject): Promise<VrProject> {
   pictures += 1;
   const picture = sharp({ create: { width: 64, height: 32, channels: 3, background: { r: pictures, g: 0, b: 0 } } });
@@ -55,9 +55,9 @@ const flush = (program: Program, { id: projectId }: VrProject) =>
   ask(program, 'vr-builder:team-source', { action: 'flush', projectId });
 const load = (program: Program, target: { projectId: string; organizationId?: string; discardLocalChanges?: true }) =>
   ask(program, 'vr-builder:load-project', target);
-/** Opening another tour ends the work on this one. */
+/** Opening another tour closes the current one. */
 const openAnother = (program: Program) => ask(program, 'vr-builder:create-project', { title: 'Other' });
-/** What a lease does by itself two minutes after its program died. */
+/** Without this, the leases of a killed program would expire after two minutes. */
 const endLeases = () => cloud.sql('update api.vr_sources set lease_expires_at = now()');
 const restart = async (program: Program) => {
   await program.kill();
@@ -81,12 +81,12 @@ const downloads = async () =>
   (await cloud.requests({ method: 'GET', path: '/' })).filter(({ path }) => path.includes('vr-sources'));
 
 describe('a tour of a team', () => {
-  test('is edited by one, and a colleague sees by whom, until it is closed', async () => {
+  test('can be edited by one member at a time, whose name others see', async () => {
     const { project, target } = await teamTour('Lobby');
     const edited = await addScene(ann, project);
     await flush(ann, edited);
     const { projects } = await ask(bo, 'vr-builder:list-projects', { organizationId: ORGANIZATION });
-    // Nobody opened the tour on this computer yet.
+    // The tour has not been opened on this computer yet.
     await ask(bo, 'vr-builder:get-asset-url', { assetId: projects[0]?.thumbnailAssetId ?? '' });
     const seen = await load(bo, target);
     expect(seen).toMatchObject({ readOnly: true, editor: { email: 'ann@example.com' }, project: { title: 'Lobby' } });
@@ -103,7 +103,7 @@ describe('a tour of a team', () => {
     await openAnother(bo);
   });
 
-  test('loads each file once, and a damaged one again', async () => {
+  test('downloads each file once, and a damaged one again', async () => {
     const { project, target } = await teamTour('Files');
     await flush(ann, await addScene(ann, project));
     const { project: copy } = await load(bo, target);
@@ -123,7 +123,7 @@ describe('a tour of a team', () => {
     await openAnother(ann);
   });
 
-  test('is saved once when the answer to the save is lost, also over a crash', async () => {
+  test('is saved once when the response to the save is lost, even after a crash', async () => {
     const { project, target } = await teamTour('Answer');
     await ask(ann, 'vr-builder:save-config', { project: { ...project, title: 'First' } });
     await cloud.fault({ path: '/api/vr/team/source', effect: 'drop-answer', times: 1 });
@@ -136,7 +136,7 @@ describe('a tour of a team', () => {
     await cloud.fault({ path: '/api/vr/team/source', effect: 'drop-answer', times: 1 });
     expect(await ann.invoke('vr-builder:team-source', lost)).toMatchObject({ success: false });
     ann = await restart(ann);
-    // No waiting for the lease that the crash left behind.
+    // The lease that the crash left behind does not delay this.
     expect(await load(ann, target)).toMatchObject({
       readOnly: false,
       dirty: false,
@@ -146,7 +146,7 @@ describe('a tour of a team', () => {
     await openAnother(ann);
   });
 
-  test('keeps the edits of both when two have changed it', async () => {
+  test('keeps the edits of two members who changed it at the same time', async () => {
     const { project, target } = await teamTour('Conflict');
     await ask(ann, 'vr-builder:save-config', { project: { ...project, title: 'By Ann' } });
     ann = await restart(ann);
@@ -173,14 +173,14 @@ describe('a tour of a team', () => {
     await openAnother(ann);
   });
 
-  test('goes on after its lease was lost, unless somebody has saved meanwhile', async () => {
+  test('can be edited after its lease was lost, unless another member has saved in the meantime', async () => {
     const { project, target } = await teamTour('Interrupted');
     const loseLease = () => cloud.sql('update api.vr_sources set session_id = null, lease_expires_at = null');
     const heartbeat = { action: 'heartbeat', projectId: project.id } as const;
     await cloud.fault({ path: '/api/vr/', effect: 'refuse' });
     expect(await ann.invoke('vr-builder:team-source', heartbeat)).toMatchObject({ success: false });
     await cloud.clearFaults();
-    // Nothing was edited, and still the window learns that the server can be reached again.
+    // Nothing was edited, but the window is still notified that the server is available again.
     expect(await ask(ann, 'vr-builder:team-source', heartbeat)).toMatchObject({ readOnly: false, error: null });
 
     await loseLease();
@@ -200,12 +200,12 @@ describe('a tour of a team', () => {
     await openAnother(ann);
   });
 
-  test('can be seen without the server, and edited again with it', async () => {
+  test('is read-only while the server is down, and can be edited afterwards', async () => {
     const { project, target } = await teamTour('Offline');
     await ask(ann, 'vr-builder:save-config', { project: { ...project, title: 'Kept' } });
     await cloud.fault({ path: '/api/vr/', effect: 'refuse' });
     await openAnother(ann);
-    // The attempt to send the last edits takes its time. Opened before it ends, the tour just stays open.
+    // Sending the last edits takes some time. If the tour is opened earlier, it simply stays open.
     const status = { action: 'status', projectId: project.id } as const;
     await expect.poll(() => ann.invoke('vr-builder:team-source', status)).toMatchObject({ success: false });
     const offline = await load(ann, { projectId: project.id });
@@ -223,7 +223,7 @@ describe('a tour of a team', () => {
     await openAnother(bo);
   });
 
-  test('is nobody else’s', async () => {
+  test('is not available to other accounts', async () => {
     const { target } = await teamTour('Private');
     await cloud.sql(`insert into organizations (id, name) values ('org_other', 'Other')`);
     const asked = { ...target, organizationId: 'org_other' };
@@ -234,7 +234,7 @@ describe('a tour of a team', () => {
   });
 });
 
-test('the last edits reach the cloud when the window closes', async () => {
+test('sends the last edits to the cloud when the window closes', async () => {
   const { project, target } = await teamTour('Closing');
   await ann.invoke('vr-builder:open-window');
   await ask(ann, 'vr-builder:save-config', { project: { ...project, title: 'Last' } });

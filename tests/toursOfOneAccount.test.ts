@@ -1,4 +1,7 @@
-/** Tours that were published: their owner finds them on every computer. A computer is a folder and a set of services. */
+/**
+ * Published tours are available on every computer of their owner. Each computer is simulated by a data folder and its
+ * own services.
+ */
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
@@ -24,7 +27,7 @@ afterAll(() => cloud.stop());
 
 function computer() {
   const folder = makeTestFolder('tours');
-  // Nothing here opens a dialog.
+  // These tests open no dialog, so the platform can be empty.
   const workflow = createVrWorkflowHandlers({} as never);
   return <Result>(work: (tours: Workflow) => Promise<Result>): Promise<Result> => {
     connectToCloud(cloud, folder);
@@ -32,7 +35,7 @@ function computer() {
   };
 }
 
-/** What comes before every publication. */
+/** Synchronizes the tour, as the program does before every publication. */
 async function publish(tours: Workflow, { id: projectId }: VrProject) {
   const { userId, generation } = authSessionProvider.captureAccountScope();
   const { releaseCapability } = await createAccountWriteLeaseClient().acquireWriteLease({
@@ -57,7 +60,7 @@ async function publishedTour(tours: Workflow, title: string): Promise<VrProject>
 
 const close = (tours: Workflow) => tours.onWindowClosed();
 
-test('a published tour is on the second computer, and its edits come back', async () => {
+test('opens a published tour on a second computer, and synchronizes its edits back', async () => {
   const [desk, laptop] = [computer(), computer()];
   const { id: projectId } = await desk((tours) => publishedTour(tours, 'Loft'));
   const { projects } = await laptop((tours) => tours.list({}));
@@ -76,7 +79,7 @@ test('a published tour is on the second computer, and its edits come back', asyn
   });
 });
 
-test('edits of both computers stay, and the user decides', async () => {
+test('keeps the edits of both computers and lets the user decide', async () => {
   const [desk, laptop] = [computer(), computer()];
   const { id: projectId } = await desk((tours) => publishedTour(tours, 'House'));
   const retitle = async (tours: Workflow, title: string) => {
@@ -109,7 +112,7 @@ test('edits of both computers stay, and the user decides', async () => {
   });
 });
 
-test('a publication never goes back behind what another computer saved', async () => {
+test('never replaces a version that another computer saved later', async () => {
   const [desk, laptop] = [computer(), computer()];
   const project = await desk((tours) => publishedTour(tours, 'Office'));
   await laptop(async (tours) => {
@@ -123,7 +126,7 @@ test('a publication never goes back behind what another computer saved', async (
   expect((await desk((tours) => tours.load({ projectId: project.id, background: true }))).project.title).toBe('Office');
 });
 
-test('a deleted tour does not come back from the cloud', async () => {
+test('does not restore a deleted tour from the cloud', async () => {
   const desk = computer();
   const { id: projectId } = await desk((tours) => publishedTour(tours, 'Gone'));
   await cloud.fault({ path: '/api/vr/', effect: 'refuse', times: 1 });

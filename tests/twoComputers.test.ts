@@ -1,4 +1,4 @@
-/** Two computers of one user change the same boards at random, through kills, lost answers and offline spells. */
+/** Two computers of one user change the same boards at random, with kills, lost responses and offline periods. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import fs from 'node:fs';
@@ -34,7 +34,7 @@ let cloud: CloudControl;
 beforeAll(async () => {
   cloud = await startCloud({ folder: path.join(folder, 'cloud') });
   connectToCloud(cloud, path.join(folder, 'data'));
-  // Leases have a test like this of their own, and would take most of the time here.
+  // Leases have a similar test of their own, and would take most of the time here.
   process.env.PROJECT_WRITE_LEASE_ENABLED = '0';
   const expectedUserId = (await signInAs(cloud, EMAIL)).user.id;
   const { createProjectCatalogEntry } = createProjectCatalogRepository();
@@ -51,14 +51,14 @@ afterAll(async () => {
   fs.rmSync(folder, { recursive: true });
 });
 
-it('end in the state of the server, with every change that was confirmed and none that was refused', async () => {
+it('leaves both computers with the state of the server, all confirmed changes and no refused ones', async () => {
   const work = new AbortController();
-  const trouble = makeTrouble(work.signal);
+  const trouble = injectFaults(work.signal);
   const computers = await Promise.all([runComputer('one'), runComputer('two')]);
   work.abort();
   await trouble;
   await cloud.clearFaults();
-  // Each has missed what the other did last.
+  // Each computer has missed the last changes of the other.
   for (const { child } of computers) child.send('look');
   await Promise.all(computers.map(({ ended }) => ended));
 
@@ -69,7 +69,8 @@ it('end in the state of the server, with every change that was confirmed and non
     expect(database.query(`${rows} ORDER BY id`), `computer ${name}`).toEqual(atServer);
   }
 
-  // Names come and go. Bodies are written over the one before: a change that is missing was undone by an older body.
+  // Names are replaced, so their log is checked. Each board body contains all earlier changes: if one is missing, an
+  // older body has overwritten it.
   const names = new Set((await cloud.sql<{ name: string }>('select name from every_name')).map(({ name }) => name));
   const bodies = await cloud.sql<{ id: string; body: string }>(
     'select board_id as id, nodes_json::text as body from board_canvases',
@@ -87,7 +88,7 @@ it('end in the state of the server, with every change that was confirmed and non
   );
 });
 
-async function makeTrouble(signal: AbortSignal): Promise<void> {
+async function injectFaults(signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {
     await cloud.fault(pickFrom(FAULTS, random));
     await wait(100 + random() * 400);
@@ -96,27 +97,27 @@ async function makeTrouble(signal: AbortSignal): Promise<void> {
 
 interface Computer {
   child: ChildProcess;
-  /** And everything it told has been read. */
+  /** Resolves when the process has ended and all its messages were read. */
   ended: Promise<unknown>;
 }
 
-/** Killed now and then, and started again where it was. Answers the process that did the last of the work. */
+/** Runs the work in processes that are killed and replaced several times. Returns the last process. */
 async function runComputer(name: string): Promise<Computer> {
   const numbers = () => [...changes.keys()].filter((marker) => marker.startsWith(`${name}-`)).map(numberOf);
   const start = () => startComputer(name);
-  // A process takes longer to start than to make a hundred changes, so the next ones stand ready.
+  // Starting a process takes longer than making a hundred changes, so all of them are started in advance.
   const [last, ...killed] = [start(), ...Array.from({ length: KILLS }, start)] as const;
-  const tellWork = ({ child }: Computer) => {
+  const assignWork = ({ child }: Computer) => {
     const done = numbers();
     child.send({ first: Math.max(-1, ...done) + 1, count: CHANGES - done.length } satisfies Work);
     return done.length;
   };
   for (const computer of killed) {
-    const diesAfter = tellWork(computer) + random() * (CHANGES / (KILLS + 1));
+    const diesAfter = assignWork(computer) + random() * (CHANGES / (KILLS + 1));
     computer.child.stdout?.on('data', () => numbers().length > diesAfter && computer.child.kill('SIGKILL'));
     await computer.ended;
   }
-  tellWork(last);
+  assignWork(last);
   await once(last.child, 'message');
   return last;
 }

@@ -1,4 +1,4 @@
-/** A video from its start frame to the board, through a kill and without a connection, and on a second computer. */
+/** A video from its start frame to the board, with a kill, without a connection, and on a second computer. */
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { type Program, signUp } from './support/program.ts';
@@ -11,7 +11,7 @@ interface StoredNode {
   data: { isGhost?: boolean; assetId?: string; mimeType?: string; thumbnailAssetId?: string };
 }
 
-test('a video whose program was killed is on its board once, and plays in parts on another computer', async () => {
+test('adds a video exactly once after a kill, and streams it on another computer', async () => {
   const cloud = await openCloud();
   const [first, page] = await openProgram({ cloud });
   const { userId: expectedUserId } = await signUp(first, ACCOUNT);

@@ -1,4 +1,4 @@
-/** The window of the tour builder, driven by mouse. */
+/** The window of the tour builder, with the mouse. */
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -37,14 +37,14 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const panel = (name: string) =>
   page.getByRole('complementary', { name: '설정' }).getByRole('button', { name, exact: true });
 
-/** A press on the panorama, at shares of its width and height. */
+/** Clicks on the panorama at fractions of its width and height. */
 async function pressPanorama(x: number, y: number): Promise<void> {
   const box = await page.getByRole('main').locator('[data-shown]').boundingBox();
   if (!box) throw new Error('No panorama is shown');
   await page.mouse.click(box.x + x * box.width, box.y + y * box.height);
 }
 
-test('a tour is built, walked through, and reopened as it was left', async () => {
+test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await button('새 투어').click();
   await choose(button('파노라마 추가').first(), 'Hall', 'Kitchen');
   await button('Kitchen').waitFor();
@@ -88,7 +88,7 @@ test('a tour is built, walked through, and reopened as it was left', async () =>
   await page.keyboard.press('Escape');
   await preview.waitFor({ state: 'detached' });
 
-  // The window closes at once, and must save what was typed last.
+  // The window closes immediately and must still save the last input.
   await panel('메뉴').click();
   await button('링크 추가').click();
   await page.getByRole('textbox', { name: '링크 주소' }).fill('https://a.example/');

@@ -1,4 +1,6 @@
-/** Two people on one shared board, each in their own program: they write in the same sticker and see each other's pictures. */
+/**
+ * Two people on one shared board, each in their own program: they type in the same sticker and see each other's images.
+ */
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -47,7 +49,7 @@ async function openText(page: Page, text: string): Promise<void> {
   await page.locator('[contenteditable=true]').waitFor();
 }
 
-test('no letter is lost when two people type in one text at the same time', async () => {
+test('loses no letter when two people type in the same text', async () => {
   await openText(mina, 'sofa');
   await openText(jun, 'sofa');
   await mina.keyboard.press('Home');
@@ -64,7 +66,7 @@ test('no letter is lost when two people type in one text at the same time', asyn
   await expect.poll(shown, SOON).toEqual([text, text]);
 });
 
-test('letters typed into a text that somebody else deletes do not act as shortcuts', async () => {
+test('does not treat letters as shortcuts when another user deletes the edited text', async () => {
   await writeOnBoard(mina, 'rug', 500, 600);
   await textOnBoard(jun, 'rug').waitFor();
   await openText(mina, 'rug');
@@ -76,7 +78,7 @@ test('letters typed into a text that somebody else deletes do not act as shortcu
   expect(await button(mina, '선택').getAttribute('aria-pressed')).toBe('true');
 });
 
-test("somebody else's new picture is shown as arriving, and as soon as it is uploaded", async () => {
+test("shows another user's new image as arriving, and then as soon as it is uploaded", async () => {
   const file = join(await makeSharedFolder(), 'oak.png');
   await sharp({ create: { width: 600, height: 400, channels: 3, background: '#b08050' } })
     .png()
@@ -93,7 +95,7 @@ test("somebody else's new picture is shown as arriving, and as soon as it is upl
   expect(await jun.getByText('이미지를 불러오지 못했어요').count()).toBe(0);
 });
 
-test('a member sees the new name of the project, its new boards and its cover', async () => {
+test('updates the project name, boards and cover for a member', async () => {
   await button(mina, '이 프로젝트의 보드').click();
   await mina.getByRole('menuitem', { name: '새 보드' }).click();
   await button(jun, '이 프로젝트의 보드').click();
@@ -106,7 +108,7 @@ test('a member sees the new name of the project, its new boards and its cover', 
   await jun.getByRole('link', { name: '거실' }).locator('img').first().waitFor();
 });
 
-test("somebody else's picture can be cut from the shared board and pasted into an own project", async () => {
+test("cuts another user's image from a shared board and pastes it into a private project", async () => {
   const pictures = jun.locator('.react-flow__node img');
   await jun.getByRole('link', { name: '거실' }).first().click();
   await jun.getByRole('link', { name: '보드 1' }).click();
