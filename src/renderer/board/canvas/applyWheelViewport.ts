@@ -17,7 +17,7 @@ type WheelInput = Pick<
 /** Pixels per wheel unit, by `deltaMode`: pixel, line, page. */
 const MODE_PIXELS = [1, 20, 400];
 /** Browsers report a pinch in hundredths. A notch of a mouse wheel reports 100 and is limited to the largest step. */
-const ZOOM_A_PIXEL = 0.01;
+const ZOOM_PER_PIXEL = 0.01;
 const LARGEST_STEP = 22;
 
 /**
@@ -43,7 +43,7 @@ function nextViewport(event: WheelInput, viewport: Viewport, { left, top }: DOMR
   const { x, y, zoom } = viewport;
   if (event.ctrlKey || event.metaKey) {
     const step = Math.max(-LARGEST_STEP, Math.min(LARGEST_STEP, deltaY));
-    const next = clampZoom(zoom * Math.exp(-step * ZOOM_A_PIXEL));
+    const next = clampZoom(zoom * Math.exp(-step * ZOOM_PER_PIXEL));
     return zoomedAbout(viewport, next, { x: event.clientX - left, y: event.clientY - top });
   }
   // A mouse wheel has only one axis, so Shift makes it pan horizontally.

@@ -85,7 +85,7 @@ export interface CanvasOptions {
   features: readonly BoardFeature[];
   /** Shows other users an unfinished drag. Called with null when the drag was canceled. */
   publishDrag?: (drag: LiveDragState | null) => void;
-  /** Returns the board whose images are shown. Without it, the images of the signed-in account are used. */
+  /** Returns who owns the images on the board. Without it, they belong to the signed-in account. */
   assetContext?: () => AssetImportContext | null;
   /** The key under which the scroll position is saved, for boards that have several canvases. */
   viewId?: string;
@@ -137,7 +137,7 @@ export function createCanvas({
         strokes: withoutMissing(selection.strokes, (id) => content.flowStrokes.some((stroke) => stroke.id === id)),
       },
       editing: editing && next.byId.has(editing) ? editing : null,
-      cells: cells && cellsStillIn(next, cells, scene),
+      cells: cells && updatedCellSelection(next, cells, scene),
     });
   });
 
@@ -244,7 +244,7 @@ export function createCanvas({
 /**
  * Updates the cell selection after an undo or a remote edit, which may have moved or deleted rows or locked the table.
  */
-function cellsStillIn(
+function updatedCellSelection(
   { byId }: Scene,
   cells: NonNullable<CanvasState['cells']>,
   { byId: before }: Scene,

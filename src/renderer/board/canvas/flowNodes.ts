@@ -21,7 +21,7 @@ export function createFlowNodes() {
     let layer = layerOver(scene, null);
     for (const item of scene.items) {
       const isFrame = item.node.type === 'frameNode';
-      if (isFrame) layer += LAYERS_A_FRAME;
+      if (isFrame) layer += LAYERS_PER_FRAME;
       if (!mounted.has(item.id)) continue;
       const place = draftedRect(item, draft);
       // A node that is dragged out of its frame would otherwise disappear below the next frame.
@@ -39,10 +39,10 @@ export function createFlowNodes() {
 /**
  * Each frame has one layer for itself and one for the nodes above it, where edges are lowest. The topmost layer is 0.
  */
-const LAYERS_A_FRAME = 2;
+const LAYERS_PER_FRAME = 2;
 
 function layerOver({ frames }: Scene, frame: SceneItem | null): number {
-  return LAYERS_A_FRAME * ((frame ? frames.indexOf(frame) + 1 : 0) - frames.length);
+  return LAYERS_PER_FRAME * ((frame ? frames.indexOf(frame) + 1 : 0) - frames.length);
 }
 
 /** Returns the bounds of a node, including an unfinished drag or resize. */

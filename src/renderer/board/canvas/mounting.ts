@@ -17,11 +17,11 @@ const MAX_MOUNTED = 260;
  * to it.
  */
 const MAX_KEPT = 320;
-const MOUNTED_A_FRAME = 24;
+const MOUNTED_PER_FRAME = 24;
 /** The view counts as stopped after this time without movement. */
 const REST_MS = 140;
 /** The extra area that is mounted on each side, as a fraction of the visible area. */
-const AHEAD = 0.3;
+const MOUNT_MARGIN = 0.3;
 
 export interface View {
   state: StoreApi<CanvasState>;
@@ -88,14 +88,14 @@ function nextMounted({ scene, edges, visible, mounted, written }: Mounting): Rea
   const wanted = new Set(wantedNodes({ scene, edges, visible }, isNear ? MAX_KEPT : MAX_MOUNTED));
   if (written && scene.byId.has(written)) wanted.add(written);
   const staying = [...mounted].filter((id) => wanted.has(id));
-  const missing = [...wanted].filter((id) => !mounted.has(id)).slice(0, MOUNTED_A_FRAME);
+  const missing = [...wanted].filter((id) => !mounted.has(id)).slice(0, MOUNTED_PER_FRAME);
   if (!missing.length && staying.length === mounted.size) return mounted;
   return new Set([...staying, ...missing]);
 }
 
 /** Visible nodes come first, then the other ends of their edges, then nodes just outside the visible area. */
 function wantedNodes({ scene, edges, visible }: Pick<Mounting, 'scene' | 'edges' | 'visible'>, most: number) {
-  const ahead = grown(visible, visible.width * AHEAD, visible.height * AHEAD);
+  const ahead = grown(visible, visible.width * MOUNT_MARGIN, visible.height * MOUNT_MARGIN);
   const near: SceneItem[] = [];
   const around: SceneItem[] = [];
   for (const item of scene.items) {

@@ -41,7 +41,7 @@ import {
  * A cut waits no longer than this for the copies of shared files. Otherwise it would seem to do nothing on a slow
  * connection.
  */
-const LONGEST_CUT_MS = 3_000;
+const MAX_CUT_DELAY_MS = 3_000;
 
 /** The distance of pasted content from the window's edge, in pixels. */
 const VIEW_MARGIN = 12;
@@ -90,7 +90,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
       return;
     }
     const clip = clipSelection(canvas);
-    if (clip) await Promise.race([keepSharedFiles(clip), pause(LONGEST_CUT_MS)]);
+    if (clip) await Promise.race([keepSharedFiles(clip), pause(MAX_CUT_DELAY_MS)]);
     removeSelection(canvas, { withContent: true, selection });
   }
 

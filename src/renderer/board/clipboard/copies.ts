@@ -55,7 +55,7 @@ export function renewedClip(
   { nodes, edges, strokes, boardId }: Omit<BoardClip, 'userId'>,
   targetBoardId: string,
 ): NewRecords {
-  const ids = new Map(nodes.map(({ id }) => [id, renewedId(id)]));
+  const ids = new Map(nodes.map(({ id }) => [id, newIdLike(id)]));
   const sameBoard = boardId === targetBoardId;
   const stackIds = new Map<string, string>();
   const operation = crypto.randomUUID();
@@ -87,7 +87,7 @@ export function renewedClip(
 }
 
 /** Keeps the prefix of the old id, which names the kind of node. */
-function renewedId(id: string): string {
+function newIdLike(id: string): string {
   const [word = 'node'] = /^[a-z]+/i.exec(id) ?? [];
   return `${word}_${crypto.randomUUID()}`;
 }

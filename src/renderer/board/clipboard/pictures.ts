@@ -14,7 +14,7 @@ import type { ClipboardItemContent } from './readTransfer.ts';
 const GAP = 24;
 /** The distance of new images from the window's edge, in pixels. */
 const VIEW_MARGIN = 12;
-const LONGEST_ROW = 4;
+const MIN_COLUMNS = 4;
 const WINDOW_RATIO = 1.5;
 
 /** The file picker accepts all images, because the program converts those that the browser can't read. */
@@ -51,7 +51,7 @@ export async function addPictures(
   const outcome: Outcome = { arrived: [], failures: [] };
   const { first, others } = await bringIn(async () => {
     const read = await readPictures(files);
-    const first = besideOthers(canvas, placeImages(read.pictures, at, below));
+    const first = moveToFreePlace(canvas, placeImages(read.pictures, at, below));
     bringIntoView(canvas, first);
     await savePictures(canvas, first, merge, outcome);
     return { first, others: read.others };
@@ -61,7 +61,7 @@ export async function addPictures(
     await bringIn(async () => {
       const { pictures, unreadable: count } = await preparePictures(assets, wanted);
       const rows = placeImages(pictures, at, first.length ? bottomOf(first) : below);
-      const next = besideOthers(canvas, rows);
+      const next = moveToFreePlace(canvas, rows);
       bringIntoView(canvas, next);
       await savePictures(canvas, next, merge, outcome);
       if (count) tellBoard('canvas:notices.pictureUnreadable', { type: 'warning' }, { count });
@@ -115,7 +115,7 @@ function showFailures(failures: readonly string[]): void {
 }
 
 /** Moves all images together to the nearest place where they cover no other node. */
-function besideOthers(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): readonly PlacedImage[] {
+function moveToFreePlace(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): readonly PlacedImage[] {
   const wanted = unionOf(placed.map(({ item }) => item));
   if (!wanted) return placed;
   const taken = canvas.state.getState().scene.items.filter(({ node }) => node.type !== 'frameNode');
@@ -139,7 +139,7 @@ function bottomOf(placed: readonly PlacedImage[]): number {
 /** Arranges up to four images in one row, and more in rows with about the proportions of a window. */
 function placeImages(read: readonly ReadPicture[], about: Point, below?: number): PlacedImage[] {
   const pictures = read.map((picture) => ({ picture, ...imageNodeSize(picture.natural) }));
-  const columns = Math.max(LONGEST_ROW, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
+  const columns = Math.max(MIN_COLUMNS, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
   const rows = Array.from({ length: Math.ceil(pictures.length / columns) }, (_, row) =>
     pictures.slice(row * columns, (row + 1) * columns),
   );

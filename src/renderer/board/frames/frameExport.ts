@@ -81,7 +81,7 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
     tell({ phase, page: index + 1, total, percent: (PAGES_PERCENT * (index + share)) / total });
   const density = Math.min(DENSITY, LONGEST_SIDE / Math.max(frame.width, frame.height));
   const shown = show(frame, density);
-  await picturesLoaded(shown, signal, (share) => tellShare('images', share / 2));
+  await waitForImages(shown, signal, (share) => tellShare('images', share / 2));
 
   const copy = shown.cloneNode(true) as HTMLElement;
   const pictures = picturesIn(shown);
@@ -119,7 +119,7 @@ async function exportPage({ frames, options, show, tell, signal }: FrameExportRu
  * Waits until all images are loaded in full detail. Cards may load content too, but the wait for them is short because
  * offline they never finish.
  */
-async function picturesLoaded(shown: HTMLElement, signal: AbortSignal, tell: (share: number) => void): Promise<void> {
+async function waitForImages(shown: HTMLElement, signal: AbortSignal, tell: (share: number) => void): Promise<void> {
   let pending = Number.POSITIVE_INFINITY;
   let lastChange = Date.now();
   while (Date.now() - lastChange < IMAGES_TIMEOUT_MS) {

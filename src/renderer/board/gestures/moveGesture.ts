@@ -48,9 +48,9 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
 
   return {
     move(point, event) {
-      const wanted = straightened({ x: point.x - start.x, y: point.y - start.y }, event);
+      const wanted = constrainedToAxis({ x: point.x - start.x, y: point.y - start.y }, event);
       const { delta, guides } = isModified(event) ? { delta: wanted, guides: [] } : applySnapToDragDelta(wanted, snap);
-      travel = event.shiftKey ? straightened(delta, event) : delta;
+      travel = event.shiftKey ? constrainedToAxis(delta, event) : delta;
       canvas.setDraft({ moving: { ids, ...travel }, guides });
       show(false);
     },
@@ -90,7 +90,7 @@ export function moveEdits(canvas: BoardCanvasCore, selection: Selection, travel:
 }
 
 /** Restricts the movement to one axis while Shift is held. */
-function straightened({ x, y }: Point, { shiftKey }: PointerKeys): Point {
+function constrainedToAxis({ x, y }: Point, { shiftKey }: PointerKeys): Point {
   if (!shiftKey) return { x, y };
   return Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y };
 }

@@ -42,7 +42,7 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
     end(keys) {
       canvas.pendingSelection.current = null;
       if (gesture) gesture.end(keys);
-      else if (id === undefined) selectNothing(canvas, point, keys);
+      else if (id === undefined) selectFrameOrNothing(canvas, point, keys);
       else if (wasSelected && item && pressAgain(canvas, item, point, keys)) return;
       else if (wasSelected && isAdding) deselect(canvas, kind, id);
       else if (wasSelected || isFinger) select(canvas, kind, id, false);
@@ -108,7 +108,7 @@ function deselect(canvas: BoardCanvasCore, kind: keyof Selection, id: string): v
 }
 
 /** A click on an empty part of a frame selects the frame. */
-function selectNothing(canvas: BoardCanvasCore, point: Point, keys: PointerKeys): void {
+function selectFrameOrNothing(canvas: BoardCanvasCore, point: Point, keys: PointerKeys): void {
   if (keys.shiftKey || isModified(keys)) return;
   const frame = frameAt(canvas.state.getState().scene, point);
   canvas.select({ nodes: frame ? [frame.id] : [] });

@@ -27,7 +27,7 @@ const PAN_STEP = 80;
 /** Returns true if the board handled the key. */
 export function handleBoardKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   if (event.isComposing || isWriting(event.target)) return false;
-  return cellKey(canvas, event) || moveKey(canvas, event) || walkKey(canvas, event) || shortcutKey(canvas, event);
+  return cellKey(canvas, event) || moveKey(canvas, event) || selectionKey(canvas, event) || shortcutKey(canvas, event);
 }
 
 function shortcutKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
@@ -80,7 +80,7 @@ function moveKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
  * Tab selects the next node in reading order if one is selected. Escape clears the selection, so that Tab moves the
  * focus again.
  */
-function walkKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
+function selectionKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
   const { scene, selection, tool } = canvas.state.getState();
   if (event.key === 'Escape') {
     const isBusy = tool !== SELECT_TOOL || selection.nodes.size + selection.edges.size + selection.strokes.size > 0;

@@ -19,7 +19,7 @@ const STEPS: Readonly<Record<string, Point>> = {
   ArrowDown: { x: 0, y: 0.01 },
 };
 /** A smaller new region counts as a click and is ignored. */
-const LEAST_DRAWN = 0.04;
+const MIN_DRAWN_SIZE = 0.04;
 
 /** Shows an image with a region that the user can move, resize or draw again. It fills its parent. */
 export function RegionPicker({ picture, region, label, onChange }: RegionPickerProps) {
@@ -47,7 +47,7 @@ export function RegionPicker({ picture, region, label, onChange }: RegionPickerP
       const [x, y] = [Math.min(start.x, point.x), Math.min(start.y, point.y)];
       const drawn = { x, y, width: Math.abs(by.x), height: Math.abs(by.y) };
       const next = clampRegion(drawn, { width: 1, height: 1 });
-      if (next && next.width >= LEAST_DRAWN && next.height >= LEAST_DRAWN) onChange(next);
+      if (next && next.width >= MIN_DRAWN_SIZE && next.height >= MIN_DRAWN_SIZE) onChange(next);
     }
   };
   const press = (event: KeyboardEvent) => {

@@ -26,7 +26,7 @@ export interface MemoryBackEnd extends BoardBackEnd {
 
 type Listener = Parameters<BoardBackEnd['subscribe']>[0];
 
-export function createMemoryBackEnd({ boardId, body, keep = keptNowhere }: MemoryBackEndOptions): MemoryBackEnd {
+export function createMemoryBackEnd({ boardId, body, keep = memoryReceipt }: MemoryBackEndOptions): MemoryBackEnd {
   const history = createBoardHistory();
   const listeners = new Set<Listener>();
   let content = toBoardContent(body);
@@ -38,7 +38,7 @@ export function createMemoryBackEnd({ boardId, body, keep = keptNowhere }: Memor
 
   function move(take: typeof history.undo): CommitResult | null {
     const before = content;
-    let receipt = keptNowhere();
+    let receipt = memoryReceipt();
     const moved: HistoryMove | null = take(before, (next) => {
       if (next !== before) receipt = keep(next);
     });
@@ -61,7 +61,7 @@ export function createMemoryBackEnd({ boardId, body, keep = keptNowhere }: Memor
       const outcome = applyBoardCommands(content, commands, boardId);
       if (!outcome.ok) return outcome;
       const commandIds = commands.map(({ commandId }) => commandId);
-      if (outcome.content === content) return { ok: true, changed: false, commandIds, receipt: keptNowhere() };
+      if (outcome.content === content) return { ok: true, changed: false, commandIds, receipt: memoryReceipt() };
       const receipt = keep(outcome.content);
       if (undo !== 'none') history.record(content, outcome.content, undo);
       show(outcome.content, true);
@@ -81,7 +81,7 @@ export function createMemoryBackEnd({ boardId, body, keep = keptNowhere }: Memor
   };
 }
 
-function keptNowhere(): CommitReceipt {
+function memoryReceipt(): CommitReceipt {
   return {
     savedLocally: Promise.resolve(),
     savedRemotely: Promise.resolve({ revision: null, acceptedSequence: null }),

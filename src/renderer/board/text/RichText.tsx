@@ -72,7 +72,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
       // Start a new undo step, so that undo does not revert changes of others.
       step.current = crypto.randomUUID();
     };
-    sync.current = createTextSync({ read: () => writtenIn(editor), show, save }, first.current);
+    sync.current = createTextSync({ read: () => editedHtml(editor), show, save }, first.current);
   }, [canvas]);
 
   useEffect(() => sync.current?.(html, isComposing.current), [html]);
@@ -137,7 +137,7 @@ function TextEditor({ node, html, placeholder }: WordsProps & { placeholder: str
   );
 }
 
-function writtenIn(editor: HTMLElement): string {
+function editedHtml(editor: HTMLElement): string {
   // Empty lines and lists don't count as text. With `white-space: pre-wrap`, the browser inserts newline characters instead of <br>.
   return sanitizeBoardHtml(editor.textContent?.trim() && editor.innerHTML.replaceAll('\n', '<br>'));
 }

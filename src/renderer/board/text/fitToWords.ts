@@ -10,14 +10,14 @@ import { heightAroundWords } from '../nodes/shape/shapes.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 
 /** These nodes keep the height that the user chose, as long as the text fits. */
-const GROWING: ReadonlySet<string> = new Set(['stickerNode', 'shapeNode']);
+const AUTO_GROWING_KINDS: ReadonlySet<string> = new Set(['stickerNode', 'shapeNode']);
 
 /** Returns the height that the text needs, or null if the height stays the same or the node is not mounted. */
 export function heightForWords(node: BoardNode): number | null {
   const { followsContent } = resizingOf(node);
   const box = drawnElement(node.id);
   const words = box?.querySelector<HTMLElement>('[data-node-content]');
-  if (!words || !(followsContent || GROWING.has(node.type))) return null;
+  if (!words || !(followsContent || AUTO_GROWING_KINDS.has(node.type))) return null;
   const needed =
     node.type === 'shapeNode'
       ? heightAroundWords(shapeOf(node).shape, words.offsetHeight)
@@ -40,7 +40,7 @@ function edgesAround(words: Element, box: Element | null): number {
 export function growToContent(canvas: BoardCanvasCore, nodeId: string, merge: string): void {
   const type = canvas.state.getState().scene.byId.get(nodeId)?.node.type ?? '';
   if (type === 'tableNode') fitRows(canvas, nodeId, merge);
-  else if (GROWING.has(type)) fitToWords(canvas, nodeId, merge);
+  else if (AUTO_GROWING_KINDS.has(type)) fitToWords(canvas, nodeId, merge);
 }
 
 /** Smaller differences are ignored, because they are not worth an edit. */

@@ -89,7 +89,7 @@ export function drawText(
   surface.textAlign = 'left';
   surface.textBaseline = 'middle';
   if (isReadable) surface.font = `${weight} ${fontSize}px "Pretendard Variable", sans-serif`;
-  const lines = isReadable ? wrapped(surface, text, rect.width) : guessedLines(text, fontSize, rect.width);
+  const lines = isReadable ? wrapped(surface, text, rect.width) : estimatedLines(text, fontSize, rect.width);
   const lineHeight = fontSize * 1.4;
   const top = centred ? rect.y + Math.max(0, (rect.height - lines.length * lineHeight) / 2) : rect.y;
   const fitting = lines.slice(0, Math.max(1, Math.ceil(rect.height / lineHeight)));
@@ -108,7 +108,7 @@ interface Line {
 }
 
 /** Estimates the lines of unreadable text without measuring it. */
-function guessedLines(text: string, fontSize: number, width: number): Line[] {
+function estimatedLines(text: string, fontSize: number, width: number): Line[] {
   const length = Math.min(text.length, 400) * fontSize * 0.7;
   const count = Math.ceil(length / width);
   return Array.from({ length: count }, (_, index) => ({ text: '', width: Math.min(width, length - index * width) }));

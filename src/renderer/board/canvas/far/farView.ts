@@ -64,7 +64,7 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
   }
 
   function isUpToDate(held: Drawn): boolean {
-    if (hasNewPictures || held.isCoarse || held.zoom !== viewport.get().zoom || !stillServes(held)) return false;
+    if (hasNewPictures || held.isCoarse || held.zoom !== viewport.get().zoom || !coversView(held)) return false;
     const content = contentOf(itemsIn(held.area), farEdges());
     return content.length === held.content.length && content.every((part, index) => part === held.content[index]);
   }
@@ -165,11 +165,11 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
   }
 
   function follow(): void {
-    if (!drawn || !stillServes(drawn)) paint();
+    if (!drawn || !coversView(drawn)) paint();
     place();
   }
 
-  function stillServes({ area, zoom }: Drawn): boolean {
+  function coversView({ area, zoom }: Drawn): boolean {
     const ratio = viewport.get().zoom / zoom;
     return ratio > SMALLEST_SCALE && ratio < LARGEST_SCALE && contains(area, viewport.visible());
   }

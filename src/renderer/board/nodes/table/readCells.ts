@@ -50,10 +50,10 @@ function textAround(body: Element, table: Element): boolean {
 }
 
 function blockOf(table: HTMLTableElement): TableBlock {
-  return ownBlock(table.getAttribute(TABLE_MARK)) ?? foreignBlock(table);
+  return cellsFromBoard(table.getAttribute(TABLE_MARK)) ?? cellsFromHtml(table);
 }
 
-function ownBlock(marked: string | null): TableBlock | null {
+function cellsFromBoard(marked: string | null): TableBlock | null {
   if (!marked) return null;
   try {
     const { rows, columns, cells, merges } = normalizeTable(JSON.parse(marked));
@@ -69,7 +69,7 @@ function ownBlock(marked: string | null): TableBlock | null {
  * Reads an HTML table. Merged cells also fill the positions that they cover, or the cells after them would move to the
  * left.
  */
-function foreignBlock(table: HTMLTableElement): TableBlock {
+function cellsFromHtml(table: HTMLTableElement): TableBlock {
   const rows = [...table.rows].slice(0, MAX_TABLE_ROWS);
   const cells = rows.map((): { text: string }[] => []);
   const merges: TableMerge[] = [];
