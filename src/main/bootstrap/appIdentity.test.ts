@@ -41,7 +41,7 @@ function write(...names: string[]): void {
 }
 
 describe('older user-data folder', () => {
-  it('is copied once, without the entries of a running program and without links', () => {
+  it('is copied once, without links and without the lock files of a running program', () => {
     write('sorn-app', 'tarvexboard', 'tarvex.db');
     write('sorn-app', 'SingletonLock');
     write('sorn-app', 'inner', 'SingletonLock');
@@ -64,7 +64,7 @@ describe('older user-data folder', () => {
     expect(fs.existsSync(at('tarvexbrd', 'written-later'))).toBe(false);
   });
 
-  it('is copied by one of several first starts, and the others find the copy', async () => {
+  it('is copied by only one of several simultaneous first starts, and the others use that copy', async () => {
     for (let index = 0; index < 400; index += 1) write('sorn-app', `folder-${index % 20}`, `file-${index}`);
     const script = `
       import { migrateUserData, resolveAppIdentityPaths } from ${JSON.stringify(path.join(import.meta.dirname, 'userDataMigration.ts'))};

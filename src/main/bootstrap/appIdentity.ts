@@ -1,4 +1,4 @@
-/** Settles, before anything else starts, the program's name and the one folder that holds its data. */
+/** Sets the program's name and its user-data folder. Runs before anything else reads either of them. */
 import type { Application } from '../../desktop/contract.ts';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 import { bindAppPaths } from '../utils/appPaths.ts';
@@ -16,17 +16,17 @@ import {
 
 export interface AppIdentity extends AppIdentityPaths {
   appName: string;
-  /** The folder in force. */
+  /** The user-data folder that this run uses. */
   userDataPath: string;
   migration:
     | MigrationOutcome
     | { status: 'dev_user_data_override'; reason: string }
     | { status: 'migration_failed_fallback_legacy'; error: string };
-  /** Only while a development profile is in force. */
+  /** Set only in a development profile. */
   devUserDataSuffix?: string;
 }
 
-/** Throws for a bad development profile only; a failed migration ends on a usable folder. */
+/** Throws only for an invalid development profile. If the migration fails, the program uses a folder that works. */
 export function configureAppIdentity(app: Application, options: Partial<LaunchInput> = {}): AppIdentity {
   const { argv = app.argv, defaultApp = app.developmentLaunch, env = process.env } = options;
   const paths = resolveAppIdentityPaths(app.folder('appData'));
@@ -67,7 +67,10 @@ function chooseUserDataFolder(paths: AppIdentityPaths): Choice {
   }
 }
 
-/** Wherever the user's data is. Without an older folder it can only be in the current one, however the step failed. */
+/**
+ * Returns the folder that holds the user's data after a failed migration. Without an older folder, that is the current
+ * one.
+ */
 function fallbackFolder({ legacyUserDataPath, targetUserDataPath }: AppIdentityPaths): string {
   const legacy = pathKind(legacyUserDataPath);
   if (legacy === 'folder') return legacyUserDataPath;

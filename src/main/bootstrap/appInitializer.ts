@@ -1,4 +1,6 @@
-/** The one order in which the program comes up once the desktop is ready, from the database to the main page's load. */
+/**
+ * Starts the program in a fixed order once the desktop is ready: from opening the database to loading the main page.
+ */
 import type { AppWindow, Desktop } from '../../desktop/contract.ts';
 import type { AppChannels } from '../bridge/channels.ts';
 import type { WindowService } from '../services/window/windowService.ts';
@@ -11,7 +13,7 @@ import { createStartupWindowReadiness } from './startupWindowReadiness.ts';
 
 export const AUTH_STARTUP_TIMEOUT_MS = 30_000;
 
-/** What the start needs of the links that reach the program from outside. */
+/** The deep-link functions that the start needs. */
 export interface StartLinks {
   handleInitialArgv(): void;
   flushPendingDeepLinks(): void;
@@ -66,7 +68,7 @@ export function createAppInitializer(parts: AppInitializerParts) {
 
   async function initializeAuth(): Promise<void> {
     services.auth.register(channels);
-    // Outside of the deadline: it may wait for somebody who types a password.
+    // This step has no deadline, because the user may be typing a keyring password.
     await desktop.secrets.prepare();
     await withStartupDeadline(() => services.auth.initAuth(), {
       timeoutMs: AUTH_STARTUP_TIMEOUT_MS,
@@ -82,7 +84,7 @@ export function createAppInitializer(parts: AppInitializerParts) {
     return window;
   }
 
-  /** Links come after the load: only then does the page listen for their outcome. */
+  /** Deliver links only after the page has loaded: before that, nothing in the page listens for their result. */
   function armPageReadyTasks(window: AppWindow): void {
     window.page.once('did-finish-load', () => {
       timingLog.mark('screenLoaded');
@@ -137,7 +139,7 @@ export function createAppInitializer(parts: AppInitializerParts) {
       readiness.install();
       armPageReadyTasks(window);
       readiness.beginNavigation();
-      // A page that fails to load is reported by the readiness handshake.
+      // The readiness handshake reports a page that fails to load.
       windows.load(window).catch(() => undefined);
       return window;
     },

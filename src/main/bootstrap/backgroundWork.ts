@@ -1,4 +1,4 @@
-/** What the program tidies at its start, and what goes on by itself behind the user's work. */
+/** Cleanup tasks that run at startup, and background tasks that continue while the user works. */
 import { assetCacheMaintenanceLogRepository } from '../services/assetLifecycle/assetCacheMaintenanceLogRepository.ts';
 import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boardReferenceSyncReplayService.ts';
 import { localAssetCacheCleanupScheduler } from '../services/assetLifecycle/localAssetCacheCleanupScheduler.ts';

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { copyConsoleToFile } from './consoleLogFile.ts';
 
-it('copies what the console prints, masked, into files that rotate, and never fails its caller', () => {
+it('copies masked console output into rotating files, and never throws', () => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-console-'));
   const logs = path.join(folder, 'logs');
   const file = path.join(logs, 'main.log');

@@ -12,14 +12,14 @@ const LEVELS = ['debug', 'log', 'info', 'warn', 'error'] as const;
 type LoggedConsole = Record<(typeof LEVELS)[number], (...parts: unknown[]) => void>;
 
 export interface ConsoleLogOptions {
-  /** Asked at every write. */
+  /** Called at every write. */
   getDirectory(): string;
   target?: LoggedConsole;
   fileSystem?: LocalFileStorage;
   now?: () => Date;
 }
 
-/** Writes at once and synchronously: the last lines before a crash are the ones that matter. */
+/** Writes synchronously, because the last lines before a crash are the most important ones. */
 export function copyConsoleToFile({
   getDirectory,
   target = console,

@@ -9,7 +9,7 @@ let file: string;
 let db: typeof import('../db/index.ts');
 let openLocalDatabase: typeof import('./databaseRecovery.ts').openLocalDatabase;
 
-/** Each start of the program has its own modules, and so its own open database. */
+/** Loads fresh modules, like a new start of the program, so that the database is opened again. */
 async function restart() {
   vi.resetModules();
   db = await import('../db/index.ts');
@@ -32,7 +32,7 @@ afterEach(() => {
   fs.rmSync(folder, { recursive: true, force: true });
 });
 
-/** A user who presses the button with this label, if there is one. */
+/** Simulates a user who clicks the button with this label, if it exists. */
 function userPressing(label: string) {
   const shown: MessageBox[] = [];
   const exit = vi.fn((): never => {
@@ -58,7 +58,7 @@ it.each([
   ['Start from the copy', 'damaged pages', overwriteLastPages, [{ name: 'Oak' }]],
   ['Start from the copy', 'no content', truncate, [{ name: 'Oak' }]],
   ['Start empty', 'another content', overwriteWithText, []],
-])('offers "%s" for a file with %s, and keeps what was there', async (label, _damage, spoil, expected) => {
+])('offers "%s" for a file with %s, and keeps the original file', async (label, _damage, spoil, expected) => {
   const copy = fs.readFileSync(`${file}.bak`);
   spoil();
   const damaged = fs.readFileSync(file);
@@ -74,7 +74,7 @@ it.each([
   expect([folders(), shown.length]).toEqual([expected, 1]);
 });
 
-it('changes nothing when the user quits, and offers no copy that is damaged as well', async () => {
+it('changes nothing when the user quits, and does not offer a damaged backup', async () => {
   overwriteWithText();
   fs.copyFileSync(file, `${file}.bak`);
   const { host, shown, exit } = userPressing('Quit');

@@ -69,7 +69,7 @@ function setUp(consume: () => Promise<ConsumedTokens>, facts: Partial<Applicatio
   };
 }
 
-test('links wait for the page in arrival order, the own command line last', async () => {
+test('delivers waiting links in the order of arrival, the link from the command line last', async () => {
   const { manager, sent, emit } = setUp(async () => ({ ok: true, passwordRecovery: true, recoveryId: 'x' }));
   emit('second-instance', ['app', `tarvexboard://invite/${INVITE}`]);
   manager.handleInitialArgv([`tarvexboard://auth/#${TOKENS}`]);
@@ -84,14 +84,17 @@ test.each([
   [true, undefined, ['--tarvexbrd-dev-profile=__tarvexbrd_primary__']],
   [true, 'second', ['--tarvexbrd-dev-profile=second']],
   [false, 'second', []],
-])('links reach the profile of this run (development: %s, profile: %s)', async (developmentLaunch, profile, args) => {
-  const registerProtocol = vi.fn(async () => true);
-  const { manager } = setUp(async () => ({ ok: false }), { developmentLaunch, registerProtocol }, profile);
-  await manager.registerProtocolClient();
-  expect(registerProtocol).toHaveBeenCalledExactlyOnceWith('tarvexboard', args);
-});
+])(
+  'passes the profile of this run to links (development: %s, profile: %s)',
+  async (developmentLaunch, profile, args) => {
+    const registerProtocol = vi.fn(async () => true);
+    const { manager } = setUp(async () => ({ ok: false }), { developmentLaunch, registerProtocol }, profile);
+    await manager.registerProtocolClient();
+    expect(registerProtocol).toHaveBeenCalledExactlyOnceWith('tarvexboard', args);
+  },
+);
 
-test('a callback counts once, but may be opened again after a refusal that did not use it up', async () => {
+test('handles a callback once, but accepts it again after a refusal that did not use up the token', async () => {
   const spent = setUp(async () => ({ ok: false, error: 'account_banned' }));
   await Promise.all([1, 2].map(() => spent.manager.handleDeepLink(`tarvexboard://auth/#${TOKENS}`)));
   expect(spent.consumeOAuthTokens).toHaveBeenCalledTimes(1);
@@ -107,7 +110,7 @@ test('a callback counts once, but may be opened again after a refusal that did n
   });
 });
 
-test('an expired mail link says so without the raw message', async () => {
+test('reports an expired mail link without the raw server message', async () => {
   const { manager, sent } = setUp(async () => ({ ok: false }));
   await manager.handleDeepLink('tarvexboard://auth/#error=access_denied&error_code=otp_expired');
   expect(sent[0]?.payload).toEqual({ error: 'auth_email_link_invalid_or_expired', reauth: false });

@@ -1,4 +1,6 @@
-/** Catches the links that bring a user back from the browser and hands each to its service once the page can hear it. */
+/**
+ * Receives the links that bring a user back from the browser and passes each to its service once the page can react.
+ */
 import { createHash } from 'node:crypto';
 import type { Application, AppWindow } from '../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
@@ -14,14 +16,14 @@ import {
 import { devProfileArgument } from './devProfile.ts';
 
 const OAUTH_CALLBACK_REPLAY_WINDOW_MS = 10 * 60_000;
-/** The page words these itself; any other refusal reaches it as a failed sign-in with a message. */
+/** The page has its own texts for these codes. All other refusals are shown as a failed sign-in with a message. */
 const WORDED_REFUSALS: readonly string[] = [
   'password_recovery_signout_required',
   'password_recovery_in_progress',
   'auth_transition_in_progress',
   'reauth_account_mismatch',
 ];
-/** After these the token is used up: opening the link again could only repeat the answer. */
+/** After these errors the token is used up, so opening the same link again would only fail again. */
 const SPENDING_REFUSALS: readonly string[] = ['account_deletion_in_progress', 'account_banned'];
 
 export type ConsumedTokens =
@@ -41,12 +43,12 @@ export interface DeepLinkParts {
   application: Application;
   auth: {
     consumeOAuthTokens(tokens: OAuthCallbackTokens): Promise<ConsumedTokens>;
-    /** Ends the expectation that the account screen set before it sent the user to the browser. */
+    /** Clears the flag that the account screen set before it opened the browser for a repeated sign-in. */
     consumePendingReauthOAuth(): unknown;
   };
   linkInvites: { setPendingToken(token: string): boolean };
   getMainWindow: () => AppWindow | null;
-  /** Of a development run; empty for its primary profile. */
+  /** The profile suffix of a development run; empty for the primary profile. */
   devProfileSuffix?: string;
   now?: () => number;
 }
@@ -59,7 +61,7 @@ export function createDeepLinkManager({
   devProfileSuffix = '',
   now = Date.now,
 }: DeepLinkParts) {
-  // The browser opens a link without the environment of this run, and must still reach its profile.
+  // The browser opens a link without this run's environment variables, so the profile is passed as an argument.
   const linkArguments = application.developmentLaunch ? [devProfileArgument(devProfileSuffix)] : [];
   const pendingLinks: string[] = [];
   const recentOAuthCallbacks = new Map<string, number>();
@@ -117,7 +119,9 @@ export function createDeepLinkManager({
     );
   }
 
-  /** Returns whether the window is to come forward. A failure of the sign-in service itself is left to its caller. */
+  /**
+   * Returns whether the window should come to the front. Errors of the sign-in service itself are thrown to the caller.
+   */
   async function takeTokens(tokens: OAuthCallbackTokens): Promise<boolean> {
     const claim = claimOAuthCallback(tokens.access_token);
     if (!claim) {
@@ -162,7 +166,7 @@ export function createDeepLinkManager({
     });
   }
 
-  /** The token itself is never kept, only its fingerprint; a restart forgets it. */
+  /** Stores only a fingerprint of the token, in memory, to detect a link that is opened twice. */
   function claimOAuthCallback(accessToken: string): string | null {
     for (const [fingerprint, claimedAt] of recentOAuthCallbacks) {
       if (now() - claimedAt > OAUTH_CALLBACK_REPLAY_WINDOW_MS) recentOAuthCallbacks.delete(fingerprint);
@@ -174,7 +178,7 @@ export function createDeepLinkManager({
   }
 
   return {
-    /** A refusal costs only the links from outside, so it never ends the start. */
+    /** If the system refuses the registration, only links from the browser stop working, so the start continues. */
     async registerProtocolClient(): Promise<boolean> {
       const registered = await application.registerProtocol(PROTOCOL, linkArguments);
       if (!registered) console.warn('[Auth/OAuth] protocol registration failed');
@@ -184,7 +188,7 @@ export function createDeepLinkManager({
       application.on('second-instance', (argv) => {
         const link = findDeepLinkArg(argv);
         if (link) receive(link);
-        // A main window that the readiness handshake still hides stays hidden.
+        // Don't show a main window that the readiness handshake still hides.
         const window = liveMainWindow();
         if (window?.visible || window?.minimized) bringForward(window, { show: false });
       });
@@ -204,7 +208,7 @@ export function createDeepLinkManager({
 }
 
 function refusalForPage(error = 'OAuth failed'): { error: string; message?: string } | null {
-  // The sign-in service has already told the page that the account is going.
+  // The sign-in service has already told the page that the account is being deleted.
   if (error === 'account_deletion_in_progress') return null;
   if (error === 'already_signed_in') return null;
   if (error === 'account_banned' || WORDED_REFUSALS.includes(error)) return { error };

@@ -1,4 +1,4 @@
-/** What a link of the program's own scheme says. Nothing here reaches a window or an account. */
+/** Parses links with the program's own URL scheme. These functions have no access to windows or accounts. */
 
 export const PROTOCOL = 'tarvexboard';
 export const DEEP_LINK_PREFIX = `${PROTOCOL}://`;
@@ -30,7 +30,7 @@ export function parseLinkInviteDeepLink(link: unknown): { token: string } | null
   return token ? { token } : null;
 }
 
-/** The back end answers in the fragment; the query counts only when the fragment says nothing. */
+/** The server answers in the URL fragment. The query is used only if the fragment contains no answer. */
 export function parseOAuthDeepLink(link: unknown): OAuthCallbackTokens | OAuthCallbackError | null {
   const url = parseUrl(link);
   if (url?.hostname !== 'auth') return null;

@@ -53,7 +53,7 @@ function setUp({ check, download }: Partial<Pick<Updater, 'check' | 'download'>>
   return { update, launch, installs, pending, window, quit: application.quit };
 }
 
-test('a newer release installs at launch, once', async () => {
+test('installs a newer release at launch, once', async () => {
   const { launch, installs, pending } = setUp();
   const steps: unknown[] = [];
   expect(await launch({ onStatus: (step) => steps.push(step) })).toBe(true);
@@ -70,7 +70,7 @@ test.each<[string, Parameters<typeof setUp>[0], Partial<LaunchOptions>]>([
   ['the download stalls', { download: () => new Promise(() => undefined) }, {}],
   ['the download is damaged', { download: () => Promise.reject(new Error('checksum')) }, {}],
   ['a link waits', {}, { deferInstall: () => true }],
-])('the program starts normally when %s', async (_case, updater, options) => {
+])('starts the program normally when %s', async (_case, updater, options) => {
   const { launch, installs } = setUp(updater);
   const launched = launch(options);
   await vi.advanceTimersByTimeAsync(60_000);
@@ -78,7 +78,7 @@ test.each<[string, Parameters<typeof setUp>[0], Partial<LaunchOptions>]>([
   expect(installs).toEqual([]);
 });
 
-test('a requested restart goes through the close button, and an ordinary quit installs nothing', async () => {
+test('runs a requested restart through the normal close, and installs nothing on an ordinary quit', async () => {
   const { update, installs, window, quit } = setUp();
   expect(update.restartNow()).toEqual({ ok: false, reason: 'not_ready' });
   update.checkNow();
@@ -92,7 +92,7 @@ test('a requested restart goes through the close button, and an ordinary quit in
   expect(installs).toEqual([{ relaunch: true }]);
 });
 
-test('"Go back" in the close prompt ends the restart; a busy board refuses it', async () => {
+test('cancels the restart when the user chooses "Go back", and refuses it while a board is busy', async () => {
   const { update, installs, quit } = setUp();
   update.checkNow();
   await vi.advanceTimersByTimeAsync(1);
@@ -107,7 +107,7 @@ test('"Go back" in the close prompt ends the restart; a busy board refuses it', 
   expect(busy.update.restartNow()).toEqual({ ok: false, reason: 'busy' });
 });
 
-test('a newer release replaces the one that waits, but not during the restart that installs it', async () => {
+test('replaces a waiting release with a newer one, but not during the restart that installs it', async () => {
   let version = '1.1.0';
   const { update } = setUp({ check: async () => ({ version, size: 1 }) });
   update.checkNow();
@@ -120,7 +120,7 @@ test('a newer release replaces the one that waits, but not during the restart th
   expect(update.getState()).toMatchObject({ status: 'ready', version: '1.2.0', restarting: false });
 });
 
-test('several reasons to check at the same moment read the feed and download once', async () => {
+test('reads the feed and downloads only once when several checks are requested together', async () => {
   const check = vi.fn(async () => ({ version: '1.1.0', size: 1 }));
   const download = vi.fn(() => new Promise<void>(() => undefined));
   const { update } = setUp({ check, download });

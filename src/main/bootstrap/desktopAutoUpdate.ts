@@ -1,6 +1,6 @@
 /**
- * Keeps an installed program current: at launch behind the splash, later quietly in the background. Nothing installs
- * without a start or a person who asked for it, and whatever goes wrong, the program starts and runs normally.
+ * Keeps an installed program up to date: at launch behind the splash, later in the background. An update is installed
+ * only at a start or when the user asks for it. If an update fails, the program starts and runs normally.
  */
 import type { Application, AppWindow, Power, Updater } from '../../desktop/contract.ts';
 import { isNewerVersion } from '../../desktop/system/updater/release.ts';
@@ -27,7 +27,7 @@ export interface AutoUpdateParts {
   power: Power;
   pending: ReturnType<typeof createPendingUpdateStore>;
   getMainWindow: () => AppWindow | null;
-  /** True while a shared board waits for proof that its edits are saved. */
+  /** Returns true while a shared board has edits that the server has not confirmed. */
   isBusy: () => boolean;
   publish: (state: UpdateState) => void;
   now?: () => number;
@@ -35,7 +35,7 @@ export interface AutoUpdateParts {
 
 export interface LaunchOptions {
   onStatus: (status: SplashStatus) => void;
-  /** True while a link waits: it would not survive the restart. */
+  /** Returns true while a link is waiting, because the link would be lost in a restart. */
   deferInstall: () => boolean;
   checkWaitMs?: number;
   stallMs?: number;
@@ -60,7 +60,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
     parts.publish(state);
   }
 
-  /** True once the feed was read. A waking computer reports several things at once, and one check serves them all. */
+  /** Returns true if the feed was read. A waking computer sends several events at once, and they share one check. */
   async function check(): Promise<boolean> {
     if (state.status === 'downloading') return false;
     reading ??= readFeed().finally(() => {
@@ -70,8 +70,8 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
   }
 
   /**
-   * A release that waits gives way only to a newer one, and not while the program closes to install it: the new download
-   * would delete it, and the program would neither update nor start again.
+   * Replaces a waiting release only with a newer one, and never while the program is closing to install it: the new
+   * download would delete the installer, and the program would neither update nor start again.
    */
   async function readFeed(): Promise<boolean> {
     try {
@@ -134,7 +134,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
 
   function installOnLaunch(version: string): boolean {
     pending.noteLaunchInstall(version);
-    // Without a recorded attempt, an installer that always fails would be tried at every start.
+    // Record the attempt first. Otherwise an installer that always fails would run at every start.
     if (pending.launchInstallsOf(version) < 1) {
       warn('install on start skipped', { code: 'pending_update_not_recorded' });
       return false;
@@ -179,14 +179,14 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
       clearTimeout(restartTimer);
     },
 
-    /** True when the program is quitting to install and nothing else may start. */
+    /** Returns true if the program is quitting to install, so nothing else may start. */
     async updateAtLaunch(options: LaunchOptions): Promise<boolean> {
       const { onStatus, deferInstall, checkWaitMs = LAUNCH_CHECK_WAIT_MS } = options;
       const report = (status: SplashStatus): void => {
         try {
           onStatus(Object.freeze(status));
         } catch {
-          // The splash may be gone; the update does not need it.
+          // The splash may already be closed; the update does not need it.
         }
       };
       report({ phase: 'checking' });
@@ -213,7 +213,7 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
       if (!window || window.destroyed) return { ok: false, reason: 'unavailable' };
       if (!holdsFalse(parts.isBusy)) return { ok: false, reason: 'busy' };
       armRestart();
-      // The same road as the close button, so that every save comes before the quit.
+      // Close the window as the close button does, so that everything is saved before the program quits.
       setImmediate(() => (window.destroyed ? disarmRestart() : window.close()));
       return { ok: true };
     },
@@ -224,11 +224,15 @@ export function createDesktopAutoUpdate(parts: AutoUpdateParts) {
       else disarmRestart();
     },
 
-    /** Right before a relaunch: an install at this quit would replace the program under its own next start. */
+    /**
+     * Call this right before a relaunch. An install during this quit would replace the program while it starts again.
+     */
     suspendInstallOnQuit: disarmRestart,
   };
 
-  /** The shown percent never counts back. A stalled or endless download goes on in the background. */
+  /**
+   * The displayed percentage never decreases. If a download stalls or takes too long, it continues in the background.
+   */
   function followDownload(
     version: string,
     report: (status: SplashStatus) => void,
@@ -274,7 +278,7 @@ function holdsTrue(test: () => boolean): boolean {
   }
 }
 
-/** A test that cannot answer counts as busy. */
+/** Returns false if the check throws, which counts as busy. */
 function holdsFalse(test: () => boolean): boolean {
   try {
     return test() === false;

@@ -20,7 +20,7 @@ function load(content: unknown, env: Record<string, string> = {}) {
   return { ...loadDesktopPublicConfig({ env, logger, resourcesPath, required: true }), env };
 }
 
-it('writes the settings into the environment, which wins', () => {
+it('writes the settings into the environment, whose existing values take precedence', () => {
   const { env, appliedKeys } = load(
     {
       ...auth,
@@ -42,7 +42,7 @@ it('writes the settings into the environment, which wins', () => {
   expect(JSON.stringify(logger.info.mock.calls)).not.toContain('example');
 });
 
-describe('a faulty configuration stops the start', () => {
+describe('stops the start on an invalid configuration', () => {
   it.each([
     [{ ...auth, R2_SECRET_ACCESS_KEY: 'x' }, 'forbidden_key'],
     [{ ...auth, COLOUR: 'x' }, 'unknown_key'],
@@ -59,7 +59,7 @@ describe('a faulty configuration stops the start', () => {
     expect(() => load(content)).toThrow(expect.objectContaining({ code: `desktop_public_config_${reason}` }));
   });
 
-  it('also when the fault lies in the environment', () => {
+  it('also rejects invalid values from the environment', () => {
     expect(() => load(auth, { TEAM_PLAN_ENABLED: 'true' })).toThrow('TEAM_PLAN_ENABLED must be exactly 0 or 1');
     expect(() => assertTeamAssetProtocolV2DesktopConfig({ TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED: '' })).toThrow(
       expect.objectContaining({ code: 'team_asset_protocol_v2_configuration_invalid' }),
@@ -68,7 +68,7 @@ describe('a faulty configuration stops the start', () => {
   });
 });
 
-it('may be missing in development only', () => {
+it('accepts a missing file in development only', () => {
   expect(loadDesktopPublicConfig({ env: {}, resourcesPath })).toMatchObject({ loaded: false, appliedKeys: [] });
   expect(() => loadDesktopPublicConfig({ env: {}, resourcesPath, required: true })).toThrow(
     'Packaged desktop public config is missing',

@@ -1,6 +1,6 @@
 /**
- * The installed program's public settings: a file in its resources folder, checked as a whole and then written into the
- * process environment, where every part reads them. What the environment already holds wins.
+ * The public settings of an installed program. They are read from a file in the resources folder, validated as a whole
+ * and copied into the process environment, where all modules read them. Existing environment values take precedence.
  */
 
 import { DESKTOP_PUBLIC_BOOLEAN_FLAG_KEYS } from '../../shared/constants/publicFlags.ts';
@@ -26,7 +26,7 @@ export type DesktopPublicConfigKey = (typeof DESKTOP_PUBLIC_CONFIG_KEYS)[number]
 export type DesktopPublicConfig = Partial<Record<DesktopPublicConfigKey, string>>;
 type Env = Record<string, string | undefined>;
 
-/** Environment names of a key that has more than its own, first name first. */
+/** Environment variable names of keys that have more than one. The first name is preferred. */
 export const DESKTOP_PUBLIC_CONFIG_ALIASES: Readonly<Partial<Record<DesktopPublicConfigKey, readonly string[]>>> =
   Object.freeze({
     PAID_AI_SERVER_BASE_URL: ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'TARVEXBRD_PAID_API_BASE_URL'],
@@ -40,7 +40,7 @@ export interface LoadOptions {
   env?: Env;
   fileSystem?: Pick<typeof localFileStorageService, 'existsSync' | 'readFileSync' | 'join'>;
   logger?: Pick<Console, 'info'>;
-  /** An installed program does not start without the file. */
+  /** True for an installed program, which does not start without the file. */
   required?: boolean;
   resourcesPath: string | null;
 }
@@ -62,7 +62,7 @@ export function resolveDesktopPublicConfigPath(resourcesPath: string | null | un
   return folder ? localFileStorageService.join(folder, DESKTOP_PUBLIC_CONFIG_FILE_NAME) : null;
 }
 
-/** Returns the keys it wrote. */
+/** Returns the keys that were written to the environment. */
 export function applyDesktopPublicConfig(input: unknown, env: Env): DesktopPublicConfigKey[] {
   const config = validateDesktopPublicConfig(input);
   const appliedKeys: DesktopPublicConfigKey[] = [];
@@ -96,7 +96,7 @@ export function validateDesktopPublicConfig(input: unknown, { requireAuth = true
   return config;
 }
 
-/** The content of the file for an environment; the packaging uses it. */
+/** Builds the content of the settings file from an environment. The packaging script uses it. */
 export function collectDesktopPublicConfig(env: Env, fallbackEnv: Env = {}): DesktopPublicConfig {
   const config: DesktopPublicConfig = {};
   for (const key of DESKTOP_PUBLIC_CONFIG_KEYS) {
@@ -137,7 +137,7 @@ export function normalizeDesktopPublicConfigValue(key: string, value: unknown): 
   }
 }
 
-/** The switch of the second team asset protocol stops the start on any word but "0" and "1". */
+/** Throws if the setting for the second team asset protocol is anything other than "0" or "1". */
 export function assertTeamAssetProtocolV2DesktopConfig(env: Env) {
   const key = 'TEAM_PLAN_ASSET_PROTOCOL_V2_ENABLED';
   const flag = parseDesktopProtocolV2Flag({ present: Object.hasOwn(env, key), value: env[key] });
@@ -171,7 +171,7 @@ function normalizeAddress(key: string, text: string): string {
   return address.href.replace(/\/+$/, '');
 }
 
-/** A token whose payload names the public role; any other role would be a secret. */
+/** Checks that the token's payload names the public role. A token for any other role would be a secret. */
 function isLegacyAnonKey(text: string): boolean {
   const parts = text.split('.');
   if (parts.length !== 3 || /\s/.test(text)) return false;

@@ -1,4 +1,4 @@
-/** The one updater of the process: made at launch when there is time for it, else by the background start. */
+/** The only updater of this process. It is created at launch if there is time, otherwise by the background start. */
 import type { AppWindow, Desktop } from '../../desktop/contract.ts';
 import { isNewerVersion } from '../../desktop/system/updater/release.ts';
 import type { UpdateState } from '../../shared/channels/app.ts';
@@ -15,7 +15,7 @@ import { warnOfUpdate } from './updateWarning.ts';
 export interface DesktopUpdateParts {
   desktop: Pick<Desktop, 'application' | 'updater' | 'power' | 'windows'>;
   getMainWindow: () => AppWindow | null;
-  /** Read at each use; false until the services that know are there. */
+  /** Called at each use. Returns false until the services that know the answer are loaded. */
   isBusy: () => boolean;
 }
 
@@ -24,7 +24,7 @@ export type DesktopUpdate = ReturnType<typeof createDesktopUpdate>;
 export function createDesktopUpdate({ desktop, getMainWindow, isBusy }: DesktopUpdateParts) {
   const { application, power, windows } = desktop;
   const pending = createPendingUpdateStore(() => String(application.userDataFolder));
-  /** A checkout never updates itself. */
+  /** A program that runs from the source tree never updates itself. */
   const updates = application.packaged && desktop.updater.feed !== null;
   let active: DesktopAutoUpdate | null = null;
   let windowsBound = false;
@@ -54,7 +54,7 @@ export function createDesktopUpdate({ desktop, getMainWindow, isBusy }: DesktopU
   }
 
   return {
-    /** True when the program is quitting to install. Never fails. */
+    /** Returns true if the program is quitting to install. Never throws. */
     async updateAtLaunch(options: LaunchOptions): Promise<boolean> {
       if (!updates) return false;
       try {
@@ -67,7 +67,7 @@ export function createDesktopUpdate({ desktop, getMainWindow, isBusy }: DesktopU
       }
     },
 
-    /** Never fails either. */
+    /** Never throws. */
     startInBackground(channels: AppChannels): void {
       if (!updates) return;
       try {

@@ -22,7 +22,7 @@ it.each([
   expect(sanitizeUpdateLogLine(text, { homeDirectory })).toBe(expected);
 });
 
-it('writes masked lines, rotates, and gives the file up after one failure', () => {
+it('writes masked lines, rotates files, and stops writing after one failure', () => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tarvexbrd-update-'));
   const logs = path.join(folder, 'logs');
   const info = vi.fn(() => {

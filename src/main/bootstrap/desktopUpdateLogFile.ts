@@ -1,4 +1,4 @@
-/** The updater's own account of its work: to the console as it is, and masked to a small file on the user's computer. */
+/** The log of the updater: unchanged on the console, and masked in a small file on the user's computer. */
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import { appendToRotatingLog } from '../utils/rotatingLog.ts';
 
@@ -11,7 +11,7 @@ type Level = (typeof LEVELS)[number];
 export type UpdateLog = Readonly<Record<Level, (...parts: unknown[]) => void>>;
 
 export interface UpdateLogOptions {
-  /** Asked at every write. */
+  /** Called at every write. */
   getDirectory(): string;
   homeDirectory?: string;
   fileSystem?: LocalFileStorage;
@@ -39,13 +39,13 @@ export function createUpdateLogFile({
       try {
         forward[level]?.(...parts);
       } catch {
-        // The file is the better record anyway.
+        // Ignore console errors: the file is the more reliable log.
       }
       if (disabled) return;
       try {
         write(level, parts);
       } catch {
-        // A full disk must not slow every later step of the update.
+        // Stop writing after an error, so that a full disk does not slow down every later step of the update.
         disabled = true;
       }
     };
@@ -72,7 +72,7 @@ export function sanitizeUpdateLogLine(text: string, { homeDirectory = '' } = {})
   return line.length > UPDATE_LOG_MAX_LINE ? `${line.slice(0, UPDATE_LOG_MAX_LINE)}…` : line;
 }
 
-/** Finds the folder with any separators, also as JSON doubles them. */
+/** Matches the folder with either path separator, also when JSON has doubled the backslashes. */
 function homePattern(homeDirectory: string): RegExp {
   const pieces = homeDirectory.length < 3 ? [] : homeDirectory.split(/[/\\]+/).filter(Boolean);
   return pieces.length === 0 ? /(?!)/ : new RegExp(pieces.map(RegExp.escape).join('[/\\\\]+'), 'gi');

@@ -1,22 +1,24 @@
-/** Which development profile, if any, this start runs on. */
+/** Determines which development profile this start uses, if any. */
 type Env = Record<string, string | undefined>;
 
 export interface LaunchInput {
   argv: readonly string[];
-  /** Started from the source tree by the development launcher. */
+  /** True if the development launcher started the program from the source tree. */
   defaultApp: boolean;
   env: Env;
 }
 
 export const DEV_PROFILE_ARG_NAME = '--tarvexbrd-dev-profile';
 export const DEV_PROFILE_ARG_PREFIX = `${DEV_PROFILE_ARG_NAME}=`;
-/** Selects the primary folder, whatever the environment says. */
+/** Selects the primary folder and overrides the environment. */
 export const DEV_PRIMARY_PROFILE_SENTINEL = '__tarvexbrd_primary__';
 
-/** Without separators and never "..": a profile's folder always lies directly in the application-data folder. */
+/**
+ * Allows no separators and no "..", so that a profile's folder is always directly inside the application-data folder.
+ */
 const SUFFIX = /^(?!.*\.$)[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
 
-/** The suffix in force, or "". An installed program reads the environment alone. */
+/** Returns the profile suffix, or "". An installed program reads only the environment. */
 export function resolveDevProfileSuffix({ argv, defaultApp, env }: LaunchInput): string {
   if (!defaultApp) return getDevUserDataSuffix(env);
   const chosen = getDevProfileArg(argv);
@@ -26,7 +28,7 @@ export function resolveDevProfileSuffix({ argv, defaultApp, env }: LaunchInput):
   return chosen || configured;
 }
 
-/** Leads a later start to the profile of this one, whatever its environment says. */
+/** Returns the argument that makes a later start use the same profile, whatever its environment contains. */
 export function devProfileArgument(suffix: string): string {
   return `${DEV_PROFILE_ARG_PREFIX}${validSuffix(suffix) || DEV_PRIMARY_PROFILE_SENTINEL}`;
 }

@@ -7,12 +7,12 @@ interface KeyPress {
   alt: boolean;
 }
 
-/** Ctrl+Shift+I is left to the page: the image editor inverts its selection with it. */
+/** Ctrl+Shift+I is not used here, because the image editor inverts the selection with it. */
 export function matchesDevToolsAccelerator({ key, meta, alt }: KeyPress): boolean {
   return key === 'F12' || (meta && alt && key.toLowerCase() === 'i');
 }
 
-/** App windows have no menu: this key is the only way to the developer tools, in every build. */
+/** App windows have no menu, so this key is the only way to open the developer tools, in every build. */
 export function installDevToolsShortcut(window: AppWindow): Off {
   return window.page.on('key-down', (press) => {
     if (!matchesDevToolsAccelerator(press)) return;

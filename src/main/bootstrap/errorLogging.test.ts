@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { expect, it, vi } from 'vitest';
 import { createErrorLogging } from './errorLogging.ts';
 
-it('records what nobody caught, once there is a database to record it in', () => {
+it('records uncaught errors as soon as the database is open', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const errorLog = { persist: vi.fn(), connect: vi.fn() };

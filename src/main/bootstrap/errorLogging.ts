@@ -1,4 +1,4 @@
-/** Connects the error log to the process and to the pages. */
+/** Connects the error log to the process and the pages. */
 import { messageOf } from '../../shared/errors/codedError.ts';
 import type { AppChannels } from '../bridge/channels.ts';
 import { type RequestJson, requestJson } from '../services/ai/server/paidAiServerClient.ts';
@@ -12,7 +12,7 @@ import { PROGRAM } from './programFacts.ts';
 export interface ErrorLogging {
   /** Neither an uncaught exception nor an unhandled rejection ends the process. */
   registerProcessErrorHandlers(): void;
-  /** The local database is open: from now on the handlers record, too. */
+  /** Call this once the local database is open. From then on, the handlers record errors in it. */
   markReady(): void;
   pruneOld(): ReturnType<ErrorLogService['pruneOld']>;
   registerRendererErrorIpc(channels: Pick<AppChannels, 'handle'>, options?: { resizeLoopLog?: ResizeLoopLog }): void;
@@ -28,7 +28,7 @@ export function createErrorLogging({
   requestJsonImpl?: RequestJson;
 } = {}): ErrorLogging {
   let ready = false;
-  // The client and the session may report errors themselves, so the log is handed them instead of importing them.
+  // The client and the session may report errors themselves. Passing them in here avoids a circular import.
   errorLog.connect({
     currentUserId: () => userIdOf(authSessionProvider.getCurrentSession()),
     appVersion: PROGRAM.version,

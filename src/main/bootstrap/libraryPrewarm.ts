@@ -2,8 +2,8 @@ export const LIBRARY_PREWARM_SETTLED_MARK = 'homeListReady';
 export const LIBRARY_PREWARM_FALLBACK_MS = 45_000;
 
 /**
- * Boots the hidden library window once the main screen's own start has settled, so that the two do not compete.
- * A start that waits long on the sign-in screen gets it after the fallback, and again once the home list is there.
+ * Loads the hidden library window after the main screen has started, so that they do not compete for the CPU. If the
+ * sign-in screen stays open for long, the window is loaded after a timeout, and again once the home list is shown.
  */
 export function createLibraryPrewarmTrigger({
   schedulePrewarm,

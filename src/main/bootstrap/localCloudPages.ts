@@ -1,4 +1,4 @@
-/** Lets the user's browser in to the pages of the local cloud that only the program may open. */
+/** Gives the user's browser access to the pages of the local cloud that only the program may open. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { LOCAL_CLOUD } from '../../shared/constants/localCloud.ts';
@@ -6,7 +6,7 @@ import { recordOf } from '../../shared/records/looseValues.ts';
 
 const ANSWER_LIMIT_MS = 10_000;
 
-/** Returns the address that the browser must be given. */
+/** Returns the address to open in the browser. */
 export async function withBrowserPass(address: string, env: NodeJS.ProcessEnv = process.env): Promise<string> {
   const page = URL.parse(address);
   const server = URL.parse(env.SUPABASE_URL ?? '');

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import { PROJECT_ROOT } from '../utils/appPaths.ts';
 
-/** Settings of this computer. Values that are there already win over the file, and most computers have none. */
+/** Reads the settings file of this computer, if there is one. Existing environment values take precedence. */
 export function readLocalEnvironment(): void {
   try {
     process.loadEnvFile(join(PROJECT_ROOT, '.env'));

@@ -2,7 +2,9 @@ import type { Updater } from '../../desktop/contract.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import type { UpdateLog } from './desktopUpdateLogFile.ts';
 
-/** An updater that gives an account of its work: on a user's computer nobody else sees what it does. */
+/**
+ * Wraps an updater and logs what it does, because problems on a user's computer cannot be observed in any other way.
+ */
 export function createLoggedUpdater(updater: Updater, log: UpdateLog): Updater {
   async function logged<Result>(step: string, work: Promise<Result>, outcome: (result: Result) => string) {
     log.info(step);

@@ -7,7 +7,7 @@ const VERSION_PATTERN = /^\d+\.\d+\.\d+(?:[-+][A-Za-z0-9.-]+)?$/;
 
 export interface PendingUpdateRecord {
   version: string;
-  /** How many starts already tried to install that version. */
+  /** How many starts have already tried to install that version. */
   launchInstalls: number;
 }
 
@@ -30,7 +30,7 @@ export function createPendingUpdateStore(getFolder: () => string, files = localF
         launchInstalls: Number.isSafeInteger(launchInstalls) && launchInstalls > 0 ? launchInstalls : 0,
       };
     } catch {
-      // No record, or one that says nothing.
+      // The record is missing or invalid.
       return null;
     }
   }
@@ -57,7 +57,7 @@ export function createPendingUpdateStore(getFolder: () => string, files = localF
       try {
         files.removeFileSync(path());
       } catch {
-        // A leftover record only names a release that is no longer offered.
+        // Ignore errors: a leftover record only names a release that is no longer offered.
       }
     },
   };

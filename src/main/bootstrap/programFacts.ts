@@ -2,11 +2,14 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PROJECT_ROOT } from '../utils/appPaths.ts';
 
-/** What the program's own folder says of it. `npm run package` writes all of it; a checkout has a version only. */
+/**
+ * The release information in the program's own folder. `npm run package` writes all fields; a source tree has only a
+ * version.
+ */
 interface ProgramFacts {
   version: string;
   packaged: boolean;
-  /** The release feed, and the public key that its releases must be signed for. */
+  /** The release feed, and the public key that verifies the signatures of releases. */
   updates: { feed: string; publicKey: string } | null;
 }
 

@@ -1,4 +1,4 @@
-/** Every service that answers the pages, in the one order in which they register. */
+/** All services that answer pages, in the order in which they register. */
 import type { ChannelRegistry } from '../../desktop/contract.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { isOfficeDesktopEnabled } from '../../shared/office/officeDesktopSwitch.ts';
@@ -14,7 +14,7 @@ export interface RegisteredService {
 interface Registration {
   service: string;
   groups: readonly Group[];
-  /** Only while this answers true; otherwise the group has no handlers at all. */
+  /** If this returns false, the group registers no handlers. */
   when?: () => boolean;
 }
 
@@ -72,7 +72,7 @@ const REGISTRATIONS = [
 
 export type ServiceName = (typeof REGISTRATIONS)[number]['service'];
 
-/** A service that is not built yet answers its area's refusal, so that a page never waits for nothing. */
+/** If a service does not exist yet, its channels answer with an error, so that a page never waits for ever. */
 export async function registerServices(
   registry: ChannelRegistry,
   channels: AppChannels,

@@ -1,4 +1,4 @@
-/** What the start calls, put together from the program's services. */
+/** Connects the program's services to the functions that the start calls. */
 import type { AppWindow, Desktop } from '../../desktop/contract.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { AppChannels } from '../bridge/channels.ts';
@@ -74,11 +74,11 @@ export type ProgramServices = ReturnType<typeof createProgramServices>;
 export interface ProgramServicesOptions {
   desktop: Desktop;
   errorLogging: ErrorLogging;
-  /** A server takes this version no longer. */
+  /** Called when the server no longer accepts this version of the program. */
   requestUpdateCheck: () => void;
-  /** Null while there is none. */
+  /** Returns null if there is no main window. */
   getMainWindow: () => AppWindow | null;
-  /** Address of the development server that stands in for the built pages, or null. */
+  /** Address of the development server that serves the pages, or null for the built pages. */
   developmentServer: string | null;
   openVrBuilderWindow: VrBuilderServiceParts['openWindow'];
 }
@@ -128,7 +128,7 @@ export function createProgramServices({
       try {
         await openLocalDatabase(desktop);
       } catch (error) {
-        // The engine has one code for everything that can be wrong with a file: nobody could tell anything from it.
+        // SQLite uses one code for all file errors. Keep the message instead, because it says what is wrong.
         throw codeOf(error) === 'ERR_SQLITE_ERROR' ? new Error(messageOf(error), { cause: error }) : error;
       }
     },
@@ -162,7 +162,7 @@ export function createProgramServices({
       } catch (error) {
         console.warn('[main] historyService.migrate failed:', messageOf(error));
       }
-      // Not caught: without these folders the library can't keep anything, so the start ends with an error.
+      // Don't catch this error: without these folders the library can't save anything, so the start must fail.
       await libraryService.init();
       try {
         console.log('[main] libraryService.migrate:', await libraryService.migrate());
@@ -207,7 +207,7 @@ export function createProgramServices({
   };
 }
 
-/** Loaded with the first spreadsheet. */
+/** Loads the spreadsheet modules when the first spreadsheet needs them. */
 function sheetFilesOf({ render }: Pick<Desktop, 'render'>): Pick<OfficeFilesParts, 'convertSheet' | 'sheetPreview'> {
   let preview: Promise<OfficeFilesParts['sheetPreview']> | null = null;
   return {
@@ -224,7 +224,7 @@ function sheetFilesOf({ render }: Pick<Desktop, 'render'>): Pick<OfficeFilesPart
   };
 }
 
-/** Everybody who has something to lose when the main window closes. */
+/** Collects all services that could lose data when the main window closes. */
 export function createCloseProtectionPorts(updates: DesktopUpdate): CloseProtectionPorts {
   return {
     fileLibrary: fileLibraryClosing,

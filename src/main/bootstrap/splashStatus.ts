@@ -1,4 +1,4 @@
-/** A step of the update at launch, shown under the splash icon. */
+/** A step of the update at launch, which the splash shows below the icon. */
 export type SplashStatus =
   | { phase: 'checking' }
   | { phase: 'downloading'; version: string; percent: number }

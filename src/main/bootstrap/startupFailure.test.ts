@@ -19,14 +19,14 @@ function setUp() {
   const fail = createStartupFailureHandler({
     application: { ...events, quit, exit: vi.fn() as never },
     dialogs: { error: (_title, text) => new Promise((answer) => boxes.push({ text, answer })) },
-    // The last window, whose end ends the program.
+    // Closing the last window quits the program.
     closeSplashWindow: quit,
     logger: { error: () => {} },
   });
   return { fail, quit, boxes, quits: () => quits };
 }
 
-test('the program stays until its one box has been read', async () => {
+test('keeps the program running until the user has closed the error dialog', async () => {
   const { fail, boxes, quits } = setUp();
   const failed = fail(Object.assign(new Error('x'), { code: 'EACCES' }));
   await fail(new Error('another'));
@@ -38,7 +38,7 @@ test('the program stays until its one box has been read', async () => {
   expect([quits(), process.exitCode]).toEqual([1, 1]);
 });
 
-test('what breaks off after somebody has ended the start is no failure', async () => {
+test('reports no failure for errors that follow after the user has ended the start', async () => {
   const { fail, quit, boxes } = setUp();
   quit();
   await fail(new Error('browser_gone'));

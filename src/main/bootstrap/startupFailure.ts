@@ -4,13 +4,15 @@ import { messageOf } from '../../shared/errors/codedError.ts';
 const QUIT_GRACE_MS = 1_000;
 const SHORT_TOKEN = /^[A-Za-z0-9:_-]{1,80}$/;
 
-/** The box is the only record a user can quote, so it shows a code that is safe to show and worth quoting. */
+/** Returns an error code that is safe to show. The dialog is the only information that a user can quote to support. */
 export function safeStartupErrorCode(error: unknown): string {
   const code = String((error as { code?: unknown } | null | undefined)?.code ?? '');
   return SHORT_TOKEN.test(code) ? code : 'startup_initialization_failed';
 }
 
-/** A failed start always ends the process: one box, then the exit, whatever else fails on the way. */
+/**
+ * Ends the process after a failed start: it shows one error dialog and then exits, even if some of these steps fail.
+ */
 export function createStartupFailureHandler({
   application,
   dialogs,
@@ -27,7 +29,7 @@ export function createStartupFailureHandler({
   );
   if (!complete) throw new TypeError('startup_failure_handler_dependencies_invalid');
   let handled = false;
-  // Whoever closes the splash ends the start, and what then breaks off is no failure.
+  // A user who closes the splash ends the start. Errors that follow from that are not failures.
   application.once('will-quit', () => {
     handled = true;
   });
@@ -40,17 +42,18 @@ export function createStartupFailureHandler({
       try {
         await step();
       } catch {
-        // The next step is worth more than this one's error.
+        // Ignore the error, so that the next step still runs.
       }
     };
     await quietly(() => logger.error('[main] startup initialization failed:', code, messageOf(error) || code));
     process.exitCode = 1;
-    // The program ends with its last window, and with the splash it would end before anybody has read the box.
+    // Closing the splash closes the last window, which would quit the program before the user has read the dialog.
     const release = application.on('before-quit', (quit) => quit.prevent());
     await quietly(closeSplashWindow);
     await quietly(() => dialogs.error('Tarvex board 시작 오류', failureText(code)));
     release();
-    // A main window that already holds its close would keep a dead start alive, so the quit gets a short deadline.
+    // A main window that blocks its own close would keep the failed program running, so force the exit after a short
+    // delay.
     setTimeout(() => application.exit(1), QUIT_GRACE_MS).unref();
     try {
       application.quit();

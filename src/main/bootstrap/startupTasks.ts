@@ -1,7 +1,7 @@
 import { withDeadline } from '../../shared/async/deadline.ts';
 import { codedError } from '../../shared/errors/codedError.ts';
 
-/** Runs beside the start: nobody waits for it, and its failure reaches only `onError`. */
+/** Runs a task that the start does not wait for. Its errors are passed to `onError` only. */
 export function startBackgroundStartupTask(task: () => unknown, onError: (error: unknown) => void = () => {}): void {
   if (typeof task !== 'function' || typeof onError !== 'function') {
     throw new TypeError('startup_background_task_invalid');
@@ -9,7 +9,7 @@ export function startBackgroundStartupTask(task: () => unknown, onError: (error:
   void Promise.resolve().then(task).catch(onError);
 }
 
-/** The start waits for the task, but not for ever. The task itself goes on after its deadline. */
+/** Waits for the task until a deadline. The task itself continues after that. */
 export async function withStartupDeadline<Result>(
   task: () => Result | Promise<Result>,
   { timeoutMs, errorCode }: { timeoutMs: number; errorCode: string },

@@ -47,7 +47,7 @@ it('writes the first time of every known step in one line, once', () => {
   );
 });
 
-it('moves a full file aside, and never troubles a start that cannot write', () => {
+it('rotates a full file, and never throws when it cannot write', () => {
   fs.mkdirSync(path.dirname(file()));
   fs.writeFileSync(file(), 'x'.repeat(256 * 1024));
   expect(createLog([]).flush('quit')).toBe(true);

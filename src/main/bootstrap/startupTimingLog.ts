@@ -1,4 +1,6 @@
-/** How long each step of one start took: held in memory, written as one line once the start has settled. */
+/**
+ * Measures how long each step of the start takes. The times stay in memory and are written as one line after the start.
+ */
 import { type LocalFileStorage, localFileStorageService } from '../services/storage/localFileStorageService.ts';
 import { appendToRotatingLog } from '../utils/rotatingLog.ts';
 
@@ -6,7 +8,7 @@ export const STARTUP_TIMING_FILE = 'startup-timing.log';
 export const STARTUP_TIMING_MAX_BYTES = 256 * 1024;
 export const STARTUP_TIMING_FLUSH_MS = 60_000;
 
-/** In the order in which the start passes them. */
+/** In the order in which the start reaches them. */
 export const MAIN_MARKS = Object.freeze([
   'initStart',
   'dbOpen',
@@ -19,7 +21,7 @@ export const MAIN_MARKS = Object.freeze([
   'uiReadyFailed',
   'libraryPrewarmStart',
 ] as const);
-/** Steps that only the main page knows. */
+/** Steps that the main page reports. */
 export const RENDERER_MARKS: readonly string[] = Object.freeze([
   'screenFirstRender',
   'homeListReady',
@@ -34,7 +36,7 @@ export const RENDERER_MARKS: readonly string[] = Object.freeze([
 const UI_STATES: readonly string[] = ['login', 'authenticated'];
 
 export interface StartupTimingLogOptions {
-  /** Asked when the line is written. */
+  /** Called when the line is written. */
   getDirectory(): string;
   appVersion?: string;
   packaged?: boolean;
@@ -61,14 +63,14 @@ export function createStartupTimingLog({
   let written = false;
   let timer: NodeJS.Timeout | undefined;
 
-  /** The first time of a step counts; false when it was not recorded. */
+  /** Records only the first time of each step. Returns false if nothing was recorded. */
   function record(name: string, known: readonly string[]): boolean {
     if (written || marks.has(name) || !known.includes(name)) return false;
     marks.set(name, Math.max(0, Math.round(clock())));
     return true;
   }
 
-  /** Once a run, whether it succeeds or not. */
+  /** Writes the line at most once per run, even if writing fails. */
   function flush(end: 'quit' | 'timer'): boolean {
     if (written) return false;
     written = true;
@@ -88,7 +90,7 @@ export function createStartupTimingLog({
       appendToRotatingLog(log, JSON.stringify(line), fileSystem);
       return true;
     } catch {
-      // Measuring must not trouble the program.
+      // Ignore the error: measuring must not disturb the program.
       return false;
     }
   }

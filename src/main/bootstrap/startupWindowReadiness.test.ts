@@ -42,7 +42,7 @@ test.each([
   expect(window.visible).toBe(false);
 });
 
-test('the right report shows the window once, whoever else asks', async () => {
+test('shows the window once after the right report, whatever else is reported', async () => {
   const { report, window, boxes } = setUp();
   expect(await report({}, createFakeWindow().page)).toEqual({ ok: false, error: 'startup_ui_ready_sender_rejected' });
   expect(await report({ accountUserId: '' })).toEqual({ ok: true, revealed: true });
@@ -52,7 +52,7 @@ test('the right report shows the window once, whoever else asks', async () => {
   expect(boxes).toEqual([]);
 });
 
-test('a silent page and a failed load show the window with the reason', async () => {
+test('shows the window with the reason when the page stays silent or fails to load', async () => {
   const silent = setUp();
   await vi.advanceTimersByTimeAsync(15_000);
   expect(silent.window.visible).toBe(true);

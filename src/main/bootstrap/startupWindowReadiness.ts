@@ -1,4 +1,4 @@
-/** Shows the hidden main window once its own page proves that the right first screen is up, or says that it could not. */
+/** Shows the hidden main window once its page reports the right first screen, or once the page has failed. */
 import type { AppWindow, ChannelEvent, Dialogs } from '../../desktop/contract.ts';
 import type { StartupReadiness, UiReadyAnswer, UiReadyReport } from '../../shared/channels/app.ts';
 import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
@@ -94,7 +94,7 @@ export function createStartupWindowReadiness(parts: ReadinessParts) {
     try {
       parts.onRendererMark?.(mark.name);
     } catch {
-      // A listener's own trouble must not cost the start its mark.
+      // Ignore errors in the listener, so that the step is still recorded.
     }
     return { ok: timingLog?.markFromRenderer(mark.name) ?? false };
   }
@@ -119,7 +119,7 @@ export function createStartupWindowReadiness(parts: ReadinessParts) {
       });
       channels.handle(RENDERER_UI_READY, judgeReport);
       channels.handle(STARTUP_MARK, takeMark);
-      // Only the first load of the page itself can leave the window without a first screen.
+      // Only a failed first load of the page itself can leave the window without a first screen.
       mainWindow.page.on('did-fail-load', ({ code, mainFrame }) => {
         if (mainFrame && !revealed) showAnyway(`startup_renderer_load_failed_${code}`);
       });
@@ -149,7 +149,7 @@ function captureQuietly(capture: () => StartupReadiness | null): StartupReadines
   try {
     return capture();
   } catch {
-    // Without a known sign-in state no report can match.
+    // The sign-in state is unknown, so no report can match it.
     return null;
   }
 }

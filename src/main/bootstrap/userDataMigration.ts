@@ -1,4 +1,4 @@
-/** Brings an older installation's user-data folder over, once. The older folder is copied and never changed. */
+/** Copies the user-data folder of an older installation once. The older folder is never changed. */
 import { DatabaseSync } from 'node:sqlite';
 import { localFileStorageService as files } from '../services/storage/localFileStorageService.ts';
 
@@ -7,11 +7,11 @@ export const APP_USER_DATA_DIR = 'tarvexbrd';
 export const LEGACY_USER_DATA_DIR = 'sorn-app';
 export const STAGING_SUFFIX = '.__migration_tmp__';
 export const MIGRATION_MARKER_FILE = '.tarvexbrd-userdata-migration.json';
-/** Of a running program, at the top of its user-data folder. */
+/** Lock files of a running program, at the top of its user-data folder. */
 export const ROOT_TRANSIENT_ENTRY_NAMES = Object.freeze(['SingletonCookie', 'SingletonLock', 'SingletonSocket']);
 
 const LOCK_SUFFIX = '.__migration_lock__';
-/** A folder of many gigabytes takes its time. */
+/** Copying a folder of many gigabytes can take this long. */
 const LOCK_PATIENCE_MS = 60 * 60 * 1000;
 
 export interface AppIdentityPaths {
@@ -24,7 +24,7 @@ export interface AppIdentityPaths {
 export interface CopySummary {
   files: number;
   directories: number;
-  /** Relative, with "/" as separator. */
+  /** Relative paths with "/" as separator. */
   skipped: string[];
 }
 
@@ -77,9 +77,9 @@ function holdsData(folder: string): boolean {
 }
 
 /**
- * Two first starts may come together, and the instance lock lies in the folder that is only being chosen. The second
- * start waits here and then finds the work done. A database's lock serves because the system frees it when its holder
- * dies.
+ * Two first starts may run at the same time, and the usual instance lock is in the folder that is being chosen here.
+ * The second start waits for this lock and then finds the copy finished. The lock is a database, because the system
+ * releases it when the process dies.
  */
 function runExclusively<Result>({ appDataPath }: AppIdentityPaths, work: () => Result): Result {
   const lockPath = files.join(appDataPath, `${APP_USER_DATA_DIR}${LOCK_SUFFIX}`);
@@ -99,7 +99,7 @@ function removeQuietly(path: string): void {
   try {
     files.removeFileSync(path);
   } catch {
-    // Where another start still has it open: an empty file is left over, not a lock.
+    // Another start may still have the file open. That is harmless: the empty file is not a lock.
   }
 }
 
@@ -140,7 +140,7 @@ function copyDirectorySync(source: string, destination: string, below = ''): Cop
   return summary;
 }
 
-/** A record for people; nothing reads it back. */
+/** Writes a record for support; the program never reads it. */
 function writeMarker(
   { legacyUserDataPath: from, targetUserDataPath: to }: AppIdentityPaths,
   folder: string,

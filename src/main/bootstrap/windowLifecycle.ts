@@ -1,8 +1,8 @@
 import type { Application, AppWindow } from '../../desktop/contract.ts';
 
 /**
- * Closing the main window is a shutdown: its leases are handed back and later server writes refused, so the program
- * ends with its last window, on macOS too.
+ * Quits the program when its last window closes, also on macOS: closing the main window has already released its edit
+ * leases, and the server would refuse later writes.
  */
 export function installAppWindowLifecycle(
   application: Pick<Application, 'on' | 'quit' | 'platform'>,
