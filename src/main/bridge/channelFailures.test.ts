@@ -31,7 +31,7 @@ it.each<[string, (argument: never) => unknown, { message: string; code?: string 
     { message: 'The storage is full.', code: 'storage_full' },
   ],
   ['a sentence of the program', raise(new Error('missing boardId')), { message: 'missing boardId' }],
-])('rejects a call with a code that a page can use, after %s', async (_cause, handler, expected) => {
+])('rejects a call with an error code that the page can use, after %s', async (_cause, handler, expected) => {
   let called: (event: never, argument: null) => Promise<unknown> = async () => null;
   const registry = { handle: (_channel: string, given: typeof called) => (called = given) };
   createAppChannels(registry as never).handle('library:rename-item', handler as never);

@@ -2,7 +2,7 @@ import { IPC_CHANNELS } from '../../shared/constants/ipcChannels.ts';
 import { codedError, codeOf, messageOf } from '../../shared/errors/codedError.ts';
 
 const OWN_CODE = /^[a-z][a-z0-9]*(?:[_:-][a-z0-9]+)+$/;
-/** For example ENOSPC. Pages tell users when the disk is full or a file is gone. */
+/** Error codes of the operating system, for example ENOSPC. Pages use them to report a full disk or a missing file. */
 const SYSTEM_CODE = /^E(?!RR_)[A-Z0-9]+$/;
 
 const AREAS = new Map<string, string>(
@@ -11,7 +11,7 @@ const AREAS = new Map<string, string>(
   ),
 );
 
-/** The error with which a call is rejected when its handler throws. */
+/** Returns the error that rejects a page's call when its handler throws. */
 export function failureForPage(channel: string, error: unknown): Error {
   const text = errorTextForPage(error, `${AREAS.get(channel) ?? 'channel'}_request_failed`);
   if (error instanceof Error && text === error.message) return error;
@@ -20,8 +20,9 @@ export function failureForPage(channel: string, error: unknown): Error {
 }
 
 /**
- * What a page may learn of an error: its code, or a sentence of the program. Texts of the runtime, the database and the
- * file system become a code. They mean nothing to a user, and they would show paths and SQL to any script in the page.
+ * Returns the error text that a page may see: the error's code, or a message written by this program. Messages of the
+ * runtime, the database and the file system are replaced by a code: they mean nothing to a user, and they would show
+ * paths and SQL to any script in the page.
  */
 export function errorTextForPage(error: unknown, fallback: string): string {
   const code = codeOf(error) ?? '';

@@ -3,12 +3,12 @@ import type { Call } from '../../shared/channels/form.ts';
 import type { Calls, Events, Messages, SyncCalls } from '../../shared/channels/index.ts';
 import { failureForPage } from './channelFailures.ts';
 
-/** What every service's `register` takes: the message channels of the pages, typed by the channel maps. */
+/** The channels between the pages and this process, typed by the channel maps. Every service's `register` gets them. */
 export interface AppChannels {
   /** Answers a request. If the handler throws, the page gets the error's code, see `failureForPage`. */
   handle<Name extends keyof Calls>(channel: Name, handler: Handler<Calls[NoInfer<Name>]>): void;
   removeHandler(channel: keyof Calls): void;
-  /** The page stands still until the handler returns. */
+  /** The page is blocked until the handler returns. */
   handleSync<Name extends keyof SyncCalls>(
     channel: Name,
     handler: (argument: SyncCalls[Name]['argument'], event: ChannelEvent) => SyncCalls[Name]['answer'],

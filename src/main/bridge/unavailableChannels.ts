@@ -1,4 +1,4 @@
-/** A refusal, so that a page never waits for nothing. */
+/** Answers every call with an error, so that a page never waits for ever. */
 export function unavailableAnswer(area: string) {
   return { ok: false, success: false, error: `${area}_unavailable` };
 }
