@@ -11,12 +11,12 @@ it.each([
   ['a'.repeat(121), 'refused'],
   ['bell\u0007', 'refused'],
   [7, 'refused'],
-])('takes the display name %j as %j', (given, expected) => {
+])('normalizes the display name %j to %j', (given, expected) => {
   const name = normalizeDisplayName(given);
   expect(name.valid ? name.displayName : 'refused').toBe(expected);
 });
 
-it('never lets a help guide land in, or come from, another account', async () => {
+it('keeps the help guide of one account separate from other accounts', async () => {
   let generation = 1;
   const requestJson = vi.fn(async (): Promise<unknown> => ({ helpGuide: 1 }));
   const guide = createHelpGuideHandlers({

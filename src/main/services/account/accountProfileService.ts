@@ -1,4 +1,4 @@
-/** The name under which collaborators see the account. Row security lets a user rename nobody else. */
+/** The name that collaborators see. Row-level security allows users to change only their own name. */
 
 import type { AuthCalls } from '../../../shared/channels/auth.ts';
 import { errorTextForPage } from '../../bridge/channelFailures.ts';
@@ -6,7 +6,7 @@ import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 
 type DisplayNameAnswer = AuthCalls['auth:get-display-name']['answer'];
 
-/** The column's own limit, in UTF-16 code units. */
+/** The limit of the database column, in UTF-16 code units. */
 export const DISPLAY_NAME_MAX_LENGTH = 120;
 
 export async function handleGetDisplayName(): Promise<DisplayNameAnswer> {
@@ -33,12 +33,12 @@ export async function handleUpdateDisplayName(payload?: { displayName?: unknown 
     .select('id, display_name')
     .maybeSingle();
   if (error) return { ok: false, error: errorTextForPage(error, 'display_name_update_failed') };
-  // Without a row nothing was written: this computer would show the new name, and everybody else the old one.
+  // No row was updated. Without this error, this computer would show the new name and everybody else the old one.
   if (!data) return { ok: false, error: 'profile_not_found' };
   return { ok: true, displayName: data.display_name ?? null };
 }
 
-/** Null goes back to the generic label; an empty name is never stored. */
+/** An empty name becomes null, which shows the generic label. */
 export function normalizeDisplayName(value: unknown): { valid: true; displayName: string | null } | { valid: false } {
   if (value === null || value === undefined) return { valid: true, displayName: null };
   if (typeof value !== 'string') return { valid: false };

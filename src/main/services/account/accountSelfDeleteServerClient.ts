@@ -11,7 +11,7 @@ export { ACCOUNT_SELF_DELETE_CONFIRMATION };
 
 export const ACCOUNT_SELF_DELETE_ROUTE = '/api/account/self-delete';
 
-/** Whose deletion is asked for. */
+/** The account that is to be deleted. */
 export const deletionScope = z.strictObject({ userId: uuid, generation: wholeNumber() });
 export const selfDeleteRequest = z.strictObject({
   confirmation: z.literal(ACCOUNT_SELF_DELETE_CONFIRMATION),
@@ -19,7 +19,7 @@ export const selfDeleteRequest = z.strictObject({
 });
 const input = selfDeleteRequest.extend({
   expectedAccountScope: deletionScope,
-  /** Lets the server end the account's link with Apple, too. */
+  /** Allows the server to revoke the account's connection to Apple as well. */
   appleRevocation: z
     .strictObject({
       token: z.string().regex(/^[A-Za-z0-9._~+/=-]{8,4096}$/),
@@ -41,7 +41,7 @@ export interface AcceptedSelfDeletion {
   readonly requestId: string;
   readonly status: 'accepted' | 'reconcile_required';
   readonly replayed: boolean;
-  /** Taken, but the server finishes it later, for example because a write was still open. */
+  /** The server has accepted the request but finishes it later, for example because a write was still open. */
   readonly reconcileRequired: boolean;
 }
 
@@ -79,7 +79,7 @@ export function createAccountSelfDeleteServerClient(options: { requestJson?: Req
   });
 }
 
-/** Only a refusal that the server stated is certain. */
+/** Only a refusal that the server has stated is definite. After any other error, the server may have acted. */
 function sortedFailure(error: unknown): unknown {
   if (codeOf(error) === 'auth_account_changed') {
     return uncertainFailure('auth_account_changed', {

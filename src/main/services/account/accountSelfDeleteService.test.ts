@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('is there only behind its switch', async () => {
+it('exists only if it is switched on', async () => {
   const off = create({ env: { ACCOUNT_SELF_DELETE_SERVER_CUTOVER_ENABLED: 'true' } });
   expect(off.handleAvailability()).toEqual({ enabled: false });
   expect(await off.handleRequest(REQUEST)).toMatchObject({ code: 'account_self_delete_cutover_disabled', status: 404 });
@@ -47,7 +47,7 @@ it.each([
   expect(requestJson).not.toHaveBeenCalled();
 });
 
-it('waits for open writes, but not for ever', async () => {
+it('waits for open writes, but only until a deadline', async () => {
   vi.useFakeTimers();
   const answer = create({ prepareAccountWrites: () => new Promise(() => {}) }).handleRequest(REQUEST);
   await vi.advanceTimersByTimeAsync(4_999);
@@ -76,7 +76,7 @@ it.each<[string, AccountSelfDeleteOptions, object]>([
     { terminateAcceptedSession: async () => ({ ok: false, error: 'disk' }) },
     { code: 'account_self_delete_session_termination_failed', mutationUncertain: true },
   ],
-])('says what is certain when the account changes %s', async (_case, options, expected) => {
+])('reports only what is certain when the account changes %s', async (_case, options, expected) => {
   const answer = await create(options).handleRequest(REQUEST);
   expect(answer).toMatchObject({ ok: false, status: 409, retryWithSameIdempotencyKey: false, ...expected });
 });
@@ -100,7 +100,7 @@ it.each<[string, () => Promise<unknown>, object]>([
     { ...uncertain, status: null },
   ],
   ['an unknown outcome', async () => ({ ...ACCEPTED, status: 'maybe' }), { ...uncertain, status: null }],
-])('tells %s apart', async (_case, reply, expected) => {
+])('distinguishes %s', async (_case, reply, expected) => {
   requestJson.mockImplementation(reply);
   const certain = { mutationUncertain: 'retryWithSameIdempotencyKey' in expected, retryWithSameIdempotencyKey: false };
   expect(await create().handleRequest(REQUEST)).toEqual({ ok: false, ...certain, ...expected });

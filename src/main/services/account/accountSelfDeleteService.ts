@@ -1,6 +1,6 @@
 /**
- * A user deletes the own account: what is still open on the server is handed back, the server takes the request, and the
- * account leaves this computer.
+ * Deletes the signed-in account: releases its open write leases, sends the request to the server and removes the
+ * account from this computer.
  */
 import type { SelfDeleteAnswer } from '../../../shared/channels/auth.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
@@ -25,7 +25,7 @@ export interface AccountSelfDeleteOptions {
     'captureAccountScope' | 'isAccountScopeCurrent' | 'isCurrentSessionUsable'
   >;
   client?: { requestSelfDeletion: typeof requestSelfDeletion };
-  /** Signs the account out here once the server has taken its deletion. */
+  /** Signs the account out on this computer once the server has accepted the deletion. */
   terminateAcceptedSession?: (scope: DeletionScope) => Promise<{ ok: boolean; error?: string }>;
   getAppleRevocation?: (scope: DeletionScope) => SelfDeleteInput['appleRevocation'] | null;
   prepareAccountWrites?: (scope: DeletionScope) => Promise<unknown>;
@@ -90,7 +90,7 @@ export function createAccountSelfDeleteService({
     return isUsable && sessionProvider.isAccountScopeCurrent(captured.data) ? Object.freeze(captured.data) : null;
   }
 
-  /** The server would park the deletion of an account that has a write open. It takes the request all the same. */
+  /** The server postpones the deletion of an account with an open write, but it accepts the request in any case. */
   async function handBackWithin(scope: DeletionScope): Promise<void> {
     let timer: NodeJS.Timeout | undefined;
     const timeIsUp = new Promise<void>((resolve) => {
@@ -110,7 +110,7 @@ export function createAccountSelfDeleteService({
     try {
       return getAppleRevocation(scope);
     } catch {
-      return null; // The account is deleted without it.
+      return null; // Ignore the error: the account is deleted anyway.
     }
   }
 
@@ -125,12 +125,12 @@ async function handBackWriteLeases(scope: DeletionScope): Promise<void> {
   await recoverAccountWrites(scope);
 }
 
-/** Nothing was sent. */
+/** The answer for a request that was never sent. */
 function refusal(code: string, status: number): SelfDeleteAnswer {
   return answerOf({ code, status });
 }
 
-/** The server has the request, whatever became of the account here. */
+/** The answer when the server may have accepted the request, whatever happened to the account on this computer. */
 function uncertainRefusal(code: string): SelfDeleteAnswer {
   return answerOf({ code, status: 409, mutationUncertain: true });
 }

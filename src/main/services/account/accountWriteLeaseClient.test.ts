@@ -34,7 +34,7 @@ it.each([
   ['a short capability', { ...grant, releaseCapability: 'c'.repeat(63) }],
   ['a time with an offset', { ...grant, expiresAt: '2030-01-01T00:00:00+00:00' }],
   ['nothing', null],
-])('takes a grant with %s for uncertain', async (_case, answer) => {
+])('treats a grant with %s as uncertain', async (_case, answer) => {
   requestJson.mockResolvedValueOnce(answer);
   await expect(acquire()).rejects.toMatchObject({
     code: 'account_write_lease_acquire_uncertain',
@@ -44,7 +44,7 @@ it.each([
   });
 });
 
-it('answers what the server granted and released', async () => {
+it('returns what the server granted and released', async () => {
   requestJson.mockResolvedValueOnce(grant);
   const { success: _, ...granted } = grant;
   expect(await acquire()).toEqual(granted);
@@ -63,7 +63,7 @@ it.each<[code: string, status: unknown, isUncertain: boolean]>([
   ['http_503', 503, true],
   ['paid_ai_server_timeout', 'timeout', true],
   ['auth_account_changed', 409, true],
-])('sorts %s (%s): uncertain %s', async (code, status, isUncertain) => {
+])('classifies %s (%s): uncertain %s', async (code, status, isUncertain) => {
   const failure = codedError(code, { status });
   requestJson.mockRejectedValueOnce(failure);
   const error = await release().catch((thrown: unknown) => thrown);
@@ -72,7 +72,7 @@ it.each<[code: string, status: unknown, isUncertain: boolean]>([
   if (code === 'auth_account_changed') expect(error).toMatchObject({ code, status });
 });
 
-it('sends nothing that the server would have to refuse', async () => {
+it('sends no request that the server would refuse', async () => {
   requestJson.mockClear();
   const invalid = { code: 'account_write_lease_client_input_invalid' };
   await expect(acquire({ writeId: ID.toUpperCase().replace('1', 'A') })).rejects.toMatchObject(invalid);

@@ -1,6 +1,7 @@
 /**
- * The two lease calls of the API server. A failure after which the server may have acted is `mutationUncertain`: the
- * caller sends the call again with the same write id, or the same capability and reason. Refusals pass unchanged.
+ * Acquires and releases write leases through the API server. If the server may have acted despite an error, the error
+ * has `mutationUncertain`, and the caller repeats the call with the same write id, or with the same capability and
+ * reason. Refusals are passed on unchanged.
  */
 import { z } from 'zod';
 import {
@@ -22,7 +23,7 @@ export const ACCOUNT_WRITE_LEASE_RELEASE_ROUTE = '/api/account/write-lease/relea
 
 export interface AcquireWriteLeaseInput {
   operation: WriteLeaseOperation;
-  /** Chosen by the caller, fresh for every write; the server answers one write id with one lease. */
+  /** Created by the caller for every write. The server always returns the same lease for the same write id. */
   writeId: string;
   expectedAccountScope: AccountScope;
 }
@@ -36,7 +37,7 @@ export interface ReleaseWriteLeaseInput {
 
 export interface WriteLeaseGrant {
   readonly operation: WriteLeaseOperation;
-  /** The server had granted this write id before. */
+  /** The server had already granted a lease for this write id. */
   readonly replayed: boolean;
   readonly releaseCapability: string;
   readonly expiresAt: string;
@@ -78,7 +79,7 @@ const releaseResult = z.strictObject({
   operation,
 });
 
-/** Nothing reached the server, or the sign-in was refused for good. */
+/** With these codes, either nothing reached the server, or the sign-in was finally refused. */
 const DEFINITE_CODES = [
   'paid_ai_server_not_configured',
   'fetch_unavailable',

@@ -21,9 +21,11 @@ const HOUR = 3_600_000;
 
 let userDataDir: string;
 let server: ReturnType<typeof createTestLeaseServer>;
-/** "acquire", "release completed": what reached the server. */
+/** The calls that reached the server, for example "acquire" and "release completed". */
 let calls: string[];
-/** One for each next call: thrown after the server has acted, or in its place. */
+/**
+ * Faults for the next calls, in order. A lost answer is thrown after the server has acted, the others instead of it.
+ */
 let faults: ('lost answer' | 'unreachable' | 'refused' | null)[];
 const warn = vi.fn();
 
@@ -45,7 +47,7 @@ const scope = () => provider.captureAccountScope();
 const journal = () => createAccountWriteLeaseRecoveryJournal({ userDataDir });
 const statesLeft = async (userId = U) => (await journal().list(userId)).map(({ state }) => state);
 
-/** The execution of one run of the program. */
+/** Creates the lease execution of one program run. */
 function startRun(options: WriteLeaseExecutionOptions = {}) {
   const client = createAccountWriteLeaseClient({
     async requestJson(route, { body }) {
@@ -90,7 +92,7 @@ describe('a leased write', () => {
     expect(calls).toEqual(['acquire', 'release completed']);
   });
 
-  it('hands the lease back as failed when it fails, and its own failure comes through', async () => {
+  it('releases the lease as failed when it fails, and rethrows its own error', async () => {
     const run = startRun();
     const failure = new Error('conflict');
     const refused = { success: false, error: 'board_conflict' };
@@ -104,7 +106,7 @@ describe('a leased write', () => {
     expect(await statesLeft()).toEqual([]);
   });
 
-  it('leaves no lease behind when two of a kind end together', async () => {
+  it('leaves no lease open when two writes of one kind end together', async () => {
     const run = startRun();
     const input = { write, expectedAccountScope: scope() };
     await Promise.all([run.runProjectWrite(input), run.runProjectWrite(input), run.runProjectWrite(input)]);
@@ -140,13 +142,13 @@ describe('a leased write', () => {
 describe('an acquire', () => {
   const runAsset = (run = startRun()) => run.runAssetWrite({ write, expectedAccountScope: scope() });
 
-  it('is sent again when its answer was lost, for the same lease', async () => {
+  it('is sent again for the same lease when its answer was lost', async () => {
     faults = ['lost answer'];
     expect(await runAsset()).toEqual({ success: true, live: true });
     expect(server.leases).toHaveLength(1);
   });
 
-  it('that stays uncertain ends the write before it starts, and the next write settles it', async () => {
+  it('that stays uncertain cancels the write, and the next write resolves it', async () => {
     const run = startRun();
     write.mockClear();
     faults = ['lost answer', 'unreachable'];
@@ -163,7 +165,7 @@ describe('an acquire', () => {
     expect(await statesLeft()).toEqual([]);
   });
 
-  it('that is refused for good is asked for again by every later write', async () => {
+  it('that is definitely refused is requested again by every later write', async () => {
     faults = ['refused', 'refused'];
     const run = startRun();
     await expect(runAsset(run)).rejects.toMatchObject({ cause: { code: 'account_locked' } });
@@ -172,8 +174,8 @@ describe('an acquire', () => {
   });
 });
 
-describe('what an earlier run left', () => {
-  /** A lease that the server granted and the earlier run recorded so far. */
+describe('a lease of an earlier run', () => {
+  /** Creates a lease that the server has granted, with the journal record of an earlier run in the given state. */
   async function leave(state: WriteLeaseJournalRecord['state'], operation: 'project_write' | 'history_write') {
     const identity = {
       version: 1,
@@ -204,7 +206,7 @@ describe('what an earlier run left', () => {
     expect(await statesLeft()).toEqual([]);
   });
 
-  it('holds up history writes until its lease has expired', async () => {
+  it('delays history writes until it has expired', async () => {
     await leave('acquired', 'history_write');
     const run = startRun();
     const input = { write, expectedAccountScope: scope() };
@@ -218,7 +220,7 @@ describe('what an earlier run left', () => {
     expect(server.leases[0]?.releasedAs).toBe('failed');
   });
 
-  it('leaves project writes alone, and its lease open until it has expired', async () => {
+  it('does not delay project writes, and stays open until it has expired', async () => {
     await leave('acquired', 'project_write');
     const run = startRun({ holdIdleMs: 0 });
     const input = { write, expectedAccountScope: scope() };
@@ -229,7 +231,7 @@ describe('what an earlier run left', () => {
     expect(server.leases[0]?.releasedAs).toBe('failed');
   });
 
-  it('is dropped once the server neither takes its capability nor keeps its lease', async () => {
+  it('is dropped once the server rejects its capability and its lease has expired', async () => {
     await leave('releasing', 'history_write');
     server.leases.length = 0;
     const run = startRun();
@@ -250,7 +252,7 @@ describe('what an earlier run left', () => {
   });
 });
 
-it('keeps the lease of an account that left for its next sign-in', async () => {
+it('is kept for the next sign-in when the account has signed out', async () => {
   const run = startRun();
   await run.runProjectWrite({ write, expectedAccountScope: scope() });
   provider.beginSessionIncarnation(testSession(V));
@@ -265,7 +267,7 @@ it('keeps the lease of an account that left for its next sign-in', async () => {
   expect(server.leases[0]?.releasedAs).toBe('completed');
 });
 
-describe('a close', () => {
+describe('a shutdown', () => {
   const close = (changes = {}) => ({
     requestId: LEFTOVER,
     mainLeaseFence: {
@@ -285,7 +287,7 @@ describe('a close', () => {
     ['of another sign-in', { sessionIncarnation: 99 }, 'account_write_lease_renderer_fence_stale'],
     ['of another account', { accountUserId: V }, 'account_write_lease_renderer_fence_stale'],
     ['that came too late', { deadlineAt: 1 }, 'account_write_lease_renderer_deadline_exceeded'],
-  ])('%s is refused, and writing goes on', async (_case, changes, error) => {
+  ])('%s is refused, and writing continues', async (_case, changes, error) => {
     const run = startRun();
     await runProject(run);
     expect(await run.prepareForShutdown(close(changes))).toEqual({
@@ -297,7 +299,7 @@ describe('a close', () => {
     expect(await runProject(run)).toEqual({ success: true, live: true });
   });
 
-  it('hands every held lease back and then takes no more writes', async () => {
+  it('releases every held lease and then accepts no more writes', async () => {
     const run = startRun();
     await runProject(run);
     await run.runHistoryWrite({ write, expectedAccountScope: scope() });
@@ -306,7 +308,7 @@ describe('a close', () => {
     await expect(runProject(run)).rejects.toMatchObject({ code: 'account_write_lease_shutdown_pending' });
   });
 
-  it('does not wait long for a server that is gone; the next run releases at once', async () => {
+  it('does not wait long for an unreachable server; the next run releases the leases', async () => {
     const run = startRun();
     await runProject(run);
     faults = ['unreachable', 'unreachable'];
@@ -328,7 +330,7 @@ describe('a close', () => {
     expect(await run.prepareForShutdown(close())).toEqual({ ready: true, pendingReleases: 0, skipped: false });
   });
 
-  it('that failed in the journal is made good by the next one, with what was held since', async () => {
+  it('that failed to write the journal is completed by the next one, including newer leases', async () => {
     const run = startRun();
     await runProject(run);
     const folder = path.join(userDataDir, 'account-write-lease-recovery', U);
@@ -344,7 +346,7 @@ describe('a close', () => {
     expect(await statesLeft()).toEqual([]);
   });
 
-  it('that is forced writes the journal only', async () => {
+  it('that is forced only writes the journal', async () => {
     const run = startRun();
     await runProject(run);
     calls = [];

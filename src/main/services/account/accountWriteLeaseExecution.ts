@@ -1,6 +1,7 @@
 /**
- * Runs the account's server writes inside a write lease: journalled before every remote step, held for a moment
- * afterwards, and handed back in the end whatever happens. With the switch off a write runs as it is.
+ * Runs the account's server writes inside a write lease. Every remote step is recorded in a journal first. The lease is
+ * kept for a moment after the write, so that the next write can use it, and is then released. If leases are switched
+ * off, writes run without one.
  */
 import { randomUUID as platformRandomUUID } from 'node:crypto';
 import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
@@ -40,9 +41,9 @@ import { createWriteLeaseShutdown } from './writeLeaseShutdown.ts';
 export { PROJECT_WRITE_LEASE_FLAG } from './writeLeaseParts.ts';
 
 export interface LeasedWrite<Result> {
-  /** Gets no argument while the leases are switched off. An answer whose `success` is false counts as a failed write. */
+  /** Called without an argument if leases are switched off. A result with `success: false` counts as a failed write. */
   write: (lease?: { readonly releaseCapability: string }) => Promise<Result> | Result;
-  /** As the caller captured it before its work began. */
+  /** The account scope that the caller captured before its work began. */
   expectedAccountScope: AccountScope;
 }
 
@@ -51,9 +52,12 @@ export interface WriteLeaseExecutionOptions extends Partial<Pick<LeaseParts, 'en
   client?: Pick<AccountWriteLeaseClient, 'acquireWriteLease' | 'releaseWriteLease'>;
   journal?: AccountWriteLeaseRecoveryJournal;
   randomUUID?: () => string;
-  /** Tells the leases of this run from those of earlier ones. */
+  /** Distinguishes the leases of this run from those of earlier runs. */
   processStartedAtMs?: number;
-  /** 0 hands every lease back at once. A lease that a crash strands stays open until it expires, so this is short. */
+  /**
+   * How long an unused lease is kept; 0 releases it at once. It is short because a lease that a crash leaves behind
+   * stays open until it expires.
+   */
   holdIdleMs?: number;
   shutdownReleaseWaitMs?: number;
 }
@@ -86,7 +90,7 @@ export function createAccountWriteLeaseExecution({
     logger,
     timers,
     get journal() {
-      // Made at the first lease: with the switch off there may be no folder for it yet.
+      // Create the journal with the first lease: if leases are switched off, its folder may not exist.
       journal ??= createAccountWriteLeaseRecoveryJournal({ userDataDir: files.dirname(PATHS.DB_DIR()) });
       return journal;
     },
@@ -123,7 +127,7 @@ export function createAccountWriteLeaseExecution({
     write: LeasedWrite<Result>['write'],
   ): Promise<Result> {
     const identity = { userId: scope.userId, writeId: randomUUID(), operation };
-    // Before the recovery: whatever pass reads the journal from now on knows this write.
+    // Mark the write as active before the recovery starts, so that no recovery pass touches its journal record.
     ACTIVE_WRITES.add(activeKeyOf(identity));
     let lease: HeldLease;
     try {
@@ -155,7 +159,10 @@ export function createAccountWriteLeaseExecution({
     }
   }
 
-  /** The lease is held for the next write of its kind, or handed back. The write's own outcome always comes through. */
+  /**
+   * Keeps the lease for the next write of its kind, or releases it. The write's own result or error is always passed
+   * on.
+   */
   async function writeUnder<Result>(
     lease: HeldLease,
     write: LeasedWrite<Result>['write'],
@@ -226,7 +233,7 @@ function isFailure(result: unknown): boolean {
 
 let shared: AccountWriteLeaseExecution | null = null;
 
-/** The execution that the whole process uses. */
+/** Returns the execution that the whole process shares. */
 function execution(): AccountWriteLeaseExecution {
   shared ??= createAccountWriteLeaseExecution();
   return shared;

@@ -1,6 +1,6 @@
 /**
- * Every write lease of the account, on disk before each remote step, so that a crash, a forced exit or a lost connection
- * never leaves a lease open on the server without a record of it here.
+ * Persists every write lease of the account before each remote step. Without it, a crash, a forced exit or a lost
+ * connection could leave a lease open on the server that this computer knows nothing about.
  */
 import { z } from 'zod';
 import { ACCOUNT_WRITE_LEASE_RELEASE_REASONS } from '../../../shared/constants/writeLeases.ts';
@@ -15,7 +15,7 @@ import {
 export const JOURNAL_VERSION = 1;
 export const JOURNAL_DIR_NAME = 'account-write-lease-recovery';
 
-/** The writes that run inside a lease here; the other operations keep journals of their own. */
+/** The kinds of writes that this journal records. Other operations have their own journals. */
 export const JOURNALED_OPERATIONS = ['project_write', 'history_write', 'asset_upload'] as const;
 export type JournaledOperation = (typeof JOURNALED_OPERATIONS)[number];
 

@@ -51,12 +51,12 @@ it.each([
   ['two that work', [verified, factor(5, 'verified')], { ok: false, error: 'mfa_factor_configuration_conflict' }],
   ['a telephone', [factor(5, 'verified', 'phone')], { ok: false, error: 'mfa_factor_configuration_conflict' }],
   ['something unknown', [verified, factor(5, 'verified', 'smell')], { ok: false, error: 'mfa_unavailable' }],
-])('tells how an account with %s stands', async (_case, listed, expected) => {
+])('reports the state of an account with %s', async (_case, listed, expected) => {
   factors = listed;
   expect(await create().status(U)).toEqual(expected);
 });
 
-it('clears leftovers away before it sets up anew, and never beside a factor that works', async () => {
+it('removes unfinished enrollments before it starts a new one, and refuses if a verified factor exists', async () => {
   factors = [leftover, verified];
   expect(await create().begin(U)).toEqual({ ok: true, configured: true });
   expect(repository.unenrollMfaFactor.mock.calls).toEqual([[leftover.id]]);
@@ -66,13 +66,13 @@ it('clears leftovers away before it sets up anew, and never beside a factor that
 it.each([
   ['a secret in small letters', { secret: 'abcdefgh23456723' }],
   ['a picture from elsewhere', { qr_code: 'https://example.com/qr.svg' }],
-])('takes back a set-up with %s', async (_case, totp) => {
+])('cancels an enrollment with %s', async (_case, totp) => {
   repository.enrollTotpMfa.mockResolvedValueOnce(enrolled(totp));
   expect(await create().begin(U)).toEqual({ ok: false, error: 'mfa_enrollment_failed' });
   expect(repository.unenrollMfaFactor).toHaveBeenCalledWith(factor(4, '').id);
 });
 
-it('keeps the set-up open for another code, and only a full proof ends it well', async () => {
+it('keeps the enrollment open after a wrong code, and completes it only after full verification', async () => {
   const service = create();
   expect(await service.verify(U, '123456')).toEqual({ ok: false, error: 'mfa_enrollment_missing' });
   await service.begin(U);
@@ -91,7 +91,7 @@ it('keeps the set-up open for another code, and only a full proof ends it well',
   expect(saveSession).toHaveBeenCalledOnce();
 });
 
-it('belongs to one user and one operation at a time', async () => {
+it('allows one user and one operation at a time', async () => {
   const service = create();
   expect(await service.status(U.toUpperCase())).toEqual({ ok: false, error: 'mfa_session_changed' });
   const beginning = service.begin(U);

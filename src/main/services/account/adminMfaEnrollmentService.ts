@@ -1,6 +1,6 @@
 /**
- * Sets up the one second factor of an administrator: a time-based code of an authenticator app. Whatever a wait brings
- * counts only while the same user is still signed in, and unfinished set-ups are cleared away before a new one.
+ * Enrolls an administrator's second factor: a time-based code of an authenticator app. After every wait, the service
+ * checks that the same user is still signed in. Unfinished enrollments are removed before a new one starts.
  */
 import { z } from 'zod';
 import { isUuid, uuid } from '../../../shared/records/shapes.ts';
@@ -68,7 +68,7 @@ const secondLevel = z.object({ currentLevel: z.literal('aal2') });
 
 type Factor = z.output<typeof factorList>['all'][number];
 
-/** Ends an operation with its code. */
+/** Thrown to end an operation with an error code. */
 class Refusal extends Error {
   readonly code: AdminMfaErrorCode;
   constructor(code: AdminMfaErrorCode) {
@@ -83,7 +83,10 @@ export function createAdminMfaEnrollmentService(dependencies: AdminMfaDependenci
   let pending: { factorId: string; userId: string } | null = null;
   let active = false;
 
-  /** Gives the operation its test for after every wait: it passes the answer on, or ends the operation. */
+  /**
+   * Runs the operation with a check that it calls after every wait. The check returns the answer, or ends the
+   * operation.
+   */
   async function operate<Success>(
     userId: string,
     operation: (checked: <Value>(value: Promise<Value>) => Promise<Value>) => Promise<Success>,
@@ -143,7 +146,7 @@ export function createAdminMfaEnrollmentService(dependencies: AdminMfaDependenci
         const enrolled = enrollment.safeParse(data);
         if (error || !enrolled.success) {
           const id = (data as { id?: unknown } | null)?.id;
-          // One that stays is cleared away by the next set-up.
+          // Ignore the error: the next enrollment removes a factor that is still there.
           if (isUuid(id)) await removeFactor(id).catch(() => false);
           throw new Refusal('mfa_enrollment_failed');
         }

@@ -1,4 +1,4 @@
-/** The AI programs that are signed in to the account. The server lists them and ends their connections. */
+/** Lists the AI programs that are connected to the account, and disconnects them. The server stores the connections. */
 import type { AiConnection, AiConnectionsAnswer, AiConnectionsCalls } from '../../../shared/channels/aiConnections.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -48,7 +48,7 @@ export function createAiConnectionsHandlers({
     list: (payload: AiConnectionsCalls['ai-connections:list']['argument']) =>
       request(payload?.userId, { method: 'GET' }),
 
-    /** Rejects requests of a page that was opened for another account. */
+    /** Rejects requests from a page that was opened for another account. */
     async revoke(payload: AiConnectionsCalls['ai-connections:revoke']['argument']): Promise<AiConnectionsAnswer> {
       if (typeof payload?.userId !== 'string') return ACCOUNT_CHANGED;
       if (typeof payload.name !== 'string') return { success: false, error: 'ai_connections_payload_invalid' };

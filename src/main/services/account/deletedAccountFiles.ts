@@ -1,4 +1,4 @@
-/** Removes what only a deleted account could open again: nobody else would ever see it or free its disk space. */
+/** Deletes the files of a deleted account. Nobody else could open them, so they would only take up disk space. */
 import { pause } from '../../../shared/async/pause.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { PATHS } from '../../utils/appPaths.ts';
@@ -15,11 +15,14 @@ import { JOURNAL_DIR_NAME } from './accountWriteLeaseRecoveryJournal.ts';
 
 const RETRY_MS = 1_000;
 
-/** Call it after the sign-out, when no window writes for the account any more. What cannot be removed is only logged. */
+/**
+ * Call this after the sign-out, when no window writes for the account any more. Files that cannot be deleted are
+ * logged.
+ */
 export async function removeFilesOfDeletedAccount(userId: string): Promise<void> {
   const found = await Promise.all([foldersNamedBy(userId), findCopiesOfAccount(userId)]);
   for (const folder of [...foldersOf(userId), ...found.flat()]) {
-    // The last write of a window that was just closed may still be under way.
+    // A window that was just closed may still be finishing its last write.
     await files
       .removeDir(folder)
       .catch(() => pause(RETRY_MS).then(() => files.removeDir(folder)))
@@ -40,8 +43,9 @@ function foldersOf(userId: string): string[] {
 }
 
 /**
- * Upload journals and card pictures. As long as a journal names an image, the cleanup of unused images keeps the image.
- * The lease journal stays: a hand-back that is still running would fail without it, and that refuses all later writes.
+ * Returns the folders with the account's upload journals and card images. While a journal names an image, the cleanup
+ * of unused images keeps that image. The lease journal is not deleted: a running release would fail without it, and all
+ * later writes would be refused.
  */
 async function foldersNamedBy(userId: string): Promise<string[]> {
   const root = PATHS.USER_DATA_DIR();

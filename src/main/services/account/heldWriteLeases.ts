@@ -1,6 +1,6 @@
 /**
- * Leases that outlast their write for a moment, so that a burst of writes of one kind pays for one lease. A held lease
- * stays "acquired" in the journal: a crash leaves it as a crash during the write would.
+ * Keeps leases for a moment after their write, so that a burst of writes of one kind needs only one lease. A held lease
+ * stays "acquired" in the journal, so a crash is handled like a crash during the write.
  */
 
 import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
@@ -21,7 +21,10 @@ export interface HeldLease {
   scope: LeaseScope;
 }
 
-/** Ready: the journal says "releasing". The remote release goes on and answers whether it was confirmed. */
+/**
+ * `ready` means that the journal says "releasing". The remote release continues, and `released` tells whether it was
+ * confirmed.
+ */
 export type Handoff = { ready: true; released: Promise<boolean> } | { ready: false };
 
 export type HeldWriteLeases = ReturnType<typeof createHeldWriteLeases>;
@@ -29,13 +32,16 @@ export type HeldWriteLeases = ReturnType<typeof createHeldWriteLeases>;
 export function createHeldWriteLeases(parts: LeaseParts, { holdIdleMs }: { holdIdleMs: number }) {
   const { remote, now, timers } = parts;
   const held = new Map<string, { lease: HeldLease; timer: NodeJS.Timeout }>();
-  /** Under way, or failed and waiting for the next try (`result` null). */
+  /** Releases that are running, or that failed and wait for the next attempt (`result` is null). */
   const handoffs = new Map<
     string,
     { lease: HeldLease; reason: WriteLeaseReleaseReason; result: Promise<Handoff> | null }
   >();
 
-  /** False: the lease has to be handed back now. One that is held already is not pushed out, or nobody would release it. */
+  /**
+   * Returns false if the lease must be released now. A lease that is already held is never replaced, because nobody
+   * would release it.
+   */
   function hold(lease: HeldLease): boolean {
     const { record, scope } = lease;
     const key = holdKey(scope, record.operation);
@@ -69,7 +75,7 @@ export function createHeldWriteLeases(parts: LeaseParts, { holdIdleMs }: { holdI
     return leases;
   }
 
-  /** One hand-back for each lease: one under way is joined, a failed one tried again. */
+  /** Runs one release per lease: callers join a running release, and a failed one is tried again. */
   function handOff(lease: HeldLease, reason: WriteLeaseReleaseReason): Promise<Handoff> {
     const key = activeKeyOf(lease.record);
     const running = handoffs.get(key)?.result;
@@ -96,7 +102,10 @@ export function createHeldWriteLeases(parts: LeaseParts, { holdIdleMs }: { holdI
     }
   }
 
-  /** False: the record stays, and the next pass of its account sends the release again. */
+  /**
+   * Returns false if the release failed. The journal record stays, and the account's next recovery pass sends the
+   * release again.
+   */
   async function release(record: ReleasingRecord, scope: LeaseScope): Promise<boolean> {
     try {
       assertScopeCurrent(parts, scope);
@@ -133,8 +142,9 @@ export function createHeldWriteLeases(parts: LeaseParts, { holdIdleMs }: { holdI
     },
     count: () => held.size,
     /**
-     * Waits for the journal, not for the server. A hand-back that failed is tried again here: otherwise a disk that was
-     * full for a moment would refuse every write until the program is closed. False: its lease is still without a record.
+     * Waits for the journal, not for the server, and returns false if a lease still could not be recorded. Failed
+     * attempts are repeated here: otherwise a disk that was full for a moment would block all writes until the program
+     * is closed.
      */
     async areHandoffsRecorded(): Promise<boolean> {
       return (await Promise.all(resumeHandoffs())).every(({ ready }) => ready);

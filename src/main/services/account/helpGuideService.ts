@@ -1,4 +1,4 @@
-/** How far the user came in the help guide. The page decides what the record holds; it passes through as it is. */
+/** Stores the user's progress in the help guide. The page defines the content; it is stored unchanged. */
 import type { HelpGuideAnswer, HelpGuideCalls } from '../../../shared/channels/helpGuide.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';

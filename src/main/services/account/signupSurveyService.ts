@@ -1,4 +1,4 @@
-/** The pages' way to the account's survey answers. */
+/** The channels for the account's survey answers. */
 
 import type { SignupSurveyCalls } from '../../../shared/channels/signupSurvey.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
@@ -29,7 +29,7 @@ function save(account: Account, payload: SaveInput): Promise<SignupSurveyAnswer>
   return payload.start ? startSignupSurvey(account) : saveSignupSurvey({ ...account, survey: payload.survey ?? {} });
 }
 
-/** A late save of a page that was opened for another account must not land in this one. */
+/** Rejects a late save from a page that was opened for another account. */
 async function forNamedAccount(
   payload: { userId: string } | undefined,
   operation: (account: Account) => Promise<SignupSurveyAnswer>,

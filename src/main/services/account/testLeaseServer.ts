@@ -1,4 +1,4 @@
-/** For tests: the server's side of the write leases, as the two lease routes answer it. */
+/** For tests: simulates the two lease routes of the server. */
 import { randomBytes } from 'node:crypto';
 import type { WriteLeaseOperation, WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
 
@@ -49,7 +49,7 @@ export function createTestLeaseServer({ lifetimeMs = 600_000, now = Date.now } =
 
   return {
     leases,
-    /** Null for a path that is no lease route. */
+    /** Returns null if the path is not a lease route. */
     answer(path: string, body: unknown): TestAnswer | null {
       if (path.endsWith('/write-lease/acquire')) return acquire(body as TestLease);
       if (path.endsWith('/write-lease/release')) return release(body as Parameters<typeof release>[0]);

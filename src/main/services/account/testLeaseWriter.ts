@@ -1,6 +1,6 @@
 /**
- * For tests: one run of the program that does nothing but leased writes, to be killed at any moment. It reports each
- * write on a line of its own, before it starts and with what a caller would make of its outcome.
+ * For tests: a program run that only makes leased writes and can be killed at any moment. It prints a line before each
+ * write and another one with the result that a caller would see.
  */
 import { writeSync } from 'node:fs';
 import { z } from 'zod';

@@ -19,12 +19,12 @@ const LEASE_LIFETIME_MS = 7_500;
 
 const userDataDir = fs.mkdtempSync(path.join(os.tmpdir(), 'lease-faults-'));
 const leases = createTestLeaseServer({ lifetimeMs: LEASE_LIFETIME_MS });
-/** The writes that the server carried out. */
+/** The writes that the server has carried out. */
 const stored = new Set<number>();
 const random = seededRandom(SEED);
 let isFaulty = true;
 
-/** Every way in which a server, or the way to it, can fail; the rest of the requests are answered as they should be. */
+/** Ways in which the server or the connection can fail. All other requests are answered normally. */
 type Fault =
   'cut off' | 'answer lost' | 'no answer' | 'error page' | 'nonsense' | 'twice' | 'slow' | 'late' | 'refused';
 const SHARES: Record<Fault, number> = {
@@ -65,7 +65,7 @@ afterAll(() => {
   fs.rmSync(userDataDir, { recursive: true });
 });
 
-/** A write that is sent again is answered, not carried out again. */
+/** Stores each write once; a repeated write is only answered. */
 function store({ id, releaseCapability }: { id: number; releaseCapability: string }): TestAnswer {
   if (!stored.has(id) && !leases.isLive(releaseCapability)) {
     return { status: 409, body: { error: 'account_write_lease_expired' } };
@@ -78,7 +78,7 @@ function send(response: ServerResponse, { status, body }: TestAnswer): void {
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
 }
 
-/** Answers what the run reported of each write, up to its end or its death. */
+/** Returns the lines that the run printed until it ended or was killed. */
 async function runProgram(first: number, count: number, killAfter = Infinity): Promise<string[]> {
   const program = spawn(
     process.execPath,
@@ -102,7 +102,7 @@ async function runProgram(first: number, count: number, killAfter = Infinity): P
   return lines;
 }
 
-it('leaves the server with what was reported done, and at most what nobody could know', async () => {
+it('keeps every write that was reported as done, and otherwise only writes with an uncertain result', async () => {
   const outcomes = new Map<number, string>();
   const reported = (outcome: string) => [...outcomes].filter(([, known]) => known === outcome).map(([id]) => id);
   const run = async (count: number, killAfter?: number) => {
@@ -112,13 +112,14 @@ it('leaves the server with what was reported done, and at most what nobody could
     }
   };
   for (let kill = 0; kill < KILLS; kill += 1) await run(WRITES, Math.ceil(random() * (WRITES / KILLS) * 2));
-  // Writes are refused at once while a lease is in doubt, and on a busy computer more are: the work goes on then.
+  // While a lease is uncertain, all writes are refused at once. A busy computer refuses more of them, so continue until
+  // enough writes have succeeded.
   while ((outcomes.size < WRITES || reported('done').length <= 100) && outcomes.size < WRITES * 5) await run(100);
 
   expect(outcomes.size).toBeGreaterThanOrEqual(300);
   expect(reported('done').filter((id) => !stored.has(id))).toEqual([]);
   expect(reported('refused').filter((id) => stored.has(id))).toEqual([]);
-  // Both kinds of doubt came up: answers that were lost, and runs that ended in the middle.
+  // Check that both kinds of uncertainty occurred: lost answers, and runs that were killed.
   expect(reported('done').length).toBeGreaterThan(100);
   expect(reported('unknown').length).toBeGreaterThan(3);
   expect(reported('started').length).toBeGreaterThan(0);

@@ -1,4 +1,4 @@
-/** What the modules of the lease execution share. */
+/** Types and helpers that the modules of the lease execution share. */
 
 import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
@@ -14,7 +14,7 @@ import type { WriteLeaseRemote } from './writeLeaseRemote.ts';
 
 export const PROJECT_WRITE_LEASE_FLAG = 'PROJECT_WRITE_LEASE_ENABLED';
 
-/** The writes that this process runs or holds a lease of, by `activeKeyOf`. No recovery pass touches their records. */
+/** Keys (see `activeKeyOf`) of writes that are running or whose lease is held. Recovery passes ignore their records. */
 export const ACTIVE_WRITES = new Set<string>();
 
 export type LeaseAuth = Pick<
@@ -44,7 +44,7 @@ export function assertScopeCurrent(parts: Pick<LeaseParts, 'auth'>, scope: Accou
   if (!isScopeUsable(parts, scope)) throw leaseError('account_write_lease_account_changed');
 }
 
-/** From here on the next pass sends the release, also when this process ends. */
+/** Records the release first, so that the next pass sends it even if this process ends. */
 export async function markReleasing(
   { journal }: Pick<LeaseParts, 'journal'>,
   record: AcquiredRecord,

@@ -1,4 +1,4 @@
-/** The records of a leased write, from one state to the next, and the failures that belong to the lease itself. */
+/** Journal records of a leased write in each state, and the errors of the lease itself. */
 import { z } from 'zod';
 import { type CodedError, codedError, type ErrorDetails } from '../../../shared/errors/codedError.ts';
 import { canonicalTime, uuid, wholeNumber } from '../../../shared/records/shapes.ts';
@@ -12,10 +12,10 @@ import {
 
 const signedInScope = z.object({ userId: uuid, generation: wholeNumber() });
 
-/** The account scope of somebody who is signed in. */
+/** The account scope of a signed-in user. */
 export type LeaseScope = z.output<typeof signedInScope>;
 
-/** Callers tell by `accountWriteLeaseBoundary` that the lease failed, not the write. */
+/** Creates an error with `accountWriteLeaseBoundary`, by which callers see that the lease failed and not the write. */
 export function leaseError(code: string, details: ErrorDetails = {}): CodedError {
   return codedError(code, { accountWriteLeaseBoundary: true, ...details });
 }
@@ -48,7 +48,7 @@ export function isExpired({ expiresAt }: Pick<AcquiredRecord, 'expiresAt'>, time
   return time >= Date.parse(expiresAt);
 }
 
-/** Names a write of this process among those of all accounts. */
+/** Returns a key that is unique for a write among all accounts. */
 export function activeKeyOf({ userId, writeId }: Pick<PreparedRecord, 'userId' | 'writeId'>): string {
   return `${userId}\0${writeId}`;
 }

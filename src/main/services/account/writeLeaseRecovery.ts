@@ -1,4 +1,4 @@
-/** Hands back the leases that earlier writes, or earlier runs of the program, left in the journal. */
+/** Releases the leases that earlier writes or earlier runs of the program left in the journal. */
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../supabase/auth/authSessionProvider.ts';
@@ -30,12 +30,12 @@ import { isAlreadyReleased, isCapabilityForbidden } from './writeLeaseRemote.ts'
 
 export interface WriteLeaseRecovery {
   readonly recovered: number;
-  /** The leases are switched off. */
+  /** True if leases are switched off. */
   readonly skipped: boolean;
 }
 
 export interface AccountWriteLeaseRecovery extends WriteLeaseRecovery {
-  /** Kinds of writes whose pass has to wait. */
+  /** How many records could not be resolved yet. */
   readonly pending: number;
 }
 
@@ -50,9 +50,9 @@ export function createWriteLeaseRecovery(parts: LeaseParts, { processStartedAtMs
     return passes.run(JSON.stringify([scope.userId, scope.generation, operation]), () => runPass(scope, operation));
   }
 
-  /** The first failure ends the pass; what comes after it waits for the next one. */
+  /** The first error ends the pass. The remaining records are handled by the next one. */
   async function runPass(scope: LeaseScope, operation: JournaledOperation): Promise<WriteLeaseRecovery> {
-    // Noted before the journal is read: a write that ends meanwhile has not left anything behind.
+    // Copy this before reading the journal: a write that ends in between is still active for this pass.
     const active = new Set(ACTIVE_WRITES);
     const records = await parts.journal.list(scope.userId);
     let recovered = 0;
@@ -63,11 +63,11 @@ export function createWriteLeaseRecovery(parts: LeaseParts, { processStartedAtMs
     return Object.freeze({ recovered, skipped: false });
   }
 
-  /** False: the record is left alone. */
+  /** Returns false if the record was not changed. */
   async function recoverRecord(found: WriteLeaseJournalRecord, scope: LeaseScope): Promise<boolean> {
     if (found.state === 'acquired' && !isExpired(found, now())) {
-      // A request of the run that has ended may still be working, and the account's deletion must wait for it. Other
-      // project writes go on beside it: the revisions of the boards keep their order.
+      // A request of the previous run may still be running on the server, and a deletion of the account must wait for
+      // it. Other project writes may run at the same time, because board revisions keep them in order.
       if (found.operation === 'project_write' && Date.parse(found.createdAt) < processStartedAtMs) return false;
       throw leaseError('account_write_lease_recovery_pending', { retryAt: found.expiresAt });
     }
@@ -77,7 +77,10 @@ export function createWriteLeaseRecovery(parts: LeaseParts, { processStartedAtMs
     return true;
   }
 
-  /** A write runs only once its acquired record is on disk, so this one never did. Null: the server had closed it. */
+  /**
+   * Acquires the lease of a write that never ran: a write starts only after its acquired record is on disk. Returns
+   * null if the server had already closed the lease.
+   */
   async function reacquire(prepared: PreparedRecord, scope: LeaseScope): Promise<AcquiredRecord | null> {
     assertScopeCurrent(parts, scope);
     try {

@@ -1,4 +1,4 @@
-/** The lease calls as the execution needs them: an uncertain one is sent once more, and a release counts when confirmed. */
+/** The lease calls with one retry after an uncertain error. A release counts only when the server has confirmed it. */
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { isUncertain, repeatWhenUncertain } from '../../../shared/errors/uncertainFailure.ts';
 import type { AccountWriteLeaseClient, WriteLeaseGrant } from './accountWriteLeaseClient.ts';
@@ -11,7 +11,7 @@ export function createWriteLeaseRemote(
   client: Pick<AccountWriteLeaseClient, 'acquireWriteLease' | 'releaseWriteLease'>,
   assertScopeCurrent: (scope: LeaseScope) => void,
 ) {
-  /** The write id names the lease, so a repeated call gets the one that the server may have granted already. */
+  /** A repeated call with the same write id returns the lease that the server may already have granted. */
   function acquire({ operation, writeId }: PreparedRecord, scope: LeaseScope): Promise<WriteLeaseGrant> {
     return repeatWhenUncertain(
       () => client.acquireWriteLease({ operation, writeId, expectedAccountScope: scope }),
@@ -28,7 +28,7 @@ export function createWriteLeaseRemote(
         throw leaseError('account_write_lease_release_unconfirmed');
       }
     } catch (error) {
-      // Closed is closed, whatever reason the server recorded.
+      // The lease is closed, even if the server recorded another reason.
       if (!isAlreadyReleased(error)) throw error;
     }
   }
@@ -47,7 +47,7 @@ export function isAlreadyReleased(error: unknown): boolean {
   return isRefusal(error, 409, 'account_write_lease_already_released');
 }
 
-/** The server no longer takes the capability, as after a change of its key: no repetition can release it. */
+/** The server no longer accepts the capability, for example after a key change. Repeating the release can't succeed. */
 export function isCapabilityForbidden(error: unknown): boolean {
   return isRefusal(error, 403, 'account_write_lease_capability_forbidden');
 }

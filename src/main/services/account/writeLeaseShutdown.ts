@@ -1,6 +1,6 @@
 /**
- * Leaves no lease open behind the program. A close waits for running writes, makes every held lease "releasing" on disk
- * and only briefly waits for the server: whatever is left is released by the first pass of the next run.
+ * Releases all leases when the program closes. It waits for running writes, marks every held lease as "releasing" on
+ * disk and waits only briefly for the server. The next run releases the rest.
  */
 import { isRendererReadyFence } from '../../../shared/closing/rendererReadyFence.ts';
 import type { WriteLeaseReleaseReason } from '../../../shared/constants/writeLeases.ts';
@@ -31,13 +31,13 @@ export interface ForcedExitResult {
 
 export interface RunningWrites {
   count(): number;
-  /** When none runs any longer. */
+  /** Resolves when no write is running. */
   idle(): Promise<void>;
 }
 
 const DEADLINE_EXCEEDED = 'account_write_lease_renderer_deadline_exceeded';
 const HANDOFF_FAILED = 'account_write_lease_shutdown_handoff_failed';
-/** A longer timer would fire at once. */
+/** Timers with a longer delay fire immediately. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export function createWriteLeaseShutdown(
@@ -46,7 +46,7 @@ export function createWriteLeaseShutdown(
 ) {
   const { now, timers } = parts;
   let requested = false;
-  /** Taken out of the held ones for a close that has not marked them all yet. */
+  /** Held leases that this shutdown has taken over but not yet marked in the journal. */
   let handingOff: HeldLease[] = [];
 
   async function prepareForShutdown({
@@ -62,7 +62,7 @@ export function createWriteLeaseShutdown(
     if (!isLeaseEnabled(parts)) return Object.freeze({ ready: true, pendingReleases: 0, skipped: true });
     requested = true;
     const result = await handBackEverything(reason, deadlineAt);
-    // A refused close leaves the program writing as before.
+    // If the program does not close after all, writing continues as before.
     if (!result.ready) requested = false;
     return result;
   }
@@ -105,7 +105,7 @@ export function createWriteLeaseShutdown(
     return Object.freeze({ ready: true, pendingReleases: allReleased ? 0 : releases.length, skipped: false });
   }
 
-  /** Added at every try: a refused close reopens writing, and its new leases have to be handed back as well. */
+  /** Called at every attempt: after a cancelled close, new writes may have created new leases. */
   function collectHeldLeases(): void {
     handingOff = [...handingOff, ...held.takeAll()];
   }
@@ -118,7 +118,7 @@ export function createWriteLeaseShutdown(
     return (await all).every(Boolean);
   }
 
-  /** Writes the journal and nothing else: the program is about to end. */
+  /** Writes only the journal, because the program is about to end. */
   async function markHeldLeasesReleasingForForcedExit({
     reason = 'failed',
   }: {
@@ -141,7 +141,7 @@ export function createWriteLeaseShutdown(
     return Object.freeze({ marked, pending: outcomes.length - marked, skipped: false });
   }
 
-  /** False: time is up. A failure of the task is the caller's. */
+  /** Returns false if the deadline passes first. Errors of the task are thrown to the caller. */
   async function endsBefore(deadlineAt: number, task: Promise<unknown>): Promise<boolean> {
     const ended = task.then(() => true);
     let timer: NodeJS.Timeout | undefined;
@@ -157,7 +157,7 @@ export function createWriteLeaseShutdown(
     }
   }
 
-  /** A clock without a value is infinitely late. */
+  /** An invalid time counts as past. */
   function isPast(deadlineAt: number): boolean {
     return !(now() < deadlineAt);
   }
@@ -165,13 +165,13 @@ export function createWriteLeaseShutdown(
   return { isRequested: () => requested, prepareForShutdown, markHeldLeasesReleasingForForcedExit };
 }
 
-/** Whether the page froze its state for the sign-in that is still the current one. */
+/** Returns whether the page froze its state during the current sign-in. */
 export function isRendererLifecycleFenceCurrent(
   { requestId, mainLeaseFence: fence }: CloseLifecycle,
   auth: Pick<LeaseAuth, 'captureAccountScope' | 'getSessionIncarnation'>,
 ): boolean {
   if (!isUuid(requestId) || !isRendererReadyFence(fence)) return false;
-  // The page counts its account generations for itself, so they say nothing here.
+  // The page has its own count of account generations, so they can't be compared.
   return (
     fence.accountUserId === auth.captureAccountScope().userId &&
     fence.sessionIncarnation === auth.getSessionIncarnation()
