@@ -1,4 +1,4 @@
-/** The AI features, as the program starts them. Nothing of them is loaded before a window asks for one. */
+/** The AI features as the program uses them. Their modules are loaded when a window first needs one. */
 import type { AppChannels } from '../../bridge/channels.ts';
 import { bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
 import type { DialogHost } from '../file/downloadSaveService.ts';
@@ -68,7 +68,7 @@ export const createAiService = (host: DialogHost) => ({
   },
 });
 
-/** Stored boards are where the results of AI jobs are looked for before anybody lets go of the jobs. */
+/** AI jobs are acknowledged only after their results have been found on boards that are stored. */
 export const durableBoardObservers = {
   observeDurableBoardSnapshot: async (board: DurableBoard) =>
     (await jobs()).materializationProofs.observeDurableBoardSnapshot(board),

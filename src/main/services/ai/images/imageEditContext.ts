@@ -1,4 +1,4 @@
-/** A request of the image-edit family on its way to the server, as its preparers read and replace it. */
+/** A request of the image-edit family while it is prepared for the server. */
 import type { ImageEditFeature } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
@@ -29,15 +29,15 @@ export interface ImageEditContext {
   sourceAssetId?: string;
   sourceNodeId?: string;
   sourceMime?: string;
-  /** The picture that the provider edits, as the window prepared it. */
+  /** The image that the provider edits, as the window prepared it. */
   source: Uint8Array | null;
   preparedSourceMime?: string;
-  /** Upright. */
+  /** The size after the EXIF orientation is applied. */
   sourceSize: PixelSize | null;
   references: readonly ReferenceImage[];
 }
 
-/** A picture beside the source: a reference proper, or a guide that is drawn over the source. */
+/** An additional image: a real reference, or a guide that is drawn over the source. */
 export interface ReferenceImage extends LooseRecord {
   role: string;
   data: Uint8Array | null;

@@ -1,4 +1,7 @@
-/** Pictures of a request while they are prepared: bytes, because texts of them would hold up the program. */
+/**
+ * Image functions for requests in preparation. They work on bytes, because encoding images as text would block the
+ * event loop.
+ */
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { ImageRect, ImageSize } from '../../../../shared/ai/standardAspectGeometry.ts';
 import { INPUT_PIXEL_LIMIT, imageWork, loadImageLibrary } from '../../file/assets/images/imageLibrary.ts';
@@ -17,7 +20,7 @@ export async function openPicture(data: Uint8Array) {
   return sharp(data, { limitInputPixels: INPUT_PIXEL_LIMIT });
 }
 
-/** As people see it, with the orientation that a camera noted. Null for what is no picture. */
+/** Returns the size after the EXIF orientation is applied, or null if the data is not an image. */
 export async function uprightSizeOf(data: Uint8Array): Promise<PixelSize | null> {
   try {
     const { autoOrient } = await (await openPicture(data)).metadata();
@@ -27,7 +30,7 @@ export async function uprightSizeOf(data: Uint8Array): Promise<PixelSize | null>
   }
 }
 
-/** Turned the way people see it; most pictures are that already, and stay the bytes that they are. */
+/** Applies the EXIF orientation. Images without one are returned unchanged. */
 export async function uprightPicture(picture: Picture): Promise<Picture> {
   const opened = await openPicture(picture.data);
   const { orientation = 1 } = await opened.metadata();
@@ -40,7 +43,7 @@ export async function cutPicture(data: Uint8Array, rect: ImageRect, size: ImageS
   return pngOf(resizedTo(picture, size));
 }
 
-/** Stretched to the rectangle; around it, the canvas is transparent or repeats the edge of the picture. */
+/** Stretches the image to the rectangle. The rest of the canvas is transparent or repeats the edge of the image. */
 export async function placePicture(
   data: Uint8Array,
   { x, y, width, height }: ImageRect,

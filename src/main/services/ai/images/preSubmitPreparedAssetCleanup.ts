@@ -1,6 +1,6 @@
 /**
- * Holds the prepared pictures of a request on the server until its submit has settled: nothing else refers to them yet,
- * and what nothing refers to is deleted there.
+ * Marks the prepared images of a request on the server until the submit has ended. Without a marker, the server would
+ * delete them as unused.
  */
 
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -9,7 +9,7 @@ import { type AccountScope, authSessionProvider } from '../../../supabase/auth/a
 import { type RequestJson, requestJson } from '../server/paidAiServerClient.ts';
 
 export interface PreparedReferencesRequest {
-  /** The first of these three that is filled names the marker. */
+  /** The marker is named after the first of these three ids that is set. */
   jobId?: string | null;
   tempTaskId?: string | null;
   draftId?: string | null;
@@ -18,7 +18,7 @@ export interface PreparedReferencesRequest {
   boardId?: string | null;
   ownerScope?: 'organization' | null;
   preparedReferenceImages: readonly unknown[];
-  /** Pictures that belong to the account for good. */
+  /** Images that belong to the account permanently and must not be cleaned up. */
   excludedAssetIds?: readonly (string | null | undefined)[];
   expectedAccountScope?: AccountScope | null;
 }
@@ -81,7 +81,7 @@ export function buildPreparedReferenceCleanupCandidates({
   for (const image of preparedReferenceImages.filter(isRecord)) {
     const assetObjectId = textOf(image.assetObjectId) || textOf(image.preparedReferenceAssetObjectId);
     const assetId = textOf(image.preparedReferenceAssetId) || textOf(image.assetId);
-    // The user's own picture, which was sent as it is.
+    // This is the user's own image, which was sent unchanged.
     const isOriginal = [image.originalRefAssetId, image.refAssetId].map(textOf).includes(assetId);
     const isKept = excludedAssetIds.map(textOf).includes(assetId) || (ownerScope !== 'organization' && isOriginal);
     if (!assetId || !assetObjectId || isKept || candidates.has(assetObjectId)) continue;

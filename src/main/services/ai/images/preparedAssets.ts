@@ -1,4 +1,4 @@
-/** Stores the prepared pictures of an image edit where the server can read them, each held there until the submit. */
+/** Uploads the prepared images of an image edit, each marked as in use until the submit. */
 
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
@@ -59,7 +59,7 @@ export async function savePreparedSourceAsset(
   };
 }
 
-/** Fills the list as it goes: after a failure the caller knows what to let go of. */
+/** Fills the given list while it runs, so that the caller knows which images to release after an error. */
 export async function savePreparedReferenceAssets(
   { assets, markers }: { assets: AssetAccess; markers: PreparedReferenceMarkers },
   context: ImageEditContext,
@@ -91,7 +91,7 @@ export async function savePreparedReferenceAssets(
   }
 }
 
-/** Null for a reference of which there is nothing: neither a stored copy nor pixels. */
+/** Returns null for a reference with neither a stored copy nor pixels. */
 async function storeReference(
   assets: AssetAccess,
   context: ImageEditContext,
@@ -145,7 +145,7 @@ function buildPreparedReferenceMetadata(image: ReferenceImage, stored: StoredRef
   };
 }
 
-/** Guides are drawn for one request, and always sent as they are. */
+/** Guides are drawn for one request and are always uploaded unchanged. */
 function canonicalIdOf(image: ReferenceImage): string {
   if (!isCanonicalReference(image)) return '';
   return textOf(image.canonicalReferenceAssetId) || textOf(image.normalizedReferenceAssetId);
@@ -166,7 +166,7 @@ function nullableNumber(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
-/** Of the picture that the user sees, whatever was cut off it or put around it for the provider. */
+/** Returns the size of the image that the user sees, before cropping or padding for the provider. */
 export function sourceDimensionsOf({ requestPolicy, img2imgEdit, sourceSize }: ImageEditContext): PixelSize | null {
   const padding = recordOf(requestPolicy.providerInputPadding);
   const padded = recordOf(padding.source ?? (padding.canvasSize && padding.cropRect ? padding : null));

@@ -2,13 +2,13 @@ import { expect, it } from 'vitest';
 import { noisePicture, plainPicture } from '../../file/assets/images/testPictures.ts';
 import { normalizePreparedSourceImage } from './preparedSource.ts';
 
-it('keeps a light source, and names it by what it is', async () => {
+it('keeps a small source unchanged and names its real type', async () => {
   const data = await plainPicture().png().toBuffer();
   const kept = await normalizePreparedSourceImage({ data, mime: 'image/jpeg' }, { maxBytes: data.length });
   expect(kept).toMatchObject({ data, mime: 'image/png', normalized: false, mimeCorrected: true });
 });
 
-it('makes a heavy source lighter with as little loss as it takes, and upright', async () => {
+it('compresses a large source with as little loss as possible, and applies its orientation', async () => {
   const data = await noisePicture(300, 200).withMetadata({ orientation: 6 }).jpeg({ quality: 100 }).toBuffer();
   const [loose, tight] = await Promise.all(
     [0.8, 0.55].map((share) => normalizePreparedSourceImage({ data }, { maxBytes: data.length * share })),
@@ -18,14 +18,14 @@ it('makes a heavy source lighter with as little loss as it takes, and upright', 
   expect(tight?.data.length).toBeLessThanOrEqual(data.length * 0.55);
 });
 
-it('keeps what is transparent transparent', async () => {
+it('keeps transparency', async () => {
   const data = await noisePicture().ensureAlpha(0.5).png().toBuffer();
   expect(await normalizePreparedSourceImage({ data }, { maxBytes: data.length - 1 })).toMatchObject({
     mime: 'image/webp',
   });
 });
 
-it('refuses a source that stays too heavy', async () => {
+it('refuses a source that stays too large', async () => {
   const data = await noisePicture().png().toBuffer();
   const code = 'prepared_source_image_too_large_after_normalization';
   await expect(normalizePreparedSourceImage({ data }, { maxBytes: 100 })).rejects.toMatchObject({ code });

@@ -1,4 +1,4 @@
-/** The picture that the provider edits: light enough to be handed over with the request, and never smaller in pixels. */
+/** Compresses the image that the provider edits until it fits into the request. Its pixel size never changes. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { imageWork } from '../../file/assets/images/imageLibrary.ts';
 import { openPicture, type Picture } from './pictures.ts';
@@ -16,8 +16,8 @@ const GEMINI_IMAGE_MAX_INLINE_BYTES = 7_000_000;
 const GEMINI_IMAGE_PREP_TARGET_BYTES = 6_500_000;
 const GEMINI_IMAGE_REENCODE_QUALITIES = [95, 92, 88, 84];
 /**
- * For a photograph the encoder that saves most takes seconds, and a plain one a moment. It has never saved more than this
- * leaves: what is too large by far in the plain encoding needs no second try.
+ * For a photograph, the strongest encoder takes seconds and the plain one a moment. The strong encoder has never
+ * reduced a file below this share of the plain result, so a plain result that is far too large needs no second attempt.
  */
 const BEST_SHARE_OF_PLAIN = 0.7;
 const MIME_TYPES: Readonly<Record<string, string>> = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' };
@@ -25,7 +25,7 @@ const MIME_TYPES: Readonly<Record<string, string>> = { jpeg: 'image/jpeg', png: 
 export interface NormalizeOptions {
   maxBytes?: number;
   targetBytes?: number;
-  /** Its pixels are aligned with other pictures already: nothing may change them. */
+  /** The pixels are already aligned with other images, so nothing may change them. */
   preserveBytes?: boolean;
 }
 
@@ -72,7 +72,7 @@ export async function normalizePreparedSourceImage(
   });
 }
 
-/** Upright: the output carries no note of a camera's orientation. */
+/** Encodes the image with its EXIF orientation applied and removed. */
 export async function encodePreparedSource(
   data: Uint8Array,
   { hasAlpha = false, quality = 95 }: { hasAlpha?: boolean; quality?: number } = {},

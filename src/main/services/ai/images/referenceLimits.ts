@@ -1,4 +1,4 @@
-/** Which pictures may go beside the source, and how many. */
+/** Checks which additional images a request may contain, and how many. */
 import { PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
 import {
   IMG_EDIT_MAX_EDIT_REQUESTS,
@@ -8,7 +8,7 @@ import {
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, textOf } from '../../../../shared/records/looseValues.ts';
 
-/** References proper: the store may hold a copy of them that is ready for the provider. */
+/** Real references. The asset store may have a copy of them that is already prepared for the provider. */
 const CANONICAL_REFERENCE_IMAGE_ROLES = [
   'surface-reference',
   'request-reference',
@@ -33,7 +33,7 @@ type WithRole = { role?: unknown };
 export const isCanonicalReference = (image: WithRole) => CANONICAL_REFERENCE_IMAGE_ROLES.includes(roleOf(image));
 export const isProviderInput = (image: WithRole) => PROVIDER_INPUT_IMAGE_ROLES.includes(roleOf(image));
 
-/** Throws the refusal of a request with too many of anything. */
+/** Throws an error if the request contains too many images of any kind. */
 export function assertReferenceLimits(
   feature: ImageEditFeature,
   images: readonly WithRole[],

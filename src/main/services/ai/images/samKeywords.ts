@@ -1,4 +1,7 @@
-/** One plain word for each thing that an analysis found in a picture: what a segmentation model is asked for. */
+/**
+ * Reduces each object that an analysis found in an image to one plain word, which is the prompt for a segmentation
+ * model.
+ */
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 
 const COLOURS = words(
@@ -7,7 +10,7 @@ const COLOURS = words(
 const MATERIALS = words(
   'wood wooden leather fabric painted plaster tile ceramic concrete metal aluminum glass stone carpet stucco brick',
 );
-/** Things that a segmentation finds as a whole. */
+/** Surfaces that a segmentation model finds as a whole. */
 export const SAM_SURFACES = words(
   'wall floor ceiling facade roof window door sky tree road walkway building landscape structure surface rug',
 );
@@ -26,7 +29,7 @@ const ALIASES = new Map([
   ...aliases('building', 'surrounding_building'),
 ]);
 
-/** The elements of an analysis that was answered without any masks. */
+/** Builds results without masks for an analysis whose segmentation returned none. */
 export function createSamFallbackResults(elements: readonly LooseRecord[], errorMessage?: string): LooseRecord[] {
   return elements.map((element, index) => ({
     ...element,
@@ -49,7 +52,10 @@ export function resolveSamPromptForElement({ sam_prompt, surface, category, id, 
   return [sam_prompt, surface, category, id, label].map(normalizeSamPrompt).find(Boolean) ?? 'object';
 }
 
-/** "White painted brick wall" is a wall. Null for a text that names only colors and materials. */
+/**
+ * Reduces a phrase to its object: "White painted brick wall" becomes "wall". Returns null if the text names only colors
+ * and materials.
+ */
 export function normalizeSamPrompt(value: unknown): string | null {
   const text = textOf(value)
     .toLowerCase()

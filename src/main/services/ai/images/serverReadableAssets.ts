@@ -1,4 +1,4 @@
-/** Sees to it that the server can read the pictures of a request before it is asked to work on them. */
+/** Makes sure that the server can read the images of a request before the request is sent. */
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
@@ -11,7 +11,7 @@ import type { RequestAccount } from '../submits/requestAccount.ts';
 export interface AssetAccess {
   ensureAssetRemote: typeof ensureAssetRemote;
   saveAsset: typeof saveAsset;
-  /** Whether the user may read the picture on the team board. Throws the refusal. */
+  /** Checks that the user may read the image on the team board. Throws if not. */
   authorizeTeamRead(read: { boardId: string; assetId: string; expectedAccountScope: AccountScope }): Promise<void>;
 }
 
@@ -25,18 +25,18 @@ export const assetAccess: AssetAccess = {
 
 export interface ServerAssetRequest {
   assetId?: string | null;
-  /** The picture as a text, with or without the head of a data address. Without an asset it is saved as one. */
+  /** The image as base64, with or without a data URL prefix. It is saved as an asset if there is no asset id. */
   base64?: string | null;
   mime?: string | null;
-  /** On a team board pictures are only read where they are. */
+  /** Images of a team board are never copied to the user's own assets. */
   team?: { boardId: string; missingAsset: string } | null;
-  /** The request goes on although the picture could not be sent: the server may have it. */
+  /** Continue if the upload fails, because the server may already have the image. */
   isOptional?: boolean;
-  /** Opens the log lines: "[bg-remove:submit] source asset". */
+  /** Prefix of the log lines, for example "[bg-remove:submit] source asset". */
   log: string;
 }
 
-/** The id by which the server reads the picture; null when there is none. */
+/** Returns the id by which the server reads the image, or null if there is none. */
 export async function prepareServerAsset(
   access: AssetAccess,
   account: RequestAccount,
@@ -54,7 +54,7 @@ export async function prepareServerAsset(
   }
   if (assetId) {
     try {
-      // What is not on this computer, the server may hold.
+      // If the image is not on this computer, the server may still have it.
       await access.ensureAssetRemote({ assetId, mimeType, ...owner });
     } catch (error) {
       account.assertCurrent();
@@ -81,7 +81,7 @@ export function withoutDataUrlHead(text: string): string {
   return text.replace(/^\s*data:[^,]*,/i, '').trim();
 }
 
-/** Null for a text that holds no picture. */
+/** Returns null if the text contains no image. */
 export async function pictureBytes(text: unknown): Promise<Uint8Array | null> {
   const base64 = typeof text === 'string' ? withoutDataUrlHead(text) : '';
   return base64 ? decodeBase64(base64) : null;

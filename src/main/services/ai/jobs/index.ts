@@ -1,4 +1,4 @@
-/** What windows ask about AI jobs. */
+/** The channels on which windows ask about AI jobs. */
 import { createJobAcknowledgement } from './jobAcknowledgement.ts';
 import { createJobCancellation } from './jobCancellation.ts';
 import { createJobList } from './jobList.ts';

@@ -1,6 +1,6 @@
 /**
- * Lets go of finished jobs. A picture must be seen on a stored board first; then the server is told, and last the row on
- * this computer. Whatever breaks off in between can be done again.
+ * Acknowledges finished jobs. An image must first be found on a stored board; then the server is informed, and finally
+ * the local row is updated. If any step fails, the acknowledgement can be repeated.
  */
 import { validateJobMaterializationReceipt } from '../../../../shared/ai/jobMaterializationReceipt.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
@@ -20,7 +20,7 @@ type LifecycleRequest = JobCalls['job:update-lifecycle']['argument'];
 
 const DONE: LifecycleStep = { success: true, skipped: false, reason: null, error: null };
 const IN_CACHE = { success: true, source: 'sqlite-cache' } as const;
-/** The account went away: nothing is wrong with the job. */
+/** With these codes, only the account has changed; the job itself has not failed. */
 const SKIPPING_CODES = ['not_authenticated', 'auth_account_changed'];
 
 export function createJobAcknowledgement(host: JobHost = jobHost) {
@@ -50,7 +50,10 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
     return { success: true, materializationProofToken: token };
   }
 
-  /** Windows save the boards of one person themselves, so nobody here has seen them: the server is asked. */
+  /**
+   * Asks the server for the stored board: windows save personal boards themselves, so this process has no proof of its
+   * own.
+   */
   async function isOnStoredBoard({ accountUserId, accountScope, ...candidate }: ResultIdentity): Promise<boolean> {
     const { boardId } = candidate;
     const expectedSessionIncarnation = session.getSessionIncarnation();
@@ -60,12 +63,15 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
     return proofs.observeDurableBoardSnapshot({ ...seen, expectedAccountScope: accountScope });
   }
 
-  /** Nothing on the stored board speaks of the job. Whoever takes its waiting picture back asks for the same job again. */
+  /**
+   * Checks that the stored board no longer mentions the job. A placeholder that the user restores with undo requests
+   * the job again.
+   */
   async function isOffStoredBoard(
     { id, board_id: boardId }: LocalJobRow,
     { expectedAccountScope }: PaidAiRequestScope,
   ): Promise<boolean> {
-    // Started on the page of a tool, only for the history.
+    // The job was started on a tool page and only belongs to the history.
     if (!boardId) return true;
     const nodes = await readStoredNodes(expectedAccountScope, boardId, id);
     return nodes?.every((node) => recordOf(recordOf(node).data).jobId !== id) ?? false;
@@ -150,7 +156,10 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
     return proofs.resolveCurrentMaterializationProofToken(token, expected);
   }
 
-  /** Answers who let go of the job. For team jobs that is nobody: their end is only held against the row. */
+  /**
+   * Acknowledges the job on the server and returns who confirmed it. Team jobs need no acknowledgement; their final
+   * status is only compared with the row.
+   */
   async function tellServer(row: LocalJobRow, userId: string, account: PaidAiRequestScope): Promise<string> {
     if (LOCAL_JOB_TYPES.includes(row.type)) return IN_CACHE.source;
     if (row.type === TEAM_TILE_TYPE) {
@@ -170,7 +179,7 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
     return 'team-local-receipt';
   }
 
-  /** What a window knows better than the row. The server manages its jobs itself. */
+  /** Writes the details that only the window knows. The server manages its own jobs. */
   async function writeDetails(
     request: LifecycleRequest,
     job: { id: string; userId: string },
@@ -184,7 +193,7 @@ export function createJobAcknowledgement(host: JobHost = jobHost) {
     return { ...remote, success: true, source: IN_CACHE.source, remote, cache: IN_CACHE };
   }
 
-  /** Null when the row is on disk. */
+  /** Returns null if the row is on disk, otherwise the answer with the error. */
   async function writeToDisk(patch: JobPatch): Promise<LifecycleAnswer | null> {
     const write = lifecycle.upsertLocalJobCache(patch, 'job:update-lifecycle local cache', { deferSave: true });
     if (!write.ok && 'reason' in write) return ownerConflict();

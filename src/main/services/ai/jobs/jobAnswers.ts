@@ -1,4 +1,4 @@
-/** Who answered, or why nobody did. */
+/** Answers for job requests: who confirmed them, or why they failed. */
 import type { JobRefusal } from '../../../../shared/channels/job.ts';
 
 export const API_SERVER = 'api-server';

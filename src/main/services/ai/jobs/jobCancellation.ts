@@ -1,4 +1,4 @@
-/** Asks the server to cancel a job. Only its word ends the job, here and in the windows. */
+/** Asks the server to cancel a job. The job ends here and in the windows only after the server has confirmed it. */
 
 import type { CancelAnswer, JobCalls } from '../../../../shared/channels/job.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';

@@ -69,7 +69,7 @@ beforeEach(() => {
 
 const list = () => createJobList(host, (rows) => resumed.push(...rows.map((row) => (row as LooseRecord).id)))(OF_USER);
 
-it('lets go of a picture only once it stands on a stored board, and tells the server once', async () => {
+it('acknowledges an image only once it is on a stored board, and tells the server once', async () => {
   const { handleJobIssueMaterializationProof: prove, handleJobUpdateLifecycle: update } =
     createJobAcknowledgement(host);
   const request = { ...OF_USER, jobId: 'done', materializationReceipt: RECEIPT };
@@ -97,7 +97,7 @@ it('lets go of a picture only once it stands on a stored board, and tells the se
   expect(await acknowledge(token)).toMatchObject({ reason: 'materialization_proof_token_invalid' });
 });
 
-it('lets go of a picture without proof once its stored board does not speak of the job any more', async () => {
+it('acknowledges an image without proof if its stored board no longer mentions the job', async () => {
   const { handleJobUpdateLifecycle } = createJobAcknowledgement(host);
   const discard = () => handleJobUpdateLifecycle({ ...OF_USER, jobId: 'done', ack: true, discarded: true });
   storedNodes = [RESULT];
@@ -107,7 +107,7 @@ it('lets go of a picture without proof once its stored board does not speak of t
   expect([acked, jobs.row('done')?.ack]).toEqual([['done'], 1]);
 });
 
-it('lets go of a picture that was only made for the history', async () => {
+it('acknowledges an image that was made only for the history', async () => {
   const { handleJobUpdateLifecycle } = createJobAcknowledgement(host);
   const row = { id: 'boardless', type: 'upscale', userId: USER, status: 'success', assetId: 'picture' };
   jobs.lifecycle.upsertLocalJobCache(row, 'test');
@@ -115,7 +115,7 @@ it('lets go of a picture that was only made for the history', async () => {
   expect(await handleJobUpdateLifecycle(request)).toMatchObject({ success: true });
 });
 
-it('lists what still runs and what nobody let go of, and takes the server at its word', async () => {
+it('lists running and unacknowledged jobs, and prefers the status from the server', async () => {
   const at = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
   const local = { type: 'upscale', userId: USER, boardId: 'board' };
   for (const row of [
@@ -163,7 +163,7 @@ it('lists what still runs and what nobody let go of, and takes the server at its
   expect(await createJobList(host)({ expectedUserId: 'user-2' })).toEqual([]);
 });
 
-it('ends a job on the word of the server alone', async () => {
+it('ends a job only when the server confirms it', async () => {
   const cancel = (jobId: string) => createJobCancellation(host)({ ...OF_USER, jobId });
   jobs.answers.push({ success: true, status: 'running' }, codedError('paid_ai_server_timeout', { status: 'timeout' }), {
     success: true,

@@ -1,4 +1,4 @@
-/** What the channels of the jobs work with. */
+/** The services that the job channels use. */
 import type { TeamHistoryDetailItem } from '../../../../shared/history/teamHistory.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { getDb, type LocalDatabase } from '../../../db/index.ts';
@@ -25,9 +25,9 @@ export interface JobHost {
     getTeamTextToImageJobStatus: typeof getTeamTextToImageJobStatus;
     cancelJob: typeof cancelJob;
   };
-  /** The history entry of a team's tile pattern; null if it was not stored. */
+  /** Returns the history entry of a team's tile pattern, or null if it was not stored. */
   readTeamTile(row: JobRow, account: PaidAiRequestScope): Promise<TeamHistoryDetailItem | null>;
-  /** The nodes that name the id, on all boards of a stored row, as the server holds them. */
+  /** Returns the nodes that mention the id, from all boards of a stored row on the server. */
   readStoredNodes(scope: AccountScope, boardId: string, namedId: string): Promise<unknown[]>;
 }
 
@@ -42,13 +42,13 @@ export const jobHost: JobHost = {
   readStoredNodes,
 };
 
-/** Null for a job that is not this user's. */
+/** Returns null if the job belongs to another user. */
 export function readOwnJob({ database }: Pick<JobHost, 'database'>, jobId: string, userId: string): LocalJobRow | null {
   const rows = database().query<LocalJobRow>('SELECT * FROM jobs WHERE id = ? AND user_id = ?', [jobId, userId]);
   return rows[0] ?? null;
 }
 
-/** Whether the server speaks of the same job on the same board of a team. */
+/** Returns whether the server's status is for the same job on the same team board. */
 export function isSameTeamJob(row: LooseRecord, status: LooseRecord | null): status is LooseRecord {
   const { success, ownerScope, organizationId, projectId, jobId, boardId } = status ?? {};
   const isNamed = success === true && ownerScope === 'organization' && organizationId && projectId;

@@ -1,6 +1,6 @@
 /**
- * The way of every AI job through the main process: whose it is, what windows hear of it, and its row on this computer.
- * The server owns the state of its jobs; the row is what a restart needs of them, and all there is of jobs made here.
+ * Tracks every AI job in the main process: its owner, the events for windows, and its row on this computer. The server
+ * owns the state of its jobs. The row is needed after a restart, and it is the only record of jobs that run locally.
  */
 
 import type { Events } from '../../../../shared/channels/index.ts';
@@ -29,7 +29,7 @@ export interface LocalJobRow extends SqlRow {
   acked_at: string | null;
 }
 
-/** Null and absent both keep what the row holds; only `ack` and `error` can be taken back. */
+/** Null and undefined keep the stored value. Only `ack` and `error` can be reset. */
 export interface JobPatch {
   id: string;
   type?: string | null;
@@ -50,7 +50,7 @@ export interface JobPatch {
 export type JobWrite =
   { ok: true } | { ok: false; reason: 'missing_job_id' | 'job_owner_conflict' } | { ok: false; error: unknown };
 
-/** What the sender says; whose job it is stands here. */
+/** The details from the sender. This module adds the owner. */
 export type JobEventDetails<Name extends keyof JobEvents> = Omit<JobEvents[Name], 'id' | 'ownerUserId'>;
 
 export interface JobLifecycleOptions {
@@ -66,10 +66,10 @@ export function createJobLifecycle({
   tell = tellEveryWindow,
   now = () => new Date(),
 }: JobLifecycleOptions = {}) {
-  /** Entries stay for the whole run: a job never goes over to a second account. */
+  /** Entries are never removed, because a job never changes its owner. */
   const owners = new Map<string, string>();
 
-  /** The owner; null when the job is another user's. */
+  /** Returns the owner, or null if the job belongs to another user. */
   function registerJobOwner(jobId: string, userId: unknown): string | null {
     const [id, owner] = [textOf(jobId), textOf(userId)];
     if (!id || !owner) return null;
@@ -96,8 +96,8 @@ export function createJobLifecycle({
   }
 
   /**
-   * The row stands in memory when this returns. Writing the file is gathered and nobody waits for it, unless the caller
-   * defers it to save once, or to know that it is on disk.
+   * Updates the row in memory. The file is saved later together with other changes, unless the caller defers that to
+   * save once, or to wait until it is on disk.
    */
   function upsertLocalJobCache(patch: JobPatch, context: string, { deferSave = false } = {}): JobWrite {
     if (!patch.id) return { ok: false, reason: 'missing_job_id' };

@@ -1,6 +1,7 @@
 /**
- * The account's jobs after a restart: those that still run, and finished ones that nobody has let go of. The server's
- * list counts; the rows of this computer stand in where it cannot be read, and hold what was made here.
+ * Lists the account's jobs after a restart: running ones, and finished ones that are not acknowledged. The server's
+ * list takes precedence. Local rows replace it if the server can't be reached, and add the jobs that ran on this
+ * computer.
  */
 
 import type { JobCalls, RendererJob } from '../../../../shared/channels/job.ts';
@@ -57,7 +58,7 @@ export function createJobList(
     return told.filter((row) => row !== null);
   }
 
-  /** Acknowledging a job needs its row here. */
+  /** Stores the rows locally, because acknowledging a job needs its row. */
   function keep(rows: readonly LooseRecord[]): void {
     for (const row of rows) {
       lifecycle.upsertLocalJobCache(jobRowToCachePatch(row), 'job:list remote canonical cache', { deferSave: true });
@@ -80,8 +81,9 @@ export function createJobList(
   }
 
   /**
-   * Rows hold neither the place of a team's job nor the address of a model. The end of a team's job is written to its row,
-   * since only this row can be acknowledged. Null for a job that is another board's.
+   * Adds the server's status, because rows contain neither the location of a team job nor the address of a model. The
+   * final status of a team job is saved in its row, because only this row can be acknowledged. Returns null if the job
+   * belongs to another board.
    */
   async function withServerStatus(row: JobRow, account: PaidAiRequestScope, isStrict: boolean): Promise<JobRow | null> {
     if (row.type === TEAM_TILE_TYPE) return withTeamTile(row, account, isStrict);
@@ -101,13 +103,13 @@ export function createJobList(
     } catch (error) {
       console.warn('[job:list] the status of a job could not be read:', jobId, codeOf(error) ?? messageOf(error));
       if (!isTeam) return row;
-      // Without an answer from the server, leaving the job out would make it look deleted.
+      // The server did not answer. Leaving out the job would make it look deleted.
       if (isStrict && !isAnswered(error)) throw error;
       return null;
     }
   }
 
-  /** The window may have closed after the team's history had taken the pattern, and before the row was written. */
+  /** The window may have closed after the team's history had stored the pattern, but before the row was written. */
   async function withTeamTile(row: JobRow, account: PaidAiRequestScope, isStrict: boolean): Promise<JobRow | null> {
     try {
       const item = await readTeamTile(row, account);
@@ -136,12 +138,12 @@ function isAnswered(error: unknown): boolean {
   return typeof status === 'number' && status >= 400 && status < 500;
 }
 
-/** The server knows better, but only for the jobs that it runs. */
+/** Uses the server's type, but only for jobs that run on the server. */
 function teamTypeOf(row: JobRow, { type }: LooseRecord): unknown {
   return SERVER_SIDE_TEAM_JOB_TYPES.includes(String(type)) ? type : row.type;
 }
 
-/** A row that cannot be read must not take the others with it. */
+/** Skips a row that cannot be read, so that the others are still listed. */
 function shown(row: JobRow): RendererJob[] {
   try {
     return [jobRowToRendererJob(row)];

@@ -1,4 +1,4 @@
-/** The one watcher of each kind of job. Whoever submits a job hands it over here as soon as the server holds it. */
+/** One watcher for each kind of job. Submitting code passes a job to its watcher once the server has accepted it. */
 import { imageEditJobs } from './watching/imageEditJobs.ts';
 import type { JobKind } from './watching/jobKind.ts';
 import { JOB_KINDS } from './watching/jobKinds.ts';
@@ -20,7 +20,7 @@ export const watchServerTextureJob = watchWith(textureJobs);
 export const watchServerThreeDJob = watchWith(threeDJobs);
 export const watchServerVideoJob = watchWith(videoJobs);
 
-/** Takes up what still runs of these rows; the others are passed over. */
+/** Resumes watching the jobs in these rows that are still running. */
 export function resumeWatchers(rows: readonly object[]): void {
   for (const [{ name }, watcher] of watchers) {
     const count = rows.filter((row) => watcher.resume(row).resumed).length;

@@ -1,6 +1,7 @@
 /**
- * What this process itself has seen of AI results on stored boards. A finished job is acknowledged only with a proof from
- * here: whoever forgets a job before its picture is stored loses the picture. Nothing outlives the process.
+ * Records which AI results this process has found on stored boards. A finished job is acknowledged only with a proof
+ * from here, because acknowledging it before its image is stored would lose the image. The proofs are kept in memory
+ * only.
  */
 import { randomUUID } from 'node:crypto';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -33,7 +34,7 @@ type CollaborationAuthority = Parameters<RegisterDurableCollaborationAuthority>[
 
 export interface ProofToken extends ResultIdentity, Seen {
   token: string;
-  /** The server knows already; only the row on this computer may still lag behind. */
+  /** The server has confirmed the acknowledgement; only the local row may still be outdated. */
   remoteAcked: boolean;
 }
 
@@ -44,7 +45,7 @@ export interface MaterializationProofsOptions {
 
 export type MaterializationProofs = ReturnType<typeof createMaterializationProofs>;
 
-/** Each map is ordered by use: the first entry is the one that was needed longest ago. */
+/** Each map is ordered by last use, the oldest entry first. */
 export function createMaterializationProofs({
   session = authSessionProvider,
   now = Date.now,
@@ -53,7 +54,7 @@ export function createMaterializationProofs({
   const collaboration = new Map<string, Seen & CollaborationAuthority>();
   const tokens = new Map<string, ProofToken>();
 
-  /** A board that the server has stored as it is given here. */
+  /** Records the results on a board that the server has just stored in this state. */
   function observeDurableBoardSnapshot(board: DurableBoard): boolean {
     prune();
     const { accountUserId, boardId, expectedAccountScope: accountScope } = board;
@@ -69,7 +70,7 @@ export function createMaterializationProofs({
     return true;
   }
 
-  /** A shared document whose newest state is stored, and who can tell what it holds. */
+  /** Registers a shared document whose latest state is stored, so that it can be searched for results. */
   function registerDurableCollaborationAuthority(authority: CollaborationAuthority): boolean {
     prune();
     const { accountUserId, boardId, authorityFence, expectedAccountScope: accountScope } = authority;
@@ -87,7 +88,10 @@ export function createMaterializationProofs({
     return true;
   }
 
-  /** The same token for the same result, as long as it lives. Null when no stored board with the result was seen. */
+  /**
+   * Returns the same token for the same result until it expires. Returns null if the result was not found on a stored
+   * board.
+   */
   function issueMaterializationProofForDurableIdentity(identity: ResultIdentity): string | null {
     prune();
     const key = keyOf(identity);
@@ -132,7 +136,10 @@ export function createMaterializationProofs({
     return Boolean(touch(collaboration, boardKey));
   }
 
-  /** A job that the server has let go of can only be finished with its token. */
+  /**
+   * Deletes the oldest token that the server has not acknowledged: an acknowledged job can only be completed with its
+   * token.
+   */
   function makeRoomForToken(): boolean {
     if (tokens.size < MAX_PROOF_TOKENS) return true;
     const oldest = [...tokens.values()].find(({ remoteAcked }) => !remoteAcked);
@@ -175,7 +182,7 @@ export const materializationProofs = createMaterializationProofs();
 
 type Loose<Identity> = { [Key in keyof Identity]: Identity[Key] | unknown };
 
-/** Begins with the key of the board. */
+/** Returns a key that starts with the key of the board. */
 function keyOf(identity: Loose<ResultIdentity>): string | null {
   const boardKey = boardKeyOf(identity);
   const ids = [identity.jobId, identity.nodeId, identity.assetId];
@@ -201,7 +208,7 @@ function keep<Entry>(entries: Map<string, Entry>, key: string, entry: Entry, lim
   }
 }
 
-/** For entries that are there. */
+/** Moves an existing entry to the end of the map, as the one used last. */
 function touch<Entry>(entries: Map<string, Entry>, key: string): Entry {
   const entry = entries.get(key) as Entry;
   entries.delete(key);

@@ -1,6 +1,6 @@
 /**
- * Binds a paid AI request to the account that asked for it. Capture before the first wait, ask `isCurrent` after every
- * one, and give up with `errorResult`: a result that outlives its account is dropped, never delivered to the next one.
+ * Binds a paid AI request to the account that made it. Capture the scope before the first wait, check `isCurrent` after
+ * every wait, and return `errorResult` if it is false: a result must never be delivered to the next account.
  */
 
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
@@ -47,7 +47,7 @@ export function accountChangedErrorResult() {
   return { success: false as const, error: CODE, code: CODE, message: MESSAGE };
 }
 
-/** For code that cannot return a record; whoever catches it returns `accountChangedErrorResult`. */
+/** For code that can't return a result object; the caller catches it and returns `accountChangedErrorResult`. */
 export function createPaidAiAccountChangedError(): CodedError {
   return codedError(CODE, { message: MESSAGE, status: 409 });
 }

@@ -1,6 +1,6 @@
 /**
- * The server's own list of the account's jobs, and the word that a result has arrived. Nothing else of a job is ever
- * written from here: the server owns it.
+ * Reads the account's jobs from the server and marks results as acknowledged. This module never changes anything else
+ * in a job, because the server owns it.
  */
 import { z } from 'zod';
 import { ACTIVE_SERVER_STATUSES } from '../../../../shared/ai/serverJobStatus.ts';
@@ -17,11 +17,11 @@ const JOB_RESULT_MIME_ROUTE = '/api/jobs/result-mimes';
 
 const TERMINAL = ['failed', 'cancelled', 'reconcile_required', 'success', 'completed'];
 export const RECOVERABLE_STATUSES = { active: ACTIVE_SERVER_STATUSES, terminal: TERMINAL } as const;
-/** Nothing of these jobs has a place on a board. */
+/** These jobs place nothing on a board. */
 const SETTINGS_TYPE = 'adjust_ai_presets';
 export const MOST_RECOVERED = { active: 50, terminal: 200 } as const;
 
-/** The summary of the request stays at the server but for the waiting node, by which a window finds the job's place. */
+/** Of the request summary, only the placeholder node is read, by which a window finds the place for the result. */
 const COLUMNS = [
   'id, user_id, type, status, temp_path, final_path, asset_id, task_id, board_id, temp_task_id, ack, error',
   'created_at, updated_at, acked_at, provider, model, request_payload_version, source_asset_id, source_node_id',
@@ -31,7 +31,7 @@ const COLUMNS = [
   'client_temp_task_id:request_summary->client->>tempTaskId',
   'generation_temp_task_id:request_summary->generation->>tempTaskId',
 ].join(', ');
-/** Without any of them no window could tell where an active job belongs. */
+/** Without any of these values, a window could not tell where an active job belongs. */
 const ANCHORS = ['temp_task_id', 'task_id', 'board_id', 'final_path', 'asset_id', 'result_asset_id', 'history_id'];
 
 const ackShape = z.strictObject({
@@ -53,7 +53,7 @@ export type RemoteJobs = ReturnType<typeof createRemoteJobs>;
 export function createRemoteJobs({ openClient = accountClient, ...options }: RemoteJobsOptions = {}) {
   const request = createAccountRequest(options);
 
-  /** Finished jobs that nobody acknowledged, the oldest first, then those that still run, the newest first. */
+  /** Returns finished jobs that are not acknowledged, oldest first, then running jobs, newest first. */
   async function listRecoverableJobs(scope: AccountScope, activeSince: string): Promise<LooseRecord[]> {
     const userId = scope.userId ?? '';
     const jobs = () =>
@@ -76,7 +76,7 @@ export function createRemoteJobs({ openClient = accountClient, ...options }: Rem
           .limit(MOST_RECOVERED.terminal),
       ),
     ]);
-    // A job that ended between the two reads is in both: its end is the news.
+    // A job that ended between the two reads is in both lists; the finished one is newer.
     const ended = new Set(terminal.map(({ id }) => id));
     const anchored = active.filter((row) => !ended.has(row.id) && ANCHORS.some((column) => row[column]));
     return withMimeTypes(userId, [...terminal, ...anchored]);

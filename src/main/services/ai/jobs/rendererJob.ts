@@ -1,6 +1,6 @@
 /**
- * A stored job as windows show it: its waiting node again, or its result in place. What a result tells of its request is
- * the same as at the moment in which it came.
+ * Converts a stored job to the form that windows show: as a placeholder node, or with its result. The result has the
+ * same fields as in the event that first reported it.
  */
 import { getFeatureBaseName, PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
 import type { RendererJob } from '../../../../shared/channels/job.ts';
@@ -16,7 +16,7 @@ import {
 } from './watching/jobKind.ts';
 import { JOB_KINDS } from './watching/jobKinds.ts';
 
-/** Of this computer, or of the server; team and 3D jobs also with what the server said of them just now. */
+/** A row of this computer or of the server. Team and 3D jobs also include the latest status from the server. */
 export type JobRow = LooseRecord;
 
 const WINDOW_STATUSES: ReadonlyMap<string, string> = new Map([
@@ -69,7 +69,7 @@ export function jobRowToRendererJob(row: JobRow): RendererJob {
   };
 }
 
-/** The row that this computer keeps of a server's job. */
+/** Converts a server job to the row that this computer stores. */
 export function jobRowToCachePatch(row: JobRow): JobPatch {
   const { kind, job, completed } = readRow(row);
   return {
@@ -88,7 +88,7 @@ export function jobRowToCachePatch(row: JobRow): JobPatch {
   };
 }
 
-/** Words of a later server pass in lower case. */
+/** Converts a server status to one that windows know. Unknown values are returned in lower case. */
 export function normalizeRendererJobStatus(status: unknown): string {
   const word = textOf(status).toLowerCase();
   return WINDOW_STATUSES.get(word) ?? word;

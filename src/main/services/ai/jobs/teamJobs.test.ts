@@ -35,7 +35,7 @@ beforeEach(() => {
     readTeamTile: async () => null,
     readStoredNodes: async () => storedNodes,
   };
-  // As the program left it when it was closed.
+  // The state in which a closed program left the row.
   const row = { id: 'job', type: 'team_text_to_image', status: 'pending', boardId: BOARD, tempTaskId: 'waiting' };
   jobs.lifecycle.upsertLocalJobCache({ ...row, userId: USER }, 'test');
 });
@@ -62,7 +62,7 @@ it.each([
   },
 );
 
-it('does not pass for missing while the server cannot tell, and is left out when it belongs to another board', async () => {
+it('does not count as missing while the server is unreachable, and is left out if it belongs to another board', async () => {
   jobs.answers.push(new Error('offline'));
   expect(await list()).toEqual([]);
   await expect(list({ requireServer: true })).rejects.toThrow('job_list_unavailable');

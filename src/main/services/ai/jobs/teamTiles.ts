@@ -1,6 +1,6 @@
 /**
- * Jobs that ran on this computer. No server knows them: those of an account end with their row, and a team's tile pattern
- * is in the history of the team.
+ * Jobs that ran on this computer and that the server does not know. Personal ones end with their row; a team's tile
+ * pattern is stored in the team's history.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { TeamHistoryDetailItem } from '../../../../shared/history/teamHistory.ts';

@@ -1,4 +1,4 @@
-/** For tests: an account with its jobs table, and a server whose answers are written down beforehand. */
+/** For tests: an account with a jobs table, and a server with prepared answers. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -16,7 +16,7 @@ export function createTestJobs() {
   const database = connect(path.join(folder, 'tarvex.db'));
   database.init();
   onTestFinished(async () => {
-    await database.save(); // Those under way come first.
+    await database.save(); // Run the saves that are already scheduled first.
     rmSync(folder, { recursive: true });
   });
   const account = { userId: USER as string | null, generation: 1 };
@@ -36,7 +36,7 @@ export function createTestJobs() {
     database,
     account,
     events,
-    /** Given in turn; the last one stays. */
+    /** Used one after the other; the last answer is repeated. */
     answers,
     asked,
     session: {

@@ -1,4 +1,4 @@
-/** Stores pictures whose background a window has removed. */
+/** Stores images whose background a window has removed. */
 
 import { hasImageMagicForMime } from '../../../../shared/assets/imageSignatures.ts';
 import type { CutOutResultRequest, LocalResultAnswer } from '../../../../shared/channels/ai.ts';
@@ -11,7 +11,7 @@ import { type LocalResultHost, localResultHost, storeLocalResult } from './local
 
 const NAME = 'ZA Ruzurar Uda';
 const ENGINE = 'isnet-general-use';
-/** Differs from the server's jobs, which the server must acknowledge. */
+/** This type is separate from the server's jobs, which must be acknowledged on the server. */
 const LOCAL_TYPE = 'bg_remove_local';
 const MIME = 'image/png';
 
@@ -24,7 +24,7 @@ export function createCutOutSubmit(host: LocalResultHost = localResultHost) {
       const [sourceAssetId, sourceNodeId] = [textOf(payload.sourceAssetId), textOf(payload.sourceNodeId)];
       if (!jobId || !sourceAssetId) return refused('missing_source_asset');
       if (!bytes || !hasImageMagicForMime(bytes, MIME)) return refused('invalid_result_picture');
-      // The history of a team is written by its server, for jobs that the server has run.
+      // The server writes the team history, and only for jobs that it has run.
       if (payload.teamScope || namesTeamBoard(boardId)) return refused('team_ai_scope_invalid');
       try {
         const stored = await storeLocalResult(host, account, {

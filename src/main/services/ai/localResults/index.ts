@@ -1,4 +1,4 @@
-/** Results that a window has made itself. */
+/** Channels for results that a window has produced itself. */
 import { createCutOutSubmit } from './cutOutSubmit.ts';
 import { createSeamlessProSubmit, createSeamlessSubmit } from './seamlessSubmit.ts';
 import { createTileManagerSubmit } from './tileManagerSubmit.ts';

@@ -20,7 +20,7 @@ const SCOPE = { ownerScope: 'organization', organizationId: 'org_1', projectId: 
 let jobs: ReturnType<typeof createTestJobs>;
 let host: LocalResultHost;
 let entries: HistoryEntryDraft[];
-/** Runs while the picture is being saved. */
+/** Called while the image is being saved. */
 let whileSaving: () => void;
 
 beforeEach(() => {
@@ -61,7 +61,7 @@ function tiles(boardId: string, more: Partial<TileManagerSubmitRequest> = {}): T
 
 const eventNames = () => jobs.events.map(([channel]) => channel);
 
-it('keeps a tile pattern as an asset with a history entry, and as a job that a window must still place', async () => {
+it('stores a tile pattern as an asset with a history entry, and as a job that a window must still place', async () => {
   const payload = tiles('board_1');
   const answer = await createTileManagerSubmit(host)(payload);
   expect(answer).toMatchObject({ success: true, assetId: RESULT, dataUrl: payload.resultDataUrl });
@@ -85,7 +85,7 @@ it.each([
   expect([jobs.events, entries]).toEqual([[], []]);
 });
 
-it('shows a failed job when the picture cannot be saved, and nothing to the next account', async () => {
+it('reports a failed job when the image cannot be saved, and tells the next account nothing', async () => {
   const payload = tiles('board_1');
   whileSaving = () => {
     throw codedError('disk_full');
@@ -101,14 +101,14 @@ it('shows a failed job when the picture cannot be saved, and nothing to the next
   expect(entries).toEqual([]);
 });
 
-it('never takes over the job of another account', async () => {
+it('never replaces the job of another account', async () => {
   const payload = tiles('board_1');
   jobs.lifecycle.upsertLocalJobCache({ id: payload.jobId, userId: 'user-2', status: 'running' }, 'test');
   expect(await createTileManagerSubmit(host)(payload)).toMatchObject({ error: 'job_owner_conflict' });
   expect(jobs.row(payload.jobId)).toMatchObject({ user_id: 'user-2', status: 'running' });
 });
 
-/** The history of a team, with the one entry that was committed. */
+/** Simulates a team's history with the one committed entry. */
 function createTeam({ losesAnswer = false } = {}) {
   let committed: TeamHistoryDetailItem | null = null;
   const commits: LooseRecord[] = [];
@@ -141,21 +141,18 @@ function createTeam({ losesAnswer = false } = {}) {
 
 const teamScope = { ...SCOPE, accountUserId: USER };
 
-it.each([false, true])(
-  'a team tile is committed once, however often it is sent (answer lost: %s)',
-  async (losesAnswer) => {
-    const { submit, commits, uploads } = createTeam({ losesAnswer });
-    const payload = tiles(BOARD, { teamScope });
-    const answer = await submit(payload);
-    expect(answer).toMatchObject({ success: true, ...SCOPE, assetId: RESULT, finalPath: null });
-    expect(await submit(payload)).toEqual(answer);
-    expect([commits.length, uploads.length]).toEqual([1, 1]);
-    expect(jobs.row(payload.jobId)).toMatchObject({ type: 'team_tile_manager', status: 'success', ack: 0 });
+it.each([false, true])('commits a team tile once, however often it is sent (answer lost: %s)', async (losesAnswer) => {
+  const { submit, commits, uploads } = createTeam({ losesAnswer });
+  const payload = tiles(BOARD, { teamScope });
+  const answer = await submit(payload);
+  expect(answer).toMatchObject({ success: true, ...SCOPE, assetId: RESULT, finalPath: null });
+  expect(await submit(payload)).toEqual(answer);
+  expect([commits.length, uploads.length]).toEqual([1, 1]);
+  expect(jobs.row(payload.jobId)).toMatchObject({ type: 'team_tile_manager', status: 'success', ack: 0 });
 
-    const other = { ...payload, resultDataUrl: `data:image/png;base64,${Buffer.from('other').toString('base64')}` };
-    expect(await submit(other)).toMatchObject({ success: false, error: 'team_tile_operation_conflict' });
-  },
-);
+  const other = { ...payload, resultDataUrl: `data:image/png;base64,${Buffer.from('other').toString('base64')}` };
+  expect(await submit(other)).toMatchObject({ success: false, error: 'team_tile_operation_conflict' });
+});
 
 it.each([
   ['no team', {}],

@@ -1,7 +1,7 @@
 /**
- * Keeps pictures that a window made itself, such as tile patterns, like results of the server's jobs: as an asset with an
- * entry in the history and a row in the jobs table. The row stays unacknowledged until a window has placed the result, so
- * a crash in between does not lose it.
+ * Stores images that a window made itself, such as tile patterns, in the same way as results of server jobs: as an
+ * asset with a history entry and a row in the jobs table. The row stays unacknowledged until a window has placed the
+ * result, so a crash in between does not lose it.
  */
 import { randomUUID } from 'node:crypto';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -38,7 +38,7 @@ export const localResultHost: LocalResultHost = {
 
 export interface LocalJob {
   jobId: string;
-  /** Of the row and of the events. */
+  /** Used in the row and in the events. */
   type: 'tile_manager' | 'seamless' | 'bg_remove_local';
   label: string;
   boardId: string | null;
@@ -56,12 +56,12 @@ type HistoryFields = HistoryEntryDraft & { type: string };
 export interface LocalResult {
   job: LocalJob;
   picture: Pick<TilePicture, 'bytes' | 'mime'>;
-  /** Called once the picture is stored. */
+  /** Builds the history entry after the image is stored. */
   entry: (stored: StoredResult) => HistoryFields | Promise<HistoryFields>;
   completed: (stored: StoredResult) => JobEventDetails<'job:completed'>;
 }
 
-/** Throws after it has marked the job as failed. */
+/** Stores the result. If that fails, it marks the job as failed and throws. */
 export async function storeLocalResult(
   host: LocalResultHost,
   account: RequestAccount,
@@ -76,7 +76,7 @@ export async function storeLocalResult(
     boardId: job.boardId,
     tempTaskId: job.tempTaskId,
   };
-  // Another account's row is refused here, before anything of it changes.
+  // This throws if the row belongs to another account, before anything in it changes.
   const opened = lifecycle.upsertLocalJobCache({ ...row, status: 'running', ack: false, error: null }, job.label);
   if (!opened.ok) throw codedError('reason' in opened ? opened.reason : 'job_local_cache_failed');
   lifecycle.emitJobEvent('job:created', job.jobId, {
@@ -93,7 +93,8 @@ export async function storeLocalResult(
       mimeType: result.picture.mime,
       expectedUserId: account.userId,
       expectedAccountScope: account.scope,
-      // The history waits for this upload, because its entry must not name a picture that the server does not have.
+      // The history entry is written after this upload, because it must not refer to an image that the server does not
+      // have.
       remoteUpload: 'background',
     });
     account.assertCurrent();

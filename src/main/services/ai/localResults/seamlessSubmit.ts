@@ -1,4 +1,4 @@
-/** Stores seamless pictures that a window has made. */
+/** Stores seamless images that a window has made. */
 import type { LocalResultAnswer, RefusedSubmit, SeamlessSubmitRequest } from '../../../../shared/channels/ai.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
@@ -58,7 +58,7 @@ export function createSeamlessSubmit(host: LocalResultHost = localResultHost) {
     });
 }
 
-/** The tool behind this channel was withdrawn. Older pages still ask for it. */
+/** Always refuses: the tool was removed, but older pages still call this channel. */
 export function createSeamlessProSubmit({ session }: Pick<LocalResultHost, 'session'> = localResultHost) {
   return (payload: Pick<SeamlessSubmitRequest, 'expectedUserId'>): Promise<RefusedSubmit> =>
     withAccountOf(payload, session, () => ({

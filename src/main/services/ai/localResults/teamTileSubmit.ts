@@ -1,6 +1,6 @@
 /**
- * Stores a tile pattern in the history of the team whose board it was made on. The id of the job names the whole
- * operation: a call that broke off can be repeated, and continues where it ended.
+ * Stores a tile pattern in the history of the team that owns the board. The job id identifies the whole operation, so
+ * an interrupted call can be repeated and continues where it stopped.
  */
 import { isDeepStrictEqual } from 'node:util';
 import type { LocalResultAnswer, TileManagerSubmitRequest } from '../../../../shared/channels/ai.ts';
@@ -88,7 +88,7 @@ export function createTeamTileSubmit(
       account.assertCurrent();
       const code = [messageOf(error), codeOf(error) ?? ''].find((text) => TEAM_CODE.test(text));
       if (!code) console.warn('[tile-manager:submit] a team tile could not be stored:', messageOf(error));
-      // After any other error, the same request continues where this one broke off.
+      // After any other error, the same request continues where this one stopped.
       const isRefused = code?.startsWith('team_tile_') && code.endsWith('_invalid');
       return { success: false, error: code ?? 'team_tile_result_unavailable', ...(isRefused && { notAccepted: true }) };
     }
@@ -143,7 +143,7 @@ export function createTeamTileSubmit(
       await history.commitTileManagerResult(commit);
     } catch (error) {
       account.assertCurrent();
-      // The answer may have been lost after the server had stored the result.
+      // The server may have stored the result although its answer was lost.
       const question = { ...placeOf(scope), operationId: id, actorUserId: account.userId };
       const committed = await history.readCommittedTileManagerResult(question);
       if (!committed || !isCommitted(committed, operation, recipe)) throw error;

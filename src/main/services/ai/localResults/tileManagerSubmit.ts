@@ -1,4 +1,4 @@
-/** Stores tile patterns that a window has drawn, for its user or for the team whose board they are made on. */
+/** Stores tile patterns that a window has drawn, for the user or for the team that owns the board. */
 import type { LocalResultAnswer, TileManagerSubmitRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
@@ -73,13 +73,13 @@ export function createTileManagerSubmit(
     });
 }
 
-/** What made the texture. The picture is stored even if nobody can tell. */
+/** Returns which tool made the texture. If that is unknown, the image is stored anyway. */
 async function provenanceOf({ readHistoryType }: LocalResultHost, historyId: string | null) {
   const type = historyId && (await readHistoryType(historyId).catch(() => null));
   return tileSourceProvenance(type);
 }
 
-/** No job was started. */
+/** The answer if no job was started. */
 function refused(error: string, code: string | null = null): LocalResultAnswer {
   return { success: false, error, status: code, notAccepted: true };
 }

@@ -1,4 +1,4 @@
-/** The 3D models of this computer, by channel. */
+/** The channels for 3D models on this computer. */
 import { isConfigured } from '../server/paidAiServerClient.ts';
 import { createLocalModels } from './localModels.ts';
 import { createModelAssets } from './modelAssets.ts';

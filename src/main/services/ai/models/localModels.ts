@@ -1,4 +1,4 @@
-/** Copies of generated models on this computer, by the task that made them. */
+/** Stores copies of generated models on this computer, named by the task that made them. */
 
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
@@ -17,7 +17,7 @@ export interface LocalModelsOptions {
 
 const FORMATS: readonly ModelFormat[] = ['glb', 'fbx', 'obj'];
 const MOST_BYTES = 1024 ** 3;
-/** Task ids come from windows and name files. */
+/** Task ids come from windows and become file names, so only safe characters are allowed. */
 const PLAIN_NAME = /^[\w-][\w.-]{0,199}$/;
 
 export function createLocalModels({
@@ -28,7 +28,7 @@ export function createLocalModels({
   const flatFile = (taskId: string) => files.join(folder(), `${requirePlain(taskId)}.glb`);
   const fileOf = (taskId: string, format: ModelFormat) => files.join(folder(), requirePlain(taskId), `model.${format}`);
 
-  /** A download that breaks off must never be taken for the model. */
+  /** Downloads to a temporary file first, so that an interrupted download is never taken for the model. */
   async function fetchTo(url: string, file: string): Promise<void> {
     const staging = files.join(files.dirname(file), `.${randomUUID()}.tmp`);
     await files.ensureDir(files.dirname(file));
@@ -78,7 +78,7 @@ export function createLocalModels({
   };
 }
 
-/** By the name of the file, or else by the one that the query asks for. */
+/** Returns the format from the file name, or else from the query. */
 function formatOf(url: string): ModelFormat {
   const address = URL.parse(url);
   if (!address) throw codedError('download_address_invalid');

@@ -1,6 +1,7 @@
 /**
- * Finds the file of a model: on this computer, else in the account's store, from which it is saved here. All accounts of
- * this computer share the folder, so a file is found only by its owners, and by those to whom a board gives the right.
+ * Finds the file of a model: on this computer, otherwise in the account's storage, from which it is saved here. All
+ * accounts of this computer share the folder, so a file is returned only to its owners and to users who may read it
+ * through a board.
  */
 import { randomUUID } from 'node:crypto';
 import { USER_ASSET_EXTENSIONS } from '../../../../shared/assets/assetReadPhysicalKey.ts';
@@ -16,9 +17,9 @@ import { type AssetBytes, readAsset } from '../../file/assets/read/assetReadPres
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
 export interface ModelAssetsOptions {
-  /** Of the models that were fetched. */
+  /** The folder for downloaded models. */
   folder?: () => string;
-  /** Where else a model may lie. */
+  /** Other folders that may contain the model. */
   libraries?: () => readonly string[];
   accounts?: Pick<typeof authSessionProvider, 'captureAccountScope' | 'isAccountScopeCurrent'>;
   authorize?: typeof authorizeSharedAssetForRead;
@@ -27,7 +28,7 @@ export interface ModelAssetsOptions {
 }
 
 const MODEL_ASSET_EXTENSIONS = ['glb', 'fbx', 'obj'];
-/** In which a team's store keeps a model together with its materials. */
+/** The format in which a team stores a model together with its materials. */
 const ARCHIVE = { extension: 'zip', type: 'application/zip' };
 const ACCEPTED_ID = /^[\w-]{6,128}$/;
 const CONTENT_HASH = /^[0-9a-f]{64}$/;
@@ -41,7 +42,7 @@ export function createModelAssets({
   read = readAsset,
   owners = { isAssetOwner, noteAssetOwner },
 }: ModelAssetsOptions = {}) {
-  /** Two viewers of one model share its way here. */
+  /** Running downloads, so that two viewers of one model share a single download. */
   const underWay = new Map<string, Promise<ModelAssetResolution>>();
 
   async function resolveModelAssetLocalPath(request: ModelAssetRequest): Promise<ModelAssetResolution> {
@@ -102,12 +103,12 @@ export function createModelAssets({
     }
     const extension = extensionOf(answer, boardId);
     if (!extension) return failed('remote_missing', 'model_asset_presign_non_model');
-    // What is kept is never asked for again, so it has to be the right one.
+    // A saved file is never downloaded again, so check that it is the right one.
     if (answer.contentAddressed && (await sha256Of(answer.buffer)) !== assetId) {
       return failed('remote_unavailable', 'model_asset_content_mismatch');
     }
     const kept = await keep(answer.buffer, `${assetId}.${extension}`, scope);
-    // A board can take its right back, so it makes nobody an owner.
+    // A board can withdraw its permission, so reading through a board doesn't make the user an owner.
     if (kept.ok && !boardId) {
       await owners
         .noteAssetOwner(scope.userId, assetId)
@@ -127,7 +128,7 @@ export function createModelAssets({
       }
       await files.rename(staging, file);
     } catch (error) {
-      await files.removeFile(staging).catch(() => {}); // Nobody takes it for a model.
+      await files.removeFile(staging).catch(() => {}); // Ignore errors: a leftover temporary file is never used as a model.
       return failed('cache_write_failed', messageOf(error));
     }
     if (accounts.isAccountScopeCurrent(scope)) return found('repaired_from_presigned_remote', file);

@@ -30,7 +30,7 @@ beforeEach(() => {
   asked.mockClear();
 });
 
-it('tells a plain OBJ file from an archive with textures', async () => {
+it('distinguishes a plain OBJ file from an archive with textures', async () => {
   expect(await convert(request)).toMatchObject({
     success: true,
     ext: '.zip',
@@ -45,7 +45,7 @@ it.each<[string, Partial<ModelConversionRequest>, string]>([
   ['a model without a server job', { serverJobId: null }, 'threed_convert_server_job_required'],
   ['the team scope of somebody else', { teamScope: { ...team, accountUserId: 'v' } }, 'team_ai_scope_invalid'],
   ['another account', { expectedUserId: 'v' }, 'paid_ai_account_changed'],
-])('asks the server nothing for %s', async (_case, changes, error) => {
+])('sends no request to the server for %s', async (_case, changes, error) => {
   expect(await convert({ ...request, ...changes })).toMatchObject({ success: false, error });
   expect(asked).not.toHaveBeenCalled();
 });
@@ -71,7 +71,7 @@ it.each<[string, () => LooseRecord | null, object]>([
   expect(await convert({ ...request, teamScope: team })).toMatchObject(expected);
 });
 
-it('says that the source is gone, and nothing to the next account', async () => {
+it('reports that the source no longer exists, and tells the next account nothing', async () => {
   answer = () => {
     throw codedError('http_404', { status: 404, payload: { message: 'Task is  not found' } });
   };

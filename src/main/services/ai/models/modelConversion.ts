@@ -1,6 +1,6 @@
 /**
- * "convert-and-save": another file format of a generated model. The server converts it; this only asks, and reports what
- * the server made. A team's conversions run on the server, and their status is asked for with `statusOnly`.
+ * Converts a generated model to another file format ("convert-and-save"). The server does the conversion. For team
+ * conversions, the status is requested with `statusOnly`.
  */
 import type {
   ModelConversionAnswer,
@@ -99,7 +99,7 @@ export function createModelConversion(given: Partial<typeof PARTS> = {}) {
     }
   };
 
-  /** Only the first bytes are read. Whatever fails is no archive. */
+  /** Reads only the first bytes. Returns false if that fails. */
   async function isZipArchive(address: string): Promise<boolean> {
     if (!/^https:\/\//i.test(address)) return false;
     try {
@@ -156,7 +156,7 @@ function teamConversionOf(value: unknown): TeamConversion {
   };
 }
 
-/** The provider keeps a model's task for some days only. */
+/** The provider keeps a model's task for only a few days. */
 function isTaskGone(error: unknown): boolean {
   const { code, error: name, message } = recordOf(recordOf(error).payload);
   const found = [codeOf(error), code, name].map(textOf).find(Boolean)?.toLowerCase();

@@ -17,7 +17,7 @@ const MODEL = Buffer.from('a model');
 const ASSET = createHash('sha256').update(MODEL).digest('hex');
 
 describe('models by their task', () => {
-  it('are fetched once, named by their address, and found again', async () => {
+  it('are downloaded once, named by their address, and found again', async () => {
     const folder = newFolder();
     let downloads = 0;
     const download = async (_url: string, file: string) => {
@@ -36,7 +36,7 @@ describe('models by their task', () => {
     expect(await models.save(asked)).toMatchObject({ ext: 'fbx' });
   });
 
-  it('never are half a download, nor a file outside their folder', async () => {
+  it('never are partial downloads or files outside their folder', async () => {
     const folder = newFolder();
     const download = async (_url: string, file: string) => {
       fs.writeFileSync(file, 'half');
@@ -86,7 +86,7 @@ describe('a model of a board', () => {
     return { folder, reads, account, resolve };
   }
 
-  it('is read from the account once, and stays here', async () => {
+  it('is read from the account once, and is then kept on this computer', async () => {
     const { resolve, reads, account, folder } = assets();
     const both = await Promise.all([resolve({ assetId: ASSET }), resolve({ assetId: ASSET })]);
     expect(both.map(({ status }) => status)).toEqual(Array(2).fill('repaired_from_presigned_remote'));
@@ -97,7 +97,7 @@ describe('a model of a board', () => {
     expect(await resolve({ assetId: ASSET })).toMatchObject({ ok: false, status: 'no_remote_session' });
   });
 
-  it('of another account of this computer is asked for on the server', async () => {
+  it('of another account on this computer is requested from the server', async () => {
     const { resolve, account } = assets({
       read: async () => (account.userId === 'user' ? OWN : { ok: false, error: 'not_found', notFound: true }),
     });
@@ -106,7 +106,7 @@ describe('a model of a board', () => {
     expect(await resolve({ assetId: ASSET })).toMatchObject({ ok: false, status: 'remote_missing', localPath: null });
   });
 
-  it('is not kept when it is another file, or came for an account that left', async () => {
+  it('is not kept if it is the wrong file, or if the account has signed out', async () => {
     const other = 'a'.repeat(64);
     const wrong = assets();
     expect(await wrong.resolve({ assetId: other })).toMatchObject({ error: 'model_asset_content_mismatch' });
@@ -137,7 +137,7 @@ describe('a model of a board', () => {
     [{ assetId: ASSET, sharedBoardId: 'board ' }, 'board_scope_invalid'],
     [{ assetId: ASSET, sharedBoardId: 'board', ownedBoardId: 'other' }, 'board_scope_invalid'],
     [{ assetId: 'b'.repeat(32) }, 'presign_not_applicable'],
-    // The file lies here already, but the board no longer gives the right to it.
+    // The file is on this computer, but the board no longer permits reading it.
     [{ assetId: ASSET, sharedBoardId: 'board' }, 'broken_reference'],
   ])('is refused: %o → %s', async (request, status) => {
     const { folder, resolve } = assets({
@@ -148,8 +148,8 @@ describe('a model of a board', () => {
   });
 });
 
-describe('the way to SketchUp', () => {
-  it('ships with the extension as its sources are now', async () => {
+describe('the SketchUp connection', () => {
+  it('ships the extension with its current sources', async () => {
     const extension = await files.loadZipArchive(
       fs.readFileSync(path.join(PROJECT_ROOT, 'public/tarvexboard_bridge.rbz')),
     );
@@ -165,7 +165,7 @@ describe('the way to SketchUp', () => {
     [{ status: 'ok', heartbeatAtMs: 100_001 }, false],
     [{ status: 'OK', heartbeatAtMs: 100_000 }, false],
     [{ status: 'ok' }, false],
-  ])('is open while the extension is alive: %o → %s', async (status, isOpen) => {
+  ])('is available while the extension is running: %o → %s', async (status, isOpen) => {
     const folder = newFolder();
     fs.writeFileSync(path.join(folder, SKETCHUP_BRIDGE_STATUS_FILE), JSON.stringify(status));
     const bridge = createSketchUpBridge({ folder: () => folder, now: () => 100_000 });

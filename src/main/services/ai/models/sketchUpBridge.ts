@@ -1,6 +1,6 @@
 /**
- * Hands models to SketchUp without a network: the extension there tells in one file that it is alive, and reads in another
- * which model to take.
+ * Passes models to SketchUp through two files: the extension writes one to show that it is running, and reads the other
+ * to learn which model to import.
  */
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
@@ -34,7 +34,7 @@ export function createSketchUpBridge({ folder = tmpdir, now = Date.now } = {}) {
       }
       if (!(await isConnected())) throw new Error('SketchUp bridge is not connected or heartbeat is stale.');
       const request = { path, requestId: `sketchup_${randomUUID()}`, requestedAtMs: now() };
-      // As a whole: SketchUp may be reading just now.
+      // Write the file atomically, because SketchUp may be reading it.
       files.writeFileAtomicSync(files.join(folder(), SKETCHUP_BRIDGE_IMPORT_FILE), JSON.stringify(request));
       return { success: true, ...request };
     },

@@ -1,4 +1,4 @@
-/** Hands the user the extension through which SketchUp takes in models. */
+/** Gives the user the extension that imports models into SketchUp. */
 import type { ChannelEvent } from '../../../../desktop/contract.ts';
 import type { SavedPlugin } from '../../../../shared/channels/threed.ts';
 import { PATHS } from '../../../utils/appPaths.ts';

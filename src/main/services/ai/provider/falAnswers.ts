@@ -1,4 +1,4 @@
-/** Finds pictures, videos and request ids in the answers of fal, whose models all answer a little differently. */
+/** Finds images, videos and request ids in the answers of fal, whose models use different formats. */
 import { firstPresent, isRecord, type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 
 export interface FalImage {
@@ -53,7 +53,7 @@ function contentOf(result: unknown): LooseRecord {
   return isRecord(data) ? data : recordOf(result);
 }
 
-/** The match that is nearest to the top level of the response wins. */
+/** Returns the match that is closest to the top level of the response. */
 export function pickFalRequestMetadata(result: unknown) {
   const answer = recordOf(result);
   const places = [answer, answer.data, answer.meta, answer.metadata, answer.request].filter(isRecord);

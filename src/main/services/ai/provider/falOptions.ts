@@ -9,11 +9,11 @@ export interface FalEditOptions {
   imageSize: Size | 'auto';
   falImageSize: Size | 'auto';
   inputResizeLongEdge: number;
-  /** The references travel one by one. */
+  /** References are sent as separate images. */
   useContactSheet: false;
 }
 
-/** 4K stays below the limit of the provider. */
+/** The 4K value stays below the provider's limit. */
 export const LONG_EDGES: Readonly<Record<GeminiImageSize, number>> = { '1K': 1024, '2K': 2048, '4K': 3840 };
 
 export function getFalGptImage2InputLongEdge(requestedSize: unknown): number {
@@ -37,7 +37,7 @@ export function resolveFalGptImage2FallbackOptions(requestPolicy: unknown, resol
   };
 }
 
-/** The padded picture sets the size, so that the result fits it. */
+/** Uses the size of the padded image, so that the result has the same one. */
 export function resolveFalGptImage2ImageSize(requestPolicy: LooseRecord): Size | 'auto' {
   const { canvasSize } = recordOf(recordOf(requestPolicy.providerInputPadding).source);
   const [width, height] = ['width', 'height'].map((side) => Math.round(Number(recordOf(canvasSize)[side])));

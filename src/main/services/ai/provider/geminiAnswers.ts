@@ -1,7 +1,7 @@
-/** Request ids and usage in the answers of Gemini. Header values are never logged. */
+/** Reads request ids and usage from the answers of Gemini. Header values are never logged. */
 import { firstPresent, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 
-/** The best one first. */
+/** In order of preference. */
 export const GEMINI_REQUEST_ID_HEADERS = [
   'x-request-id',
   'x-goog-request-id',
@@ -32,7 +32,7 @@ function isIterable(value: object): value is Iterable<unknown> {
   return Symbol.iterator in value;
 }
 
-/** For answers of Google's client, which attaches the response. */
+/** For answers of Google's client, which includes the HTTP response. */
 export function extractGeminiResponseMetadata(result: unknown) {
   const { sdkHttpResponse } = recordOf(result);
   const { headers = null } = recordOf(sdkHttpResponse);

@@ -1,4 +1,4 @@
-/** Edits a picture with GPT Image 2 through fal, with a key that the caller brings. */
+/** Edits an image with GPT Image 2 through fal, with an API key from the caller. */
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { firstPresent, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { extractFalImage, pickFalRequestMetadata } from './falAnswers.ts';
@@ -18,7 +18,7 @@ export const FAL_GPT_IMAGE_2_EDIT_ENDPOINT = 'openai/gpt-image-2/edit';
 export type FallbackPlan =
   { allowed: true; skippedReason: null; apiKey: string; endpoint: string } | { allowed: false; skippedReason: string };
 
-/** Whether this edit may be tried when the first provider has failed. */
+/** Returns how this edit can be repeated with fal after the first provider has failed, or why it can't. */
 export function getFalGptImage2FallbackPlan(
   requestPolicy: unknown,
   provider: unknown,
@@ -63,7 +63,7 @@ export function createGptImageEditing({
       inputResize: { targetLongEdge: options.inputResizeLongEdge },
     });
     const { imageUrls, contactSheet } = uploads;
-    // Only what was uploaded: the prompt counts the pictures.
+    // Count only uploaded images, because the prompt refers to them by number.
     const sent = refImages.filter(({ data }) => data);
     const input = {
       prompt: buildFalGptImage2FallbackPrompt({ prompt, refImages: sent, contactSheet }),
@@ -114,7 +114,7 @@ export function createGptImageEditing({
   return {
     callFalGptImage2Fallback,
 
-    /** One picture, and a copy of it that the user has drawn on. */
+    /** Edits one image, optionally with a copy on which the user has drawn. */
     processSimpleGptEdit(input: GptImageEdit | string, annotatedImageBase64?: string | null, prompt = '', apiKey = '') {
       if (typeof input !== 'string') return callFalGptImage2Fallback(input);
       const annotated = cleanBase64Data(annotatedImageBase64);
@@ -150,7 +150,7 @@ export function buildFalGptImage2ProviderOutput(
   };
 }
 
-/** The same error, with what is stored about the call. */
+/** Returns the same error with the stored data about the call. */
 function describeFailure(thrown: unknown, providerOutput: LooseRecord): Error {
   const error = thrown instanceof Error ? thrown : Object.assign(new Error(messageOf(thrown)), recordOf(thrown));
   const endpoint = FAL_GPT_IMAGE_2_EDIT_ENDPOINT;

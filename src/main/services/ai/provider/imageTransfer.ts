@@ -1,4 +1,4 @@
-/** The pictures of an edit on their way to fal, and its result on the way back. */
+/** Uploads the images of an edit to fal, and downloads its result. */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -11,7 +11,7 @@ import {
   resizeImageBase64ToDimensions,
 } from './resizePicture.ts';
 
-/** The client of fal, with the credentials of whoever calls. */
+/** The client of fal, with the caller's credentials. */
 export interface FalClient {
   config(options: { credentials: string }): void;
   storage: { upload(file: File): Promise<string> };
@@ -19,7 +19,7 @@ export interface FalClient {
 }
 
 export interface InputResize {
-  /** Without it, nothing is resized. */
+  /** Without a value, nothing is resized. */
   targetLongEdge?: number | null;
   sourceAllowUpscale?: boolean;
   referenceAllowUpscale?: boolean;
@@ -43,7 +43,7 @@ export interface ResizeSummary {
 }
 
 export interface FalUploads {
-  /** The source first. */
+  /** The source comes first. */
   imageUrls: string[];
   contactSheet: boolean;
   resizeSummary: ResizeSummary[];
@@ -61,7 +61,7 @@ const UPLOAD_LIMIT_MS = 30_000;
 const LONGEST_NAME = 80;
 const EXTENSIONS: Readonly<Record<string, string>> = { 'image/svg+xml': 'svg', 'image/jpeg': 'jpg' };
 
-/** One after the other, so that the addresses keep the order that the prompt counts on. */
+/** Uploads one image at a time, because the prompt refers to the addresses by their order. */
 export async function buildFalFallbackImageUrls(
   fal: Pick<FalClient, 'storage'>,
   request: {
@@ -124,7 +124,7 @@ async function prepareUpload(picture: UploadPicture, role: string, options: Inpu
   return { ...picture, data: resized.data, mime: resized.mime, resize };
 }
 
-/** The drawing must lie exactly over the source. */
+/** Gives the drawing exactly the size of the source, because it is laid over it. */
 async function prepareAnnotatedSelection(
   picture: UploadPicture,
   source: PreparedPicture,

@@ -1,4 +1,4 @@
-/** Reads the size of a picture from the first bytes of its file, without decoding it. */
+/** Reads the size of an image from the first bytes of its file, without decoding it. */
 import type { Size } from '../../../../shared/board/model.ts';
 
 export function readPictureSize(bytes: Uint8Array): Size | null {
@@ -6,7 +6,7 @@ export function readPictureSize(bytes: Uint8Array): Size | null {
   return readPngSize(view) ?? readJpegSize(view) ?? readWebpSize(view);
 }
 
-/** Also takes a data address. */
+/** Also accepts a data URL. */
 export function readBase64PictureSize(base64: unknown): Size | null {
   const text = typeof base64 === 'string' ? base64.slice(base64.lastIndexOf(',') + 1) : '';
   return text ? readPictureSize(Buffer.from(text, 'base64')) : null;
@@ -21,7 +21,7 @@ function readPngSize(bytes: Buffer): Size | null {
   return sizeOf(bytes.readUInt32BE(16), bytes.readUInt32BE(20));
 }
 
-/** These markers of the same range are tables, not frames. */
+/** These markers are in the same range but define tables, not frames. */
 const NO_FRAMES = [0xc4, 0xc8, 0xcc];
 
 function readJpegSize(bytes: Buffer): Size | null {
@@ -52,7 +52,7 @@ function readWebpSize(bytes: Buffer): Size | null {
     case 'VP8 ':
       return sizeOf(bytes.readUInt16LE(26) & 0x3fff, bytes.readUInt16LE(28) & 0x3fff);
     case 'VP8L': {
-      // Two fields of 14 bits, each one less than the side.
+      // Two fields of 14 bits; each contains the length of the side minus one.
       const bits = bytes.readUInt32LE(21);
       return sizeOf(1 + (bits & 0x3fff), 1 + ((bits >>> 14) & 0x3fff));
     }

@@ -23,7 +23,7 @@ async function picture(width: number, height: number, format: 'png' | 'jpeg' | '
 }
 const base64 = async (width: number, height: number) => (await picture(width, height)).toString('base64');
 
-describe('the size of a picture', () => {
+describe('the size of an image', () => {
   it.each(['png', 'jpeg', 'webp'] as const)('is read from the first bytes of a %s', async (format) => {
     const bytes = await picture(1920, 1080, format);
     expect(readPictureSize(bytes)).toEqual({ width: 1920, height: 1080 });
@@ -40,13 +40,13 @@ describe('the size of a picture', () => {
     expect(readPictureSize(await transparent.toBuffer())).toEqual({ width: 100, height: 60 });
   });
 
-  it('comes from the picture, and the ratio from the request', async () => {
+  it('comes from the image, and the ratio from the request', async () => {
     const requestPolicy = { output: { sourceAspectRatio: 1.5 } };
     const info = resolveSourceImageInfo({ sourceBase64: await base64(1000, 1000), requestPolicy });
     expect(info).toEqual({ width: 1000, height: 1000, aspectRatio: 1.5 });
   });
 
-  it('is compared with what was asked for', async () => {
+  it('is compared with the requested size', async () => {
     const report = buildRenderAspectProviderOutput({
       sourceInfo: { width: 1920, height: 1080, aspectRatio: 16 / 9 },
       requestedSize: '2K',
@@ -61,7 +61,7 @@ describe('the size of a picture', () => {
   });
 });
 
-test('the padding of a source is cut off its result, and never a pixel of it stays', async () => {
+test('crops the padding of a source from the result without leaving a pixel of it', async () => {
   const paddingMetadata = {
     canvasSize: { width: 1024, height: 1024 },
     cropRect: { x: 0, y: 128, width: 1024, height: 768 },
@@ -78,7 +78,7 @@ test('the padding of a source is cut off its result, and never a pixel of it sta
   });
 });
 
-test('a picture that cannot be resized stays as it is and says why', async () => {
+test('returns an image that cannot be resized unchanged, with the reason', async () => {
   const data = await base64(400, 300);
   expect(await resizeImageBase64ForLongEdge({ data, targetLongEdge: 200 })).toMatchObject({
     width: 200,
@@ -101,7 +101,7 @@ test('a picture that cannot be resized stays as it is and says why', async () =>
   });
 });
 
-describe('the pictures of an edit', () => {
+describe('the images of an edit', () => {
   const falThat = (upload: (file: File) => Promise<string>): FalClient => ({
     config: vi.fn(),
     storage: { upload },
@@ -112,7 +112,7 @@ describe('the pictures of an edit', () => {
       Array.from({ length: count }, async (_, index) => ({ data: await base64(100, 80), label: `Lamp #${index}` })),
     );
 
-  it('go up one by one when their contact sheet does not arrive', async () => {
+  it('are uploaded one by one when uploading their contact sheet fails', async () => {
     const upload = vi.fn(async (file: File) => {
       if (file.name.endsWith('.svg')) throw new Error('too large');
       return `https://fal.example/${file.name}`;
@@ -126,7 +126,7 @@ describe('the pictures of an edit', () => {
     });
   });
 
-  it('fit each other: a drawing is stretched over the enlarged source', async () => {
+  it('have the same size: a drawing is stretched over the enlarged source', async () => {
     const sizes: unknown[] = [];
     const fal = falThat(async (file) => {
       sizes.push(readPictureSize(new Uint8Array(await file.arrayBuffer())));
@@ -149,11 +149,11 @@ describe('the pictures of an edit', () => {
     ['', 3, 'image_3.png'],
     ['거실', 2, 'image_2.png'],
     ['x'.repeat(100), 1, `${'x'.repeat(80)}.png`],
-  ])('have file names that every store takes: %s', (label, index, name) => {
+  ])('have file names that every storage accepts: %s', (label, index, name) => {
     expect(sanitizeFalUploadFileName(label, index)).toBe(name);
   });
 
-  it('are explained to the model in the order in which they are sent', () => {
+  it('are described to the model in the order in which they are sent', () => {
     const refImages = [
       { role: 'request-reference', requestIndex: 2 },
       { role: 'surface-reference', surfaceId: 'floor' },
@@ -166,7 +166,7 @@ describe('the pictures of an edit', () => {
     expect(lines.at(-1)).toBe('Oak');
   });
 
-  it('make a well-formed contact sheet from any label', async () => {
+  it('make a valid contact sheet whatever their labels contain', async () => {
     const refs = (await references(4)).map((image) => ({ ...image, label: '<b>&"' }));
     const sheet = buildReferenceContactSheetDataUrl(refs);
     const bytes = Buffer.from(String(sheet).split(',')[1] ?? '', 'base64');
@@ -175,7 +175,7 @@ describe('the pictures of an edit', () => {
   });
 });
 
-test('another provider is only tried when the request allows it', () => {
+test('tries another provider only when the request allows it', () => {
   const planFor = (fallbackPolicy: object, provider = 'gemini', key: string | null = 'key') =>
     getFalGptImage2FallbackPlan({ fallbackPolicy }, provider, 'picture', key).skippedReason;
   expect(planFor({ enabled: true, fallbackAllowed: true })).toBeNull();
@@ -191,7 +191,7 @@ test('another provider is only tried when the request allows it', () => {
   });
 });
 
-test('answers are read wherever a provider puts its facts', () => {
+test('finds the request metadata wherever a provider puts it', () => {
   expect(extractFalImage({ data: { images: ['https://a'] } })).toEqual({
     url: 'https://a',
     mime: null,
@@ -221,7 +221,7 @@ test('answers are read wherever a provider puts its facts', () => {
   });
 });
 
-test('guides that only an analysis needs are not sent to Gemini, but still counted', () => {
+test('does not send guides to Gemini that only an analysis needs, but counts them', () => {
   const refImages = [
     { role: 'analysis-edit-mask', data: 'x' },
     { role: 'reference', data: 'data:image/png;base64,AAAA' },

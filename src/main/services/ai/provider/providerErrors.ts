@@ -1,4 +1,4 @@
-/** What a failed call to a provider means for the user. */
+/** Classifies errors of a provider by what they mean for the user. */
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 
@@ -16,7 +16,7 @@ export function getRenderProviderErrorSummary(error: unknown): string {
   try {
     fields = JSON.stringify({ ...Object(error), message });
   } catch {
-    // Some errors refer to themselves; their other texts are enough.
+    // Some errors refer to themselves. The messages collected so far are enough.
   }
   return [name, code, status, statusText, message, from.name, from.code, from.message, fields]
     .filter(Boolean)

@@ -1,4 +1,4 @@
-/** Request ids and other facts about a call to a provider, as they are stored with its result. */
+/** Request ids and other metadata of a provider call, as they are stored with its result. */
 import { firstPresent, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 
 interface HeaderLookup {
@@ -50,7 +50,7 @@ export function mergeProviderOutputMetadata(
   return Object.keys(merged).length > 0 ? merged : null;
 }
 
-/** Of a 3D model that was converted into another format. */
+/** Metadata of a 3D model that was converted to another format. */
 export function buildTripoConvertMetadata(facts: {
   taskId: string;
   convertTaskId?: string | null;

@@ -1,15 +1,15 @@
-/** Tells an image model what each picture beside the source is for. */
+/** Describes to an image model what each additional image is for. */
 import { firstPresent, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 
-/** `data` is Base64, with or without the head of a data address. */
+/** `data` is base64, with or without a data URL prefix. */
 export interface ProviderReference extends LooseRecord {
   data?: string | null;
   mime?: string | null;
   role?: string | null;
   label?: string | null;
-  /** The edit request that it belongs to, from 1. */
+  /** The number of the edit request that it belongs to, starting at 1. */
   requestIndex?: number | null;
-  /** The surface that a material is for. */
+  /** The surface to which a material is applied. */
   surfaceId?: string | null;
 }
 
@@ -52,7 +52,7 @@ export function xmlEscape(value: unknown): string {
 const CELL = { width: 360, height: 300 };
 const MOST_CELLS = 6;
 
-/** Up to six references in one SVG picture. Null for fewer than two. */
+/** Combines up to six references into one SVG image. Returns null for fewer than two. */
 export function buildReferenceContactSheetDataUrl(refImages: readonly ProviderReference[]): string | null {
   const shown = refImages.filter(({ data }) => data).slice(0, MOST_CELLS);
   if (shown.length < 2) return null;
@@ -78,7 +78,7 @@ function cellLabelOf({ label, role, requestIndex }: ProviderReference, index: nu
   return role === 'request-reference' ? getRequestImageLabel(requestIndex || index + 1) : `reference_${index + 1}`;
 }
 
-/** The references must be in the order in which their pictures are sent. */
+/** The references must be in the order in which their images are sent. */
 export function buildFalGptImage2FallbackPrompt({
   prompt,
   refImages = [],

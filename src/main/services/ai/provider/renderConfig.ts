@@ -1,4 +1,4 @@
-/** The size that a result should have, and the size that it has. */
+/** Determines the size that a result should have, and compares it with the actual size. */
 import {
   buildGeminiImageConfig as buildSharedConfig,
   type GeminiImageRequest,
@@ -21,7 +21,7 @@ const FAL_POLICIES: readonly unknown[] = ['fal_auto_from_resized_input', 'fal_cu
 const sixPlaces = (value: number) => Math.round(value * 1e6) / 1e6;
 const roundedOrNull = (value: number | null) => (value === null ? null : Math.round(value));
 
-/** The picture tells its size; the ratio that the request declares wins over that of the picture. */
+/** The size comes from the image. For the aspect ratio, the value in the request takes precedence. */
 export function resolveSourceImageInfo(request: {
   sourceBase64?: unknown;
   requestPolicy?: unknown;
@@ -69,7 +69,7 @@ export interface StrictAspectRoute {
   sourceAspectRatio: number | null;
 }
 
-/** Switched off: a ratio that Gemini does not offer is no reason to ask another provider. */
+/** Always returns `route: false`: an aspect ratio that Gemini does not support no longer selects another provider. */
 export function shouldRouteGeminiToFalForStrictAspect(sourceAspectRatio: unknown): StrictAspectRoute {
   return { route: false, nearest: null, sourceAspectRatio: normalizeAspectRatioValue(sourceAspectRatio) };
 }
@@ -101,7 +101,7 @@ export function buildGeminiImageConfig(request: GeminiImageRequest) {
   };
 }
 
-/** How the provider's picture compares with what was asked for. */
+/** Compares the provider's image with the requested size and ratio. */
 export function buildRenderAspectProviderOutput(render: {
   sourceInfo?: Partial<SourceImageInfo> | null;
   requestedSize?: unknown;

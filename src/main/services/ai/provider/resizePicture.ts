@@ -1,4 +1,4 @@
-/** Pixel work on Base64 pictures. What can't be done leaves the picture as it is, and says why. */
+/** Edits base64 images. If an operation fails, the image is returned unchanged with the reason. */
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -56,7 +56,7 @@ export function dataUrlToBase64Parts(dataUrl: string): { mime: string; data: str
     : { mime: 'image/png', data: cleanBase64Data(dataUrl) };
 }
 
-/** Providers answer with a picture of the padded source. This cuts out the part that the source itself covers. */
+/** The provider returns an image of the padded source. This crops it to the area of the source itself. */
 export async function restoreProviderInputPadding(result: {
   base64: unknown;
   mime?: unknown;
@@ -107,7 +107,7 @@ export async function restoreProviderInputPadding(result: {
   }
 }
 
-/** Rounded inwards, so that no pixel of the padding stays. */
+/** Rounds inwards, so that no pixel of the padding remains. */
 function scaledCrop(crop: Record<string, unknown>, canvas: Record<string, unknown>, generated: Size): Rect | null {
   const side = (start: unknown, length: unknown, whole: unknown, pixels: number) => {
     const factor = pixels / Number(whole);
@@ -156,7 +156,7 @@ export async function resizeImageBase64ForLongEdge({
   };
 }
 
-/** Does not keep the aspect ratio. */
+/** Does not preserve the aspect ratio. */
 export async function resizeImageBase64ToDimensions({
   width: wide,
   height: high,
@@ -199,7 +199,7 @@ async function resize(
       resized: plan.resized,
     };
   } catch {
-    return skipped(options, 'decode_failed'); // A broken picture can still have a sound header.
+    return skipped(options, 'decode_failed'); // A damaged image can have a valid header.
   }
 }
 

@@ -1,8 +1,8 @@
-/** What is kept of a finished request, so that its tool can be opened again with the same settings. */
+/** The settings of a finished request that are stored, so that its tool can be opened again with them. */
 import { normalizeImageEditFeature } from '../../../../shared/ai/imageEditFeaturePolicy.ts';
 import { firstPresent, isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 
-/** What is known about the provider's part in a request. */
+/** What is known about the provider that handled a request. */
 export interface ProviderState {
   actualProvider?: unknown;
   actualModel?: unknown;
@@ -30,7 +30,7 @@ export interface RecipeRequest {
   boardId?: string | null;
 }
 
-/** Recipes hold ids, never pictures. */
+/** Recipes contain asset ids, never image data. */
 const PICTURE_FIELDS = ['capturedImage', 'sourceImage', 'sourceImageUrl', 'fileUrl', 'dataUrl'];
 
 export function buildCompletedImg2ImgEdit(img2imgEdit: unknown, resultAssetId: string): LooseRecord | null {
@@ -131,7 +131,7 @@ export function buildConceptToImageRecipe(request: RecipeRequest): LooseRecord |
   return Object.fromEntries(Object.entries(recipe).filter(([, value]) => value !== null && value !== undefined));
 }
 
-/** The first id that is learned for a request stays. */
+/** Copies provider details from an error. Ids that are already known are kept. */
 export function applyFailureProviderState(state: ProviderState, error: unknown): void {
   const failure = Object(error) as LooseRecord;
   for (const field of ['actualProvider', 'actualModel', 'actualEndpoint'] as const) {

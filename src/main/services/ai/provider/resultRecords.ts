@@ -1,4 +1,4 @@
-/** The job, the history entry and the event of a request that ended on this computer. */
+/** Writes the job, the history entry and the event of a request that ended on this computer. */
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -13,7 +13,7 @@ import {
 
 export interface RenderContext {
   db: Pick<LocalDatabase, 'run' | 'transaction' | 'save'>;
-  /** ISO time. */
+  /** The current time in ISO format. */
   now: string;
   jobId: string;
   userId: string;
@@ -50,7 +50,7 @@ interface JobUpdate {
 
 export interface RenderPersistence {
   insertHistoryEntry: (entry: HistoryEntryDraft) => Promise<unknown>;
-  /** Returns failures instead of throwing them. */
+  /** Returns errors instead of throwing them. */
   syncLocalJobToSupabase: (jobId: string, label: string, userId: string) => Promise<unknown>;
 }
 
@@ -237,7 +237,10 @@ export function buildRenderCompletedEventPayload({
   };
 }
 
-/** The history waits for the server, so no transaction is open meanwhile: other jobs use the same database. */
+/**
+ * Writing the history waits for the server, so don't open a transaction here: it would block other jobs on the same
+ * database.
+ */
 export async function persistRenderSuccess(
   { context, dbUpdate, historyEntry }: { context: RenderContext; dbUpdate: JobUpdate; historyEntry: HistoryEntryDraft },
   { insertHistoryEntry, syncLocalJobToSupabase }: RenderPersistence,

@@ -37,7 +37,7 @@ function contextWith(steps: string[], changes: Partial<RenderContext> = {}): Ren
   };
 }
 
-test('a finished request is in the history before its job counts as done', async () => {
+test('writes the history of a finished request before its job counts as done', async () => {
   const steps: string[] = [];
   const context = contextWith(steps);
   const output = { assetId: 'result', resultMime: 'image/png' };
@@ -58,7 +58,7 @@ test('a finished request is in the history before its job counts as done', async
   expect(steps).toEqual(['history', 'run job', 'save', 'mirror']);
 });
 
-test('a failed request whose history cannot be written keeps its job as it was', async () => {
+test('leaves the job of a failed request unchanged when its history cannot be written', async () => {
   const steps: string[] = [];
   const logRenderWarning = vi.fn();
   const failure = { context: contextWith(steps), failureHistoryId: 'hist', failureMessage: 'No', logRenderWarning };
@@ -70,7 +70,7 @@ test('a failed request whose history cannot be written keeps its job as it was',
   expect(logRenderWarning).toHaveBeenCalledOnce();
 });
 
-test('recipes hold no pictures, and the first request id stays', () => {
+test('stores no image data in recipes, and keeps the first request id', () => {
   const conceptToImageRecipe = { dataUrl: 'data:', sourceAssetId: 'old', note: 'kept' };
   const request = { imageEditFeature: 'concept2img', img2imgEdit: { conceptToImageRecipe }, historyId: 'hist' };
   expect(buildConceptToImageRecipe({ ...request, sourceAssetId: 'new' })).toEqual({
@@ -84,7 +84,7 @@ test('recipes hold no pictures, and the first request id stays', () => {
   expect(state).toMatchObject({ providerRequestId: 'first', actualModel: 'b' });
 });
 
-test('a mask goes to the box that it fits, and a mask of something else to none', () => {
+test('assigns a mask to the box that it fits, and ignores a mask of something else', () => {
   const boxElements = [
     { id: 'sofa', box_2d: [500, 0, 1000, 500] },
     { id: 'lamp', box_2d: [0, 600, 400, 900] },
@@ -112,11 +112,11 @@ test.each([
   [['wall', 'sofa'], 'object'],
   [['white sofa'], 'sofa'],
   [[], ''],
-])('%j are asked for as "%s"', (labels, prompt) => {
+])('turns %j into the prompt "%s"', (labels, prompt) => {
   expect(buildSamBatchPrompt(labels.map((label) => ({ label })))).toBe(prompt);
 });
 
-test('a pin becomes a point of the picture, and an element without a place leaves a gap', () => {
+test('converts a pin to a point in the image, and skips an element without a position', () => {
   const elements = [{}, { pin_position: { x: 500, y: 250 } }, { box_2d: [0, 0, 1000, 500] }];
   expect(buildSamPointPrompts(elements, 1024, 768)).toEqual([
     { x: 512, y: 192, label: 1, object_id: 1 },

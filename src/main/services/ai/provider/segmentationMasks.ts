@@ -1,6 +1,6 @@
 /**
- * Assigns the masks of a segmentation to the things that an analysis found. A model sometimes returns a good mask of
- * something else, so a thing without a fitting mask gets none.
+ * Assigns segmentation masks to the elements that an analysis found. A model sometimes returns a good mask of something
+ * else, so an element without a matching mask gets none.
  */
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import {
@@ -13,10 +13,13 @@ import {
 import { resolveMaskMergeId, resolveSamPromptForElement, SAM_SURFACES } from '../images/samKeywords.ts';
 
 const DEFAULT_SIDE = 1024;
-/** Boxes of an analysis are measured in thousandths of the picture. */
+/** The boxes of an analysis use coordinates from 0 to 1000. */
 const ANALYSIS_SCALE = 1000;
 const MOST_PROMPTS = 5;
-/** A mask a quarter as large as the box, in its middle, scores 0.565; one that only touches it scores far less. */
+/**
+ * For comparison: a centered mask with a quarter of the box's area scores 0.565; one that only touches the box scores
+ * far less.
+ */
 const LEAST_SCORE = 0.2;
 
 interface Sides {
@@ -26,7 +29,7 @@ interface Sides {
   bottom: number;
 }
 
-/** The one text for all elements of a request. */
+/** Returns one prompt for all elements of a request. */
 export function buildSamBatchPrompt(elements: readonly LooseRecord[]): string {
   const prompts = [...new Set(elements.map(resolveSamPromptForElement))];
   if (prompts.length < 2) return prompts[0] ?? '';
@@ -58,7 +61,7 @@ function boxCenterOf(element: LooseRecord): Point | null {
   return box ? { x: (box.left + box.right) / 2, y: (box.top + box.bottom) / 2 } : null;
 }
 
-/** Stored as ymin, xmin, ymax, xmax. */
+/** The order in the box is ymin, xmin, ymax, xmax. */
 function usableBox(value: unknown, isExact = false): Sides | null {
   const numbers = listOf(value).map(finiteNumberOf);
   const [top = null, left = null, bottom = null, right = null] = numbers;
@@ -69,15 +72,15 @@ function usableBox(value: unknown, isExact = false): Sides | null {
 
 export interface SamMatchRequest {
   masks: readonly unknown[];
-  /** Aligned with the masks. */
+  /** One entry for each mask, in the same order. */
   metadata: readonly unknown[];
-  /** The elements that were sent as boxes, in the order of the request. */
+  /** The elements whose boxes were sent, in the order of the request. */
   boxElements: readonly LooseRecord[];
   width?: unknown;
   height?: unknown;
 }
 
-/** One address for each box, or null. */
+/** Returns the address of a mask, or null, for each box. */
 export function matchSamMasksToBoxes(request: SamMatchRequest): (string | null)[] {
   const { masks, metadata, boxElements } = request;
   const sideOf = (value: unknown) => Math.max(1, finiteNumberOf(value) || DEFAULT_SIDE);
@@ -98,7 +101,7 @@ export function matchSamMasksToBoxes(request: SamMatchRequest): (string | null)[
 
   const matched: (string | null)[] = boxElements.map(() => null);
   const takenMasks = new Set<number>();
-  // Sorting is stable, so the first mask and the first box win a tie.
+  // Sorting is stable, so if two candidates have the same score, the first mask and the first box are used.
   for (const { url, maskIndex, boxIndex } of candidates.sort((one, other) => other.score - one.score)) {
     if (takenMasks.has(maskIndex) || matched[boxIndex]) continue;
     matched[boxIndex] = url;
@@ -107,7 +110,7 @@ export function matchSamMasksToBoxes(request: SamMatchRequest): (string | null)[
   return matched;
 }
 
-/** The model does not say whether it means a center with sides, or two corners, so both readings are tried. */
+/** The model does not say whether a box is given by its center and size or by two corners, so try both. */
 function maskRectangles(box: unknown, picture: Size): Sides[] {
   const numbers = listOf(box).slice(0, 4).map(finiteNumberOf);
   const [first = null, second = null, third = null, fourth = null] = numbers;
@@ -129,7 +132,7 @@ function scaled({ left, top, right, bottom }: Sides, { width, height }: Size, sc
   return { left: left * across, top: top * down, right: right * across, bottom: bottom * down };
 }
 
-/** Null for what lies outside the picture. */
+/** Returns null if the rectangle is outside the image. */
 function clamped(sides: Sides, { width, height }: Size): Sides | null {
   const within = (value: number, most: number) => Math.min(most, Math.max(0, value));
   const rect = {
@@ -167,7 +170,7 @@ function scoreOf(box: Sides, mask: Sides, picture: Size): number {
   return Math.min(1, 0.58 * shared + 0.28 * contained + 0.08 * nearness + (isMaskInBox ? 0.06 : 0));
 }
 
-/** Back onto all elements, also those that had no box to send. */
+/** Adds the masks to all elements, including those without a box. */
 export function mergeSamMasksByElementId({
   elements,
   boxElements,

@@ -1,4 +1,4 @@
-/** Requests to the API server on behalf of one user, who must be signed in from the first step to the answer. */
+/** Sends requests to the API server for one user, who must stay signed in until the answer arrives. */
 import { type AccountSessions, createAccountGuard } from '../../../supabase/auth/accountGuard.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { type RequestJson, type RequestJsonOptions, requestJson } from './paidAiServerClient.ts';
@@ -8,7 +8,9 @@ export interface AccountRequestOptions {
   accountScopeProviderImpl?: AccountSessions;
 }
 
-/** Sends a POST with a body and a GET without one. Throws "auth_account_changed" when somebody else has signed in. */
+/**
+ * Sends a POST request if there is a body, otherwise GET. Throws "auth_account_changed" if another user has signed in.
+ */
 export function createAccountRequest({
   requestJsonImpl = requestJson,
   accountScopeProviderImpl: sessions = authSessionProvider,

@@ -1,4 +1,4 @@
-/** The AI routes of the API server. What they refuse or cannot do reaches the caller as the client's own error. */
+/** The AI routes of the API server. Errors of the HTTP client are passed on to the caller. */
 
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
@@ -7,13 +7,13 @@ import { type RequestJsonOptions, requestJson } from './paidAiServerClient.ts';
 import * as bodies from './submitBodies.ts';
 
 export interface AiRequest {
-  /** As captured before the request's first wait. It never leaves this computer. */
+  /** The scope that was captured before the request's first wait. It is never sent. */
   expectedAccountScope: AccountScope;
   jobId?: string | null;
 }
 
 interface AiRouteOptions {
-  /** The job id makes a repeated submit harmless. */
+  /** Sends the job id as idempotency key, so that a submit can be repeated safely. */
   withJobKey?: boolean;
   timeoutMs?: number;
 }
@@ -60,7 +60,7 @@ export async function getJobStatus(jobId: string, { expectedAccountScope }: JobR
   return send(jobRoute(jobId), { timeoutMs: STATUS_REQUEST_TIMEOUT_MS, expectedAccountScope });
 }
 
-/** Of a job of any kind that was made on a team board. */
+/** Returns the status of a job of any kind that was started on a team board. */
 export async function getTeamTextToImageJobStatus(
   jobId: string,
   { expectedAccountScope }: JobRequest,
@@ -102,7 +102,7 @@ export function aiOperation(
   };
 }
 
-/** Null for an answer that holds nothing to read. */
+/** Returns null if the answer is empty or not an object. */
 async function send(path: string, options: RequestJsonOptions): Promise<LooseRecord | null> {
   const answer = await requestJson(path, options);
   return isRecord(answer) ? answer : null;

@@ -30,7 +30,7 @@ beforeAll(async () => {
   };
   vi.stubEnv('SUPABASE_URL', backEnd.url);
   vi.stubEnv('SUPABASE_ANON_KEY', 'public');
-  vi.spyOn(console, 'error').mockImplementation(() => {}); // Nothing here can keep a secret, and the session says so.
+  vi.spyOn(console, 'error').mockImplementation(() => {}); // The session logs that this environment can't store secrets.
 });
 afterAll(() => backEnd.close());
 
@@ -44,7 +44,7 @@ beforeEach(() => {
 });
 afterEach(() => provider.clearCurrentSession());
 
-it('sends JSON as the signed-in account and answers JSON', async () => {
+it('sends JSON for the signed-in account and returns the parsed answer', async () => {
   const headers = { 'Idempotency-Key': 'job', Accept: 'text/html' };
   await expect(request({ method: 'POST', body: { a: 1 }, headers })).resolves.toEqual({ done: true });
   expect(sent).toMatchObject([
@@ -84,13 +84,13 @@ it.each<[string, number, string, object]>([
   ],
   ['a refused sign-in that is no JSON', 401, 'not_authenticated', { code: 'invalid_server_response', status: 401 }],
   ['another refusal of the sign-in', 401, '{"code":"account_locked"}', { code: 'account_locked', status: 401 }],
-])('reports %s without asking twice', async (_case, status, body, error) => {
+])('reports %s without repeating the request', async (_case, status, body, error) => {
   api = reply(status, body);
   await expect(request()).rejects.toMatchObject(error);
   expect(sent).toHaveLength(1);
 });
 
-describe('a token that the server no longer takes', () => {
+describe('a token that the server rejects', () => {
   beforeEach(() => {
     const refused = `Bearer ${provider.getCurrentSession()?.access_token}`;
     api = (incoming, response) => {
@@ -99,13 +99,13 @@ describe('a token that the server no longer takes', () => {
     };
   });
 
-  it('is renewed once, although it has not expired', async () => {
+  it('is refreshed once, although it has not expired', async () => {
     await expect(request()).resolves.toEqual({ done: true });
     expect(backEnd.calls).toEqual(['token first']);
     expect(sent).toHaveLength(2);
   });
 
-  it('is left alone by background reports', async () => {
+  it('is not refreshed for background reports', async () => {
     await expect(request({ refreshOnAuthFailure: false })).rejects.toMatchObject({
       code: 'not_authenticated',
       status: 401,
@@ -114,12 +114,12 @@ describe('a token that the server no longer takes', () => {
   });
 });
 
-describe('an account that moves', () => {
+describe('an account change', () => {
   it.each<[string, () => void, object]>([
     ['signs out', () => provider.clearCurrentSession(), { code: 'auth_account_changed', status: 409 }],
     ['must sign in again', () => provider.markReauthRequired(), { code: 'auth_session_expired', status: 401 }],
     ['can not be verified', () => provider.markSessionUnavailable(), { code: 'auth_session_unavailable', status: 503 }],
-  ])('gets no answer when it %s meanwhile', async (_case, move, error) => {
+  ])('rejects the answer when the account %s during the request', async (_case, move, error) => {
     api = (incoming, response) => {
       move();
       reply(200, '{"done":true}')(incoming, response);
@@ -127,7 +127,7 @@ describe('an account that moves', () => {
     await expect(request()).rejects.toMatchObject(error);
   });
 
-  it('must be named by every request', async () => {
+  it('rejects requests without an account scope', async () => {
     vi.stubEnv('PAID_AI_SERVER_BASE_URL', '');
     const scope = { userId: USER, generation: '1' as unknown as number };
     await expect(requestJson('/api/thing', { expectedAccountScope: scope })).rejects.toMatchObject({
@@ -137,8 +137,8 @@ describe('an account that moves', () => {
   });
 });
 
-describe('the time-out', () => {
-  it('ends a request that is not answered', async () => {
+describe('the timeout', () => {
+  it('aborts a request that gets no answer', async () => {
     api = () => {};
     await expect(request({ timeoutMs: 30 })).rejects.toMatchObject({
       code: 'paid_ai_server_timeout',
@@ -148,7 +148,7 @@ describe('the time-out', () => {
     });
   });
 
-  it('keeps a request from being sent when the session took too long', async () => {
+  it('prevents sending when refreshing the session took too long', async () => {
     provider.markSessionUnavailable();
     const gate = Promise.withResolvers<void>();
     backEnd.rule = async () => {
@@ -163,7 +163,7 @@ describe('the time-out', () => {
   });
 });
 
-it('waits for the uploads that the body names', async () => {
+it('waits for the uploads that the body refers to', async () => {
   const steps: string[] = [];
   bindAssetUploadHooks({
     awaitUploadsIn: async (path, body, userId) => void steps.push(`${path} ${JSON.stringify(body)} ${userId}`),
@@ -178,7 +178,7 @@ it('waits for the uploads that the body names', async () => {
   bindAssetUploadHooks({ awaitUploadsIn: () => null, measureAssetUploadPhase: (_key, operation) => operation() });
 });
 
-it('takes the first usable address of the environment', async () => {
+it('uses the first valid address in the environment', async () => {
   vi.stubEnv('PAID_AI_SERVER_BASE_URL', 'api.example');
   await expect(request()).rejects.toMatchObject({ code: 'paid_ai_server_not_configured' });
   vi.stubEnv('PUBLIC_API_BASE_URL', ' HTTPS://api.example/ ');
@@ -189,7 +189,7 @@ it('takes the first usable address of the environment', async () => {
   });
 });
 
-it('sends an AI job under its own id', async () => {
+it('sends an AI job with its job id as idempotency key', async () => {
   const expectedAccountScope = provider.captureAccountScope();
   await submitUpscalerJob({ jobId: ' job ', expectedAccountScope });
   await getJobStatus('a/b', { expectedAccountScope });

@@ -1,4 +1,7 @@
-/** The one authenticated JSON client of the API server. Every request belongs to the account it was captured for. */
+/**
+ * The authenticated JSON client of the API server. Every request belongs to the account whose scope the caller
+ * captured.
+ */
 import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import {
@@ -12,26 +15,30 @@ import { refusalFrom, sessionFailure, timeoutFailure, unreadableAnswer } from '.
 import { logTeamAssetReadTiming } from './teamAssetReadTiming.ts';
 
 export interface RequestJsonOptions {
-  /** "GET" unless given. */
+  /** The default is "GET". */
   method?: string;
-  /** Sent as JSON text; null sends nothing. */
+  /** Sent as JSON. Null sends no body. */
   body?: unknown;
   headers?: Record<string, string>;
-  /** Of each exchange, the refresh of the session included. */
+  /** The timeout of one exchange, including the refresh of the session. */
   timeoutMs?: number | null;
-  /** As the caller captured it before its work began. */
+  /** The scope that the caller captured before its work began. */
   expectedAccountScope: AccountScope;
   /**
-   * False for background reports: a forced refresh that fails makes the session unusable, and that closes open boards.
+   * Set this to false for background reports: a failed forced refresh makes the session unusable, which closes open
+   * boards.
    */
   refreshOnAuthFailure?: boolean;
 }
 
 export type RequestJson = (path: string, options: RequestJsonOptions) => Promise<unknown>;
 
-/** What the asset store adds to every request; it uses this client itself, so the start hands it over. */
+/**
+ * Hooks of the asset store for every request. They are passed in at startup, because the asset store itself uses this
+ * client.
+ */
 export interface AssetUploadHooks {
-  /** Null when the request may go on at once; else it waits for the uploads that the body names. */
+  /** Returns null if the request can be sent at once, otherwise a promise for the uploads that the body refers to. */
   awaitUploadsIn(path: string, body: unknown, userId: string): Promise<void> | null;
   measureAssetUploadPhase<Result>(key: string, operation: () => Promise<Result>): Promise<Result>;
 }
@@ -43,14 +50,14 @@ interface Exchange {
 
 const SERVER_ADDRESS_NAMES = ['PAID_AI_SERVER_BASE_URL', 'PUBLIC_API_BASE_URL', 'TARVEXBRD_PAID_API_BASE_URL'];
 const DEFAULT_REQUEST_TIMEOUT_MS = 120_000;
-/** A longer timer would fire at once. */
+/** Timers with a longer delay fire immediately. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 const TEAM_ASSET_READ_BATCH_ROUTE = '/api/team/assets/read-presign/batch';
 const FILE_LIBRARY_ROUTE_PREFIX = '/api/board-file-library/';
 
-/** Boards with many pictures send several batches at once. */
+/** Boards with many images send several batches at once. */
 const teamAssetReadPool = createConnectionPool({ connections: 6, keepAliveMs: 60_000 });
-/** Small requests while the library is open: a new connection costs up to three seconds, a kept one nothing. */
+/** Keeps connections open while the library is in use, because opening a new one takes up to three seconds. */
 const fileLibraryPool = createConnectionPool({ connections: 4, keepAliveMs: 50_000 });
 
 let uploads: AssetUploadHooks = {
@@ -62,7 +69,7 @@ export function bindAssetUploadHooks(hooks: AssetUploadHooks): void {
   uploads = hooks;
 }
 
-/** The parsed answer, null for an empty one. Everything but a success is a `ServerRequestError`. */
+/** Returns the parsed answer, or null for an empty one. Throws a `ServerRequestError` for everything except success. */
 export const requestJson: RequestJson = (path, options) =>
   uploads.measureAssetUploadPhase(path, () => requestJsonUnmeasured(path, options));
 
@@ -74,7 +81,7 @@ export function getBaseUrl(): string {
   return getConfigurationSummary().baseUrl ?? '';
 }
 
-/** Read at every request: the public configuration fills the environment at the start. */
+/** Reads the environment at every call, because the public configuration is written into it during startup. */
 export function getConfigurationSummary(): { configured: boolean; envName: string | null; baseUrl: string | null } {
   for (const envName of SERVER_ADDRESS_NAMES) {
     const address = process.env[envName]?.trim() ?? '';
@@ -104,7 +111,7 @@ async function requestJsonUnmeasured(path: string, options: RequestJsonOptions):
   return answer.payload;
 }
 
-/** One exchange under one time-out, which also covers the refresh of the session before it. */
+/** Sends one request. The timeout includes the refresh of the session. */
 async function fetchPaidAiJson(
   path: string,
   options: RequestJsonOptions,
@@ -148,10 +155,7 @@ async function exchange(
   return { response, payload };
 }
 
-/**
- * Whether the session is usable is judged after the refresh only, so that a retry can bring it back after a passing
- * failure.
- */
+/** Checks the session only after trying to refresh it, so that a session that failed temporarily can recover. */
 async function requireAccessToken(scope: AccountScope, { forceRefresh }: { forceRefresh: boolean }): Promise<string> {
   requireExpectedAccountIdentity(scope);
   const session = await ensureFreshSession({ force: forceRefresh }).catch((error: unknown) => {
@@ -179,7 +183,7 @@ function requireExpectedAccountIdentity(scope: AccountScope | null | undefined):
   throw sessionFailure(mustSignInAgain ? 'auth_session_expired' : 'auth_account_changed');
 }
 
-/** "Accept" comes last: the answer has to be JSON whatever the caller asks for. */
+/** Sets "Accept" last, so that callers can't override it: the answer must be JSON. */
 function requestHeaders(token: string, { hasBody, headers }: { hasBody: boolean; headers?: Record<string, string> }) {
   const merged = new Headers({ authorization: `Bearer ${token}` });
   if (hasBody) merged.set('content-type', 'application/json');
@@ -208,7 +212,7 @@ function isRefusedSignIn({ response, payload }: Exchange): boolean {
   return response.status === 401 && (error === 'not_authenticated' || codeOf(payload) === 'not_authenticated');
 }
 
-/** The environment's value stands in only for callers that name none. */
+/** The value from the environment is used only if the caller passes none. */
 function exchangeTimeout(wanted: number | null | undefined): number {
   const milliseconds = Math.floor(Number(wanted ?? process.env.PAID_AI_SERVER_REQUEST_TIMEOUT_MS));
   return milliseconds > 0 ? Math.min(milliseconds, LONGEST_TIMER_MS) : DEFAULT_REQUEST_TIMEOUT_MS;

@@ -1,14 +1,17 @@
 import { type CodedError, codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 
-/** Why a request to the API server failed. Callers decide from `code` and `status` whether the server may have acted. */
+/**
+ * The error of a failed request to the API server. Callers decide by `code` and `status` whether the server may have
+ * acted.
+ */
 export interface ServerRequestError extends CodedError {
-  /** Absent when nothing was sent; null when an unreadable answer had none. */
+  /** Undefined if nothing was sent; null if the answer was unreadable and had no status. */
   status?: number | 'timeout' | null;
-  /** The parsed answer, on errors that come from one. */
+  /** The parsed answer, if there was one. */
   payload?: unknown;
   details?: unknown;
-  /** The answer's word on whether an AI provider was already asked. */
+  /** Whether an AI provider had already been called, according to the server. */
   providerAttempted?: boolean;
   timeoutMs?: number;
   path?: string | null;

@@ -77,6 +77,6 @@ const CASES: [string, bodies.BodyBuilder, LooseRecord, LooseRecord][] = [
   ],
 ];
 
-it.each(CASES)('sends no more and no less than the server reads: %s', (_name, build, request, body) => {
+it.each(CASES)('sends exactly the fields that the server reads: %s', (_name, build, request, body) => {
   expect(build({ ...PRIVATE, ...request })).toStrictEqual(body);
 });

@@ -1,6 +1,6 @@
 /**
- * What leaves this computer with an AI request: each body has a fixed list of keys, and a key without a usable value is
- * left out. Whether a job has all it needs, the server decides.
+ * Builds the bodies of AI requests. Each body has a fixed list of keys, and keys without a valid value are omitted. The
+ * server decides whether a job has everything that it needs.
  */
 
 import { isGptImage25 } from '../../../../shared/ai/gptImage25Options.ts';
@@ -50,7 +50,7 @@ export const buildUpscalerSubmitBody = body(
   objects('dimensions'),
 );
 
-/** Its route names the feature. */
+/** The feature is not in the body, because the route names it. */
 export const buildSeamlessTextureSubmitBody = body(
   teamPart({ withOwnOperationId: true }),
   texts('jobId', 'tempTaskId', 'sourceAssetId', 'selectedCropAssetId', 'sourceNodeId', 'boardId', 'modelId'),
@@ -74,7 +74,7 @@ export const buildThreeDSubmitBody = body(
   objects('options').orEmpty,
 );
 
-/** Of both image-edit routes. */
+/** The body of both image-edit routes. */
 export const buildGeminiImageSubmitBody = body(
   teamPart({ withOwnOperationId: true }),
   texts('jobId', 'tempTaskId', 'feature', 'providerVariant', 'sourceAssetId', 'preparedSourceAssetId'),
@@ -118,7 +118,10 @@ export const buildThreeDConversionBody = body(({ format, conversionId, teamScope
   return { ...place, ...unchanged('conversionId')({ conversionId }), format: textOf(format).toLowerCase() };
 });
 
-/** The further views of a multiview model. Without any there is no member at all, and the request stays single-image. */
+/**
+ * Returns the additional views of a multiview model. Returns undefined if there are none, so that the request has no
+ * such field and uses a single image.
+ */
 export function threeDViewAssetIds(value: unknown): Partial<Record<'left' | 'back' | 'right', string>> | undefined {
   const views = texts('left', 'back', 'right')(recordOf(value));
   return Object.keys(views).length > 0 ? views : undefined;
@@ -148,7 +151,7 @@ function body(...parts: Part[]): BodyBuilder {
   return (request) => Object.assign({}, ...parts.map((part) => part(recordOf(request))));
 }
 
-/** Says that the job is made on a team board. The operation id makes a repeated request harmless there. */
+/** Adds the fields of a job on a team board. The operation id allows repeating the request safely. */
 function teamPart({ withOwnOperationId = false, withTempTaskId = false } = {}): Part {
   return (request) => {
     if (request.ownerScope !== 'organization') return {};
@@ -168,7 +171,7 @@ function texts(...keys: string[]): Part {
   return picking(keys, (value) => textOf(value) || undefined);
 }
 
-/** A list passes too: what stands in these is the feature's and the server's affair. */
+/** Also accepts arrays, because the feature and the server validate the content. */
 function objects(...keys: string[]): Part & { orEmpty: Part } {
   const pick = picking(keys, (value) => (typeof value === 'object' && value !== null ? value : undefined));
   return Object.assign(pick, {

@@ -1,9 +1,9 @@
-/** One line of numbers for each batch read of team assets, while the collaboration diagnostics are on. */
+/** Logs one line of timings for each batch read of team assets, if the collaboration diagnostics are switched on. */
 const MAX_SPAN_MS = 300_000;
 const MAX_HEADER_LENGTH = 1024;
 const SERVER_SPANS = ['auth', 'db', 'sign', 'total'] as const;
 
-/** The clock at the start, with the token at hand, at the answer's headers and with its body read. */
+/** Times at the start, after getting the token, after the response headers and after reading the body. */
 export type ReadMarks = readonly [started: number, tokenReady: number, headersReceived: number, bodyRead: number];
 
 export function logTeamAssetReadTiming(marks: ReadMarks, serverTiming: string | null): void {
@@ -29,7 +29,7 @@ function span(from: number, to: number): number {
   return Math.min(Math.max(Math.round(to - from), 0), MAX_SPAN_MS);
 }
 
-/** All four or none; other parties may add entries of their own to the header. */
+/** Returns all four values or none. The header may contain entries of other servers as well. */
 function serverSpans(header: string): (number | null)[] {
   const entries = header.length > MAX_HEADER_LENGTH ? [] : header.split(',').map((entry) => entry.trim());
   const spans = SERVER_SPANS.map((name) => {

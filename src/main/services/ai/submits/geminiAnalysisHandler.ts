@@ -1,4 +1,7 @@
-/** "gemini:analyze" and "fal:sam-segment": what the server sees in a picture. Each is one request and starts no job. */
+/**
+ * Handles "gemini:analyze" and "fal:sam-segment", which recognize what an image shows. Each sends one request and
+ * starts no job.
+ */
 
 import type {
   RefusedSubmit,
@@ -51,7 +54,10 @@ export function createSegmentation({ session, server }: AnalysisHost) {
     });
 }
 
-/** Windows spell the words in several ways; a word that is none of these may be one of the server's. */
+/**
+ * Converts the spellings that windows use to the server's. Unknown words are passed on, because the server may know
+ * them.
+ */
 export function normalizeAnalysisScene(scene: unknown): string {
   const word = textOf(scene);
   const place = PLACES.find((known) => known === word.toLowerCase());

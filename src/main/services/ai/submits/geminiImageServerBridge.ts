@@ -1,6 +1,6 @@
 /**
- * Brings an image edit to the server: its pictures are fitted to the model, stored where the server reads them and held
- * there until the submit has settled.
+ * Sends an image edit to the server. The images are resized for the model, uploaded, and marked as in use until the
+ * submit has ended.
  */
 
 import type { AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
@@ -32,7 +32,7 @@ const NAME = 'gemini-image:submit';
 
 export type GeminiImageServerBridge = ReturnType<typeof createGeminiImageServerBridge>;
 
-/** Both answer null for a request that no server takes. */
+/** Both functions return null for a request that no server route accepts. */
 export function createGeminiImageServerBridge(host: SubmitHost) {
   const { server, watchers, lifecycle, assets, markers } = host;
 
@@ -68,7 +68,7 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
     }
     const payload = buildServerPayload(inputs);
     const submitted = await submitJob(transportOf(isGpt), payload, account, server);
-    // A job that may exist works with these pictures.
+    // Keep the images if the server may have a job that uses them.
     if (submitted.kind !== 'failed' || submitted.serverJob !== 'unknown') await releaseReferences(inputs);
     account.assertCurrent();
     if (submitted.kind !== 'failed') {
@@ -123,7 +123,7 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
     };
   }
 
-  /** The picture as it lies on the board: history and recipes refer to it. */
+  /** Returns the image from the board, to which the history and recipes refer. */
   async function prepareOriginalSource(context: ImageEditContext): Promise<string | null> {
     const { account, sourceAssetId: assetId, sourceMime: mime, teamScope } = context;
     if (!assetId) return null;
@@ -132,7 +132,7 @@ export function createGeminiImageServerBridge(host: SubmitHost) {
     return prepareServerAsset(assets, account, { assetId, mime, team, log, isOptional: true });
   }
 
-  /** Never changes what becomes of the submit. */
+  /** Logs errors instead of throwing, so that the result of the submit stays the same. */
   async function releaseReferences({ context, sourceAssetId, source, references }: PreparedInputs): Promise<void> {
     const { account, feature, jobId, tempTaskId, boardId, teamScope } = context;
     const answer = await markers.schedulePreSubmitPreparedReferenceCleanup({

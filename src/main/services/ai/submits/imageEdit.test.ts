@@ -31,7 +31,7 @@ async function mask() {
   return { role: 'manual-edit-mask', data: await base64Of(plainPicture()), label: 'Area 1' };
 }
 
-it('stores the picture and its guides, and asks for the edit of the one with the other', async () => {
+it('uploads the image and its guides, and requests the edit with both', async () => {
   const { answer, sent, watched, markers } = await render(
     {},
     { refImages: [await mask(), { role: 'analysis-edit-mask' }] },
@@ -99,7 +99,7 @@ describe('for GPT image 2.5', () => {
     requestPolicy: { feature: 'imgEdit', gptImage25: { imageSize: { width: 150, height: 100 } } },
   };
 
-  it('brings the source to the size of the request, and its guides to that of the source', async () => {
+  it('resizes the source to the size of the request, and the guides to the size of the source', async () => {
     const sourceBase64 = await base64Of(noisePicture(300, 200));
     const refImages = [{ role: 'manual-edit-mask', data: await base64Of(plainPicture({ width: 303, height: 202 })) }];
     const { answer, saved } = await render({}, { ...request, sourceBase64, refImages });
@@ -111,7 +111,7 @@ describe('for GPT image 2.5', () => {
     ]);
   });
 
-  it('refuses a source of another shape', async () => {
+  it('refuses a source with another aspect ratio', async () => {
     const { answer } = await render({}, request);
     expect(answer).toMatchObject({ error: 'gpt_image_25_source_aspect_mismatch', notAccepted: true });
   });

@@ -1,4 +1,4 @@
-/** Which image edits go to the server, by which of its two routes, and what is sent of them. */
+/** Decides which image edits are sent to the server, by which of its two routes, and with which data. */
 
 import {
   GEMINI_IMAGE_PROVIDER_VARIANT_VERTEX_AI,
@@ -29,7 +29,7 @@ export interface EditRefusal {
   message?: string;
 }
 
-/** Null when the route takes the request. */
+/** Returns null if the route accepts the request. */
 export function refuseForRoute(context: ImageEditContext, isGpt: boolean): EditRefusal | null {
   const { model, provider, requestedProvider, requestPolicy, feature, references } = context;
   const notEnabled = { error: 'gpt_image_25_edit_not_enabled' };
@@ -47,7 +47,10 @@ export function refuseForRoute(context: ImageEditContext, isGpt: boolean): EditR
   };
 }
 
-/** These two are also what a request without any feature would be taken for, so they have to be named. */
+/**
+ * These two features are also the default for requests that name none, so accept them only if the request names its
+ * feature.
+ */
 export function isSupported({ feature, requestPolicy, img2imgEdit }: ImageEditContext): boolean {
   if (feature !== 'detail-edit' && feature !== 'material-visualizer') return true;
   return Boolean(requestPolicy.feature || requestPolicy.imageEditFeature || img2imgEdit);

@@ -1,4 +1,4 @@
-/** What the pages ask the AI server for, by channel. */
+/** The channels on which pages send requests to the AI server. */
 import { createSceneAnalysis, createSegmentation } from './geminiAnalysisHandler.ts';
 import { createGeminiImageServerBridge } from './geminiImageServerBridge.ts';
 import { createMagicEraseSubmit } from './magicEraseHandler.ts';

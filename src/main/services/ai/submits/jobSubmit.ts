@@ -1,6 +1,6 @@
 /**
- * The way of every AI job to the server: submit, follow what was accepted, and after a failure ask once whether the
- * server holds the job after all. An answer that got lost must cost nobody a picture that is paid for.
+ * Submits AI jobs of all kinds and starts watching the accepted ones. After an error, it asks the server once whether
+ * the job exists after all: otherwise a lost answer could cost the user an image that is already paid for.
  */
 
 import type { AcceptedSubmit, AiSubmitResult, RefusedSubmit } from '../../../../shared/channels/ai.ts';
@@ -12,7 +12,7 @@ import { getJobStatus, getTeamTextToImageJobStatus } from '../server/aiServerRou
 import type { RequestAccount } from './requestAccount.ts';
 import type { TeamFields } from './teamRequest.ts';
 
-/** What the server, the watcher and the question after a failure all read. */
+/** The fields that the server, the watcher and the check after an error all need. */
 export interface JobPayload extends Partial<TeamFields> {
   jobId?: string;
   tempTaskId?: string;
@@ -22,13 +22,13 @@ export interface JobPayload extends Partial<TeamFields> {
 }
 
 export interface JobTransport<Payload extends JobPayload> {
-  /** In the log. */
+  /** Used in log lines. */
   name: string;
   submit(payload: Payload): Promise<LooseRecord | null>;
   watch(payload: Payload, answer: LooseRecord): unknown;
-  /** Whether an accepted job of a team is held against the request at once. */
+  /** Whether the accepted job of a team is checked against the request immediately. */
   bindsTeamAnswer?: boolean;
-  /** The request with other pictures, where the server could not read the first ones. */
+  /** Returns the request with newly uploaded images, if the server could not read the first ones. */
   replaceUnreadable?(payload: Payload, error: unknown): Promise<Payload | null>;
 }
 
@@ -37,9 +37,9 @@ export type Submitted =
   | {
       kind: 'failed';
       error: unknown;
-      /** "unheard": the server answered, but of no job. "unknown": nobody could tell. */
+      /** "unheard": the server answered, but not about a job. "unknown": the server could not be asked. */
       serverJob: MissingJob;
-      /** The server refused the request and has no such job: the same request can be made anew. */
+      /** The server refused the request and has no such job, so the same request can be sent again. */
       isSurelyRefused: boolean;
     };
 
@@ -52,7 +52,7 @@ export interface JobStatusReads {
   getTeamTextToImageJobStatus: typeof getTeamTextToImageJobStatus;
 }
 
-/** A conflict is none of them: it may mean that the server has the job already. */
+/** Status 409 is not in the list, because it may mean that the server already has the job. */
 const REFUSED_STATUSES: readonly unknown[] = [400, 401, 402, 403, 422];
 
 export async function submitJob<Payload extends JobPayload>(
@@ -90,7 +90,7 @@ export async function submitJob<Payload extends JobPayload>(
   return { kind: 'recovered', answer };
 }
 
-/** The answer for the window. The fallback texts are for errors without a code or a message. */
+/** Builds the answer for the window. The fallback texts are used for errors without a code or a message. */
 export function failedSubmit(
   { error, isSurelyRefused }: Extract<Submitted, { kind: 'failed' }>,
   fallback: FailureTexts,
@@ -179,7 +179,7 @@ async function findAcceptedJob(
   }
 }
 
-/** The job is the server's already: without a watch, the job list still finds it. */
+/** Ignore errors here: the server already has the job, and the job list finds it without a watch. */
 function startWatching<Payload extends JobPayload>(
   transport: JobTransport<Payload>,
   payload: Payload,

@@ -1,4 +1,7 @@
-/** "magic-erase:submit": removes from a picture what a mask covers. The server reads source and mask from the store. */
+/**
+ * Handles "magic-erase:submit", which removes the masked area from an image. The server reads source and mask from the
+ * asset store.
+ */
 
 import type { AiSubmitResult, MagicEraseRequest, RefusedSubmit } from '../../../../shared/channels/ai.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -11,9 +14,9 @@ import type { SubmitHost } from './submitHost.ts';
 import { hasValidScope, TEAM_SCOPE_REFUSAL, teamFieldsOf } from './teamRequest.ts';
 
 interface ErasePictures {
-  /** As it lies on the board. */
+  /** The image on the board. */
   sourceAssetId: string;
-  /** As the provider gets it; often the same. */
+  /** The image that the provider gets, which is often the same. */
   preparedSourceAssetId: string;
   maskAssetId: string;
 }
@@ -98,7 +101,7 @@ function preparedSourceIdOf({ preparedSourceAssetId, sourceAssetId }: MagicErase
   return textOf(preparedSourceAssetId) || textOf(sourceAssetId);
 }
 
-/** Whether the provider gets another picture than the one on the board. */
+/** Returns whether the provider gets a different image than the one on the board. */
 function hasOwnSource(request: MagicEraseRequest): boolean {
   const sourceAssetId = textOf(request.sourceAssetId);
   return sourceAssetId !== '' && sourceAssetId !== preparedSourceIdOf(request);

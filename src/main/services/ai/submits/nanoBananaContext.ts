@@ -1,4 +1,4 @@
-/** A picture from words as the image edit that it is for "nano-banana-2". */
+/** Converts a text-to-image request for "nano-banana-2" to an image edit, because this model runs in that pipeline. */
 import { PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
 import { firstPresent, isRecord, type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { type ImageEditContext, type ReferenceImage, readReferenceImage } from '../images/imageEditContext.ts';
@@ -46,7 +46,10 @@ export async function buildNanoBananaTextToImageContext(
   };
 }
 
-/** By this the history can restore the request; pictures themselves never go into it. */
+/**
+ * Describes the references by their asset ids, so that the request can be restored from the history. Image data is
+ * never stored there.
+ */
 export function buildTextToImageReferenceSummary(references: readonly unknown[]): LooseRecord[] {
   return references.slice(0, SUMMARY_LIMIT).flatMap((image, index) => {
     const reference = recordOf(image);
@@ -85,7 +88,7 @@ function summarizeNormalized(normalized: LooseRecord): LooseRecord | null {
   return Object.keys(summary).length > 0 ? summary : null;
 }
 
-/** Addresses are no identity: some of them hold the picture itself. */
+/** Returns null for URLs, because some of them contain the image itself. */
 function identityOf(value: unknown): string | null {
   const id = textOf(value);
   return id && !/^(?:data|blob|file|https?):/i.test(id) ? id : null;

@@ -33,15 +33,18 @@ const SUBMITS: Record<string, (host: SubmitHost) => Promise<AiSubmitResult>> = {
     }),
 };
 
-/** The placeholder of a refused job is removed only if the server certainly has no such job. */
-it.each(Object.entries(SUBMITS))('tells if the server has no %s job after a failed submit', async (_tool, submit) => {
-  const isNotAccepted = async (script: HostScript) => {
-    const answer = await submit(createTestHost(script).host);
-    return !answer.success && answer.notAccepted === true;
-  };
-  const refused = serverFailure(402, 'insufficient_credits');
-  expect(await isNotAccepted({ submits: [refused] })).toBe(true);
-  expect(await isNotAccepted({ submits: [refused], status: serverFailure(503, 'busy') })).toBe(false);
-  expect(await isNotAccepted({ submits: [serverFailure(409, 'job_id_taken')] })).toBe(false);
-  expect(await isNotAccepted({ submits: [serverFailure('timeout', 'late')] })).toBe(false);
-});
+/** The placeholder of a refused job may be removed only if the server definitely has no such job. */
+it.each(Object.entries(SUBMITS))(
+  'reports whether the server has no %s job after a failed submit',
+  async (_tool, submit) => {
+    const isNotAccepted = async (script: HostScript) => {
+      const answer = await submit(createTestHost(script).host);
+      return !answer.success && answer.notAccepted === true;
+    };
+    const refused = serverFailure(402, 'insufficient_credits');
+    expect(await isNotAccepted({ submits: [refused] })).toBe(true);
+    expect(await isNotAccepted({ submits: [refused], status: serverFailure(503, 'busy') })).toBe(false);
+    expect(await isNotAccepted({ submits: [serverFailure(409, 'job_id_taken')] })).toBe(false);
+    expect(await isNotAccepted({ submits: [serverFailure('timeout', 'late')] })).toBe(false);
+  },
+);

@@ -1,4 +1,4 @@
-/** "render:submit": every generation that starts from a picture of a board and a prompt. */
+/** Handles "render:submit": every generation that starts from an image on a board and a prompt. */
 import { isGptImage25 } from '../../../../shared/ai/gptImage25Options.ts';
 import type { AiSubmitResult, RenderRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';

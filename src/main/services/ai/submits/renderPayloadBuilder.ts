@@ -1,4 +1,4 @@
-/** Turns a window's "render:submit" into the context that the preparers and the bridge read. */
+/** Converts a window's "render:submit" request to the context that the preparers and the bridge use. */
 import { getProductName, PRODUCTS, productForFeatureDomain } from '../../../../shared/ai/featureNameRegistry.ts';
 import {
   formatImageEditPublicLabel,
@@ -20,10 +20,10 @@ import { pictureBytes } from '../images/serverReadableAssets.ts';
 import type { RequestAccount } from './requestAccount.ts';
 import { hasValidScope } from './teamRequest.ts';
 
-/** The server never gets it: it only shows in the window what an analysis found. */
+/** These images are not sent to the server. They only show the result of an analysis in the window. */
 const WINDOW_ONLY_ROLE = 'analysis-edit-mask';
 
-/** Throws the refusal of a request that contradicts itself. */
+/** Throws if the request is invalid or contradicts itself. */
 export async function buildRenderContext(request: RenderRequest, account: RequestAccount): Promise<ImageEditContext> {
   if (!hasValidScope(request, account.userId)) throw codedError('team_ai_scope_invalid');
   const { sourceBase64, sourceAssetId, sourceNodeId, sourceMime, teamScope = null, model, provider } = request;
@@ -69,7 +69,7 @@ export async function buildRenderContext(request: RenderRequest, account: Reques
   };
 }
 
-/** What users read on the result and in the history. */
+/** Returns the name that users see on the result and in the history. */
 export function publicEngineNameOf(
   requestPolicy: LooseRecord,
   img2imgEdit: LooseRecord | null,

@@ -1,4 +1,4 @@
-/** Runs a paid request for the account that made it. None of its steps may run after a change of account. */
+/** Runs a paid request for the account that made it, and stops when the account changes. */
 import { type AccountSessions, runWhileCurrent } from '../../../supabase/auth/accountGuard.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import {
@@ -10,7 +10,7 @@ import {
 export interface RequestAccount {
   userId: string;
   scope: AccountScope;
-  /** Call it after every `await`. Its error ends the request with the answer for a changed account. */
+  /** Call this after every `await`. It throws an error that ends the request with the answer for a changed account. */
   assertCurrent(): void;
 }
 

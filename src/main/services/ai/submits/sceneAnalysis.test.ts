@@ -15,19 +15,19 @@ function createHost(answer: LooseRecord | Error) {
   return { asked, host: { ...host, server: { ...host.server, analyzeScene: ask, segmentFalSam: ask } } };
 }
 
-describe('the analysis of a picture', () => {
+describe('the analysis of an image', () => {
   it.each([
     ['Detail_Edit', 'detail-edit'],
     ['material surfaces', 'material-surfaces'],
     [' Exterior ', 'exterior'],
     ['Kitchen', 'Kitchen'],
-  ])('asks for %s as "%s"', async (scene, sent) => {
+  ])('sends %s as "%s"', async (scene, sent) => {
     const { host, asked } = createHost({ result: { areas: [] } });
     expect(await createSceneAnalysis(host)({ expectedUserId: USER, scene })).toEqual({ areas: [] });
     expect(asked).toMatchObject([{ scene: sent }]);
   });
 
-  it('answers a failure as a record, also for an account that is gone', async () => {
+  it('returns errors as an object, also after an account change', async () => {
     const failure = Object.assign(serverFailure(502, 'provider_failed'), { providerAttempted: false });
     const analyze = createSceneAnalysis(createHost(failure).host);
     const error = { code: 'provider_failed', providerAttempted: false };
@@ -36,7 +36,7 @@ describe('the analysis of a picture', () => {
   });
 });
 
-it('tells of every element that it has no mask when the server sent none', async () => {
+it('marks every element as having no mask when the server sent none', async () => {
   const segment = createSegmentation(createHost({ result: {} }).host);
   const elements = [{ id: 'a', surface: 'White painted brick wall' }, { category: 'Sofa-Bed' }];
   expect(await segment({ expectedUserId: USER, imageDataUrl: '', elements, imgW: 1, imgH: 1 })).toMatchObject([
@@ -51,6 +51,6 @@ it.each([
   ['glass', 'window'],
   ['blue carpet', null],
   ['소파', null],
-])('%s is asked for as %s', (text, word) => {
+])('converts %s to %s', (text, word) => {
   expect(normalizeSamPrompt(text)).toBe(word);
 });

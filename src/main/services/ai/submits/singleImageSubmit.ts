@@ -1,4 +1,7 @@
-/** "bg-remove:submit" and "upscale:submit": work on one picture of a board, which the server reads from the store. */
+/**
+ * Handles "bg-remove:submit" and "upscale:submit", which process one image of a board. The server reads the image from
+ * the asset store.
+ */
 
 import { normalizeUpscaleOptionId } from '../../../../shared/ai/upscalePolicy.ts';
 import type { AiSubmitResult, ImageRequest, RefusedSubmit, UpscaleRequest } from '../../../../shared/channels/ai.ts';
@@ -23,7 +26,7 @@ interface SingleImagePayload extends JobPayload {
 interface SingleImageJob<Request> {
   name: string;
   product: string;
-  /** Where the message is about the picture. */
+  /** The product name for messages about the image. */
   sourceProduct: string;
   failure: string;
   teamSourceRequired: string;
@@ -65,7 +68,7 @@ export function createUpscaleSubmit(host: SubmitHost) {
     pixels: ({ sourceDataUrl }) => sourceDataUrl,
     options: ({ modelId, optionId, dimensions }) => ({
       modelId: textOf(modelId),
-      // What this version does not know, the server may.
+      // The server may know options that this version does not.
       optionId: normalizeUpscaleOptionId(optionId) ?? optionId,
       dimensions,
     }),

@@ -23,8 +23,8 @@ async function removeBackground(script: HostScript, request: object = {}) {
   return { ...test, answer: await createBgRemoveSubmit(test.host)({ ...REQUEST, ...request }) };
 }
 
-describe('a picture that the server has to read', () => {
-  it('is saved anew when it could not be read, under the same job', async () => {
+describe('an image that the server must read', () => {
+  it('is uploaded again for the same job when the server could not read it', async () => {
     const { answer, sent, saved } = await removeBackground(
       { submits: [unreadable, ACCEPTED] },
       { sourceBase64: PIXELS },
@@ -34,13 +34,13 @@ describe('a picture that the server has to read', () => {
     expect(saved).toMatchObject([{ base64Data: 'iVBORw0KGgo=', skipSingleFileLimit: true, expectedUserId: USER }]);
   });
 
-  it('is saved as what its bytes show', async () => {
+  it('is saved with the type that its bytes show', async () => {
     const jpeg = { sourceAssetId: null, sourceBase64: 'data:image/png;base64,/9j/4AAQ', sourceMime: 'image/png' };
     const { saved } = await removeBackground({ submits: [ACCEPTED] }, jpeg);
     expect(saved).toMatchObject([{ base64Data: '/9j/4AAQ', mimeType: 'image/jpeg' }]);
   });
 
-  it('leaves it open whether there is a job when the second submit fails too', async () => {
+  it('leaves open whether there is a job when the second submit fails too', async () => {
     const { answer, sent } = await removeBackground({ submits: [unreadable, unreadable] }, { sourceBase64: PIXELS });
     expect(sent).toHaveLength(2);
     expect(answer).toMatchObject({ success: false, error: 'source_asset_not_found' });
@@ -68,14 +68,14 @@ describe('a picture that the server has to read', () => {
       { error: 'team_ai_scope_invalid' },
     ],
     ['a team board comes without its team', {}, { boardId: 'teamboard_1' }, { error: 'team_ai_scope_invalid' }],
-  ])('is not asked for when %s', async (_name, script, request, refusal) => {
+  ])('is not submitted when %s', async (_name, script, request, refusal) => {
     const { answer, sent } = await removeBackground(script, request);
     expect(answer).toMatchObject({ success: false, notAccepted: true, ...refusal });
     expect(sent).toEqual([]);
   });
 });
 
-it('passes an upscale option on, in its own spelling where it is known', async () => {
+it('passes on an upscale option, normalized if it is known', async () => {
   const { host, sent } = createTestHost({ submits: [ACCEPTED, ACCEPTED] });
   const upscale = createUpscaleSubmit(host);
   await upscale({ ...REQUEST, modelId: ' seedvr ', optionId: ' 4K ' });
@@ -90,7 +90,7 @@ describe('magic erase', () => {
     return { ...test, answer };
   }
 
-  it('saves the mask, and again when it could not be read', async () => {
+  it('uploads the mask, and uploads it again when the server could not read it', async () => {
     const submits = [serverFailure(400, 'mask_asset_not_readable'), ACCEPTED];
     const { answer, sent } = await erase({ submits }, { dilatePixels: 7.6 });
     expect(answer).toMatchObject({ success: true });
@@ -101,13 +101,13 @@ describe('magic erase', () => {
     ]);
   });
 
-  it('sends a picture that was made for the provider beside the one on the board', async () => {
+  it('sends the image that was prepared for the provider in addition to the one on the board', async () => {
     const { sent } = await erase({}, { preparedSourceAssetId: 'smaller', outputWasDownscaled: true });
     const expected = { sourceAssetId: 'photo', preparedSourceAssetId: 'smaller', originalSourceAssetId: 'photo' };
     expect(sent).toMatchObject([{ ...expected, dilatePixels: 10, outputWasDownscaled: true }]);
   });
 
-  it('needs a mask', async () => {
+  it('requires a mask', async () => {
     const { answer, sent } = await erase({}, { maskBase64: undefined });
     expect(answer).toMatchObject({ success: false, error: 'missing_mask_asset', notAccepted: true });
     expect(sent).toEqual([]);

@@ -1,4 +1,7 @@
-/** Refusals which say that the server could not read a picture: sent anew, the same request may succeed. */
+/**
+ * Errors by which the server reports that it could not read an image. After uploading the image again, the same request
+ * may succeed.
+ */
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { statusOf } from './jobSubmit.ts';
 

@@ -1,4 +1,7 @@
-/** What the submits work with: the signed-in account, the API server, the job watchers, the jobs table, the pictures. */
+/**
+ * The services that the submits use: the signed-in account, the API server, the job watchers, the jobs table and the
+ * images.
+ */
 
 import type { AccountSessions } from '../../../supabase/auth/accountGuard.ts';
 import { authSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';

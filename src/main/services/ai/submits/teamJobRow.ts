@@ -1,4 +1,7 @@
-/** The row of a team's job on this computer. It stands before the submit: no job of a team is on the server alone. */
+/**
+ * Writes the row of a team's job on this computer before the submit, so that every team job on the server has a local
+ * row.
+ */
 import type { JobLifecycle } from '../jobs/jobLifecycle.ts';
 import type { JobPayload } from './jobSubmit.ts';
 
@@ -9,7 +12,7 @@ export function openTeamJobRow(rows: Rows, payload: JobPayload, type: TeamJobTyp
   return write(rows, payload, type, { status: 'pending', ack: false });
 }
 
-/** For a job that the server surely does not hold: nobody could ever finish its row. */
+/** Closes the row of a job that the server definitely does not have, because nothing else would ever finish it. */
 export function closeTeamJobRow(rows: Rows, payload: JobPayload, type: TeamJobType, error: string): void {
   write(rows, payload, type, { status: 'failed', error, ack: true });
 }

@@ -1,4 +1,7 @@
-/** Requests that are made on a team board name it exactly, and no other request may pass for one. */
+/**
+ * Validates the team fields of requests. A request on a team board must name its board exactly, and no other request
+ * may contain these fields.
+ */
 import { type LooseRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 
@@ -6,7 +9,7 @@ export interface TeamFields {
   ownerScope: 'organization';
   organizationId: string;
   projectId: string;
-  /** Makes a repeated request harmless there. */
+  /** Allows repeating the request safely. */
   operationId: string;
 }
 
@@ -29,7 +32,7 @@ export function hasValidScope(request: ScopedRequest, userId: string): boolean {
   return isTeamRequest(request) && isOwn && Boolean(organizationId && projectId);
 }
 
-/** Nothing for a personal request. */
+/** Returns an empty object for a personal request. */
 export function teamFieldsOf(request: ScopedRequest): TeamFields | Partial<TeamFields> {
   if (!isTeamRequest(request)) return {};
   const { organizationId, projectId }: LooseRecord = recordOf(request.teamScope);

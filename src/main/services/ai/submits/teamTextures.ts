@@ -1,4 +1,4 @@
-/** What textures need on team boards beside the scope of every team request. */
+/** Checks for textures on team boards, in addition to those for every team request. */
 import { isDeepStrictEqual } from 'node:util';
 import type { TextureAnswer, TextureRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -7,7 +7,10 @@ import { type JobPayload, type JobStatusReads, type JobTransport, statusOf } fro
 import type { RequestAccount } from './requestAccount.ts';
 import { isTeamRequest, teamFieldsOf } from './teamRequest.ts';
 
-/** The pictures that are cut out of the source are saved under this draft, in the team's store. */
+/**
+ * Checks that the request names a draft. Images that are cropped from the source are saved for this draft in the team's
+ * storage.
+ */
 export function hasValidDraft(request: TextureRequest, feature: string): boolean {
   if (!isTeamRequest(request)) return true;
   const { draftId, boardId, ...marker } = recordOf(request.draftReferenceMarker);
@@ -21,7 +24,7 @@ interface Adoption {
   server: Pick<JobStatusReads, 'getTeamTextToImageJobStatus'>;
 }
 
-/** Follows the job that the server already has of this request. Returns null if it has none. */
+/** Watches the job that the server already has for this request. Returns null if there is none. */
 export async function adoptTeamTexture(
   request: TextureRequest,
   { transport, feature, account, server }: Adoption,
@@ -47,7 +50,7 @@ export async function adoptTeamTexture(
       found,
     );
   } catch (error) {
-    // The job list finds the job as well.
+    // Ignore the error: the job list also finds the job.
     console.warn(`[${transport.name}] server watcher start failed:`, {
       jobId: request.jobId,
       message: messageOf(error),
@@ -60,7 +63,7 @@ export async function adoptTeamTexture(
 
 function isSameRequest(request: TextureRequest, found: LooseRecord, feature: string): boolean {
   const texture = recordOf(found.texture);
-  // The server's copy also says how the source was prepared.
+  // The server's copy also contains how the source was prepared.
   const { regionPrep: _, ...selectedCropMetadata } = recordOf(texture.selectedCropMetadata);
   const { ownerScope, organizationId, projectId } = teamFieldsOf(request);
   const pairs: [asked: unknown, found: unknown][] = [
@@ -81,7 +84,7 @@ function isSameRequest(request: TextureRequest, found: LooseRecord, feature: str
   return pairs.every(([asked, given]) => isDeepStrictEqual(plain(asked), plain(given)));
 }
 
-/** As it comes back from the server: without undefined fields and prototypes. */
+/** Removes undefined fields and prototypes, so that the value can be compared with the server's. */
 function plain(value: unknown): unknown {
   return JSON.parse(JSON.stringify(value ?? null));
 }

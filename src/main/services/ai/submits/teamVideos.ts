@@ -1,4 +1,7 @@
-/** A repeated request of a team board gets the job that the server already has, if it is the same request. */
+/**
+ * If a team's request is repeated, this returns the job that the server already has, provided that the request is the
+ * same.
+ */
 import { buildTeamVideoRecipe } from '../../../../shared/ai/teamVideoRecipe.ts';
 import type { VideoAnswer } from '../../../../shared/channels/ai.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
@@ -34,7 +37,7 @@ export async function adoptTeamVideo(
     return { success: false, error: 'team_ai_operation_conflict', serverBacked: true };
   }
   const { sourceAssetId, endAssetId = null, sourceNodeId = null } = payload;
-  // Throws for a receipt that nobody could place later.
+  // Throws if the result could not be placed on the board later.
   buildTeamVideoRecipe({ video: found.video, sourceAssetId, endAssetId, sourceNodeId }, found);
   transport.watch({ ...payload, ...found }, found);
   const { jobId, status } = found;

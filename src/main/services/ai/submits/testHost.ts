@@ -1,4 +1,4 @@
-/** The surroundings of the submits, for tests: a server that answers as scripted, and a record of what was asked. */
+/** For tests: the services of the submits, with a server that gives prepared answers and a record of all requests. */
 
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -10,16 +10,16 @@ import { type SubmitHost, submitHost } from './submitHost.ts';
 type Answer = LooseRecord | Error | null;
 
 export interface HostScript {
-  /** One for each submit. */
+  /** One answer for each submit. */
   submits?: Answer[];
   status?: Answer;
-  /** Another user signs in while this is under way. */
+  /** Another user signs in during this step. */
   switchAccountDuring?: 'submit' | 'status' | 'analysis' | 'region';
-  /** What the server recognizes before a texture is made. */
+  /** The server's analysis of the material, which precedes the texture. */
   analysis?: Answer;
   region?: Answer;
   isConfigured?: boolean;
-  /** Instead of a picture that is sent to the store. */
+  /** If set, uploading an image fails with this error. */
   mirrorFailure?: Error;
 }
 
@@ -39,7 +39,7 @@ export function createTestHost({
   mirrorFailure,
 }: HostScript = {}) {
   const sent: LooseRecord[] = [];
-  /** Questions beside the submit. */
+  /** Requests other than submits. */
   const helped: LooseRecord[] = [];
   const watched: { payload: LooseRecord; answer: LooseRecord }[] = [];
   const rows: LooseRecord[] = [];

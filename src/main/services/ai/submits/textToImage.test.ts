@@ -75,7 +75,7 @@ describe('a submit that fails', () => {
   });
 });
 
-it('sends a request of the account, and follows the job', async () => {
+it('sends a request for the account, and watches the job', async () => {
   const { answer, sent, watched, rows } = await run();
   expect(answer).toMatchObject({ success: true, jobId: 'job-1', status: 'queued', serverBacked: true });
   expect(sent).toMatchObject([{ jobId: JOB_ID, prompt: 'a bright kitchen', model: 'flux-schnell', ownerUserId: USER }]);
@@ -98,7 +98,7 @@ it.each<[object, string]>([
   expect(sent).toEqual([]);
 });
 
-it('keeps a row of a team job from before the submit, and closes it after a refusal', async () => {
+it('writes the row of a team job before the submit, and closes it after a refusal', async () => {
   const { rows } = await run({ submits: refused('no_credit'), status: notFound }, TEAM);
   expect(rows).toMatchObject([
     { id: JOB_ID, type: 'team_text_to_image', status: 'pending', ack: false },
@@ -106,7 +106,7 @@ it('keeps a row of a team job from before the submit, and closes it after a refu
   ]);
 });
 
-it('asks for a picture with references the way edits are asked for', async () => {
+it('sends a request with references through the image-edit route', async () => {
   const model = 'nano-banana-2';
   const refImages = [
     { assetId: 'data:image/png;base64,AAAA', data: PNG },

@@ -1,4 +1,4 @@
-/** "text-to-image:submit": a picture from words. */
+/** Handles "text-to-image:submit". */
 import { PRODUCTS } from '../../../../shared/ai/featureNameRegistry.ts';
 import type { AiSubmitResult, TextToImageRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -51,7 +51,7 @@ export function createTextToImageSubmit(
       return failedSubmit(submitted, { error: 'text_to_image_submit_failed', message: `${LABEL} failed.` });
     });
 
-  /** This model makes its pictures the way edits are made, so that they may have references. */
+  /** This model runs in the image-edit pipeline, so its requests can have references. */
   async function submitAsImageEdit(
     request: TextToImageRequest,
     payload: TextToImagePayload,

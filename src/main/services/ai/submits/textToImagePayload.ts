@@ -1,4 +1,4 @@
-/** Which requests for a picture from words the program takes, and what it sends of them. */
+/** Validates text-to-image requests, and builds what is sent to the server. */
 
 import { normalizeGeminiAspectRatioLabel } from '../../../../shared/ai/geminiImageModelPolicy.ts';
 import { GPT_IMAGE_25_MODELS, isGptImage25 } from '../../../../shared/ai/gptImage25Options.ts';
@@ -26,7 +26,7 @@ export interface TextToImagePayload extends JobPayload {
   imageSize?: unknown;
   background?: unknown;
   reasoningEffort?: unknown;
-  /** The last two for "nano-banana-2" only, which makes its pictures the way edits are made. */
+  /** This field and the next are only for "nano-banana-2", which runs in the image-edit pipeline. */
   requestedAspectRatio?: string;
   providerPrompt?: string;
 }
@@ -37,7 +37,7 @@ const DEFAULT_NANO_ASPECT_RATIO = '1:1';
 const UUID = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
 const TEAM_FIELDS = ['organizationId', 'projectId', 'operationId'];
 
-/** Throws the refusal of a request that nobody could fulfil. */
+/** Throws if the request can't be fulfilled. */
 export function buildTextToImageSubmitPayload(request: object, account: RequestAccount): TextToImagePayload {
   const given = recordOf(request);
   const prompt = textOf(given.prompt);
@@ -62,7 +62,7 @@ export function buildTextToImageSubmitPayload(request: object, account: RequestA
   };
 }
 
-/** Windows name them in three ways; the first list counts, even an empty one. */
+/** Windows use three different names for the list. The first one that exists is used, even if it is empty. */
 export function referencesOf({ normalizedRefImages, refImages, referenceImages }: LooseRecord): readonly unknown[] {
   return listOf([normalizedRefImages, refImages, referenceImages].find(Array.isArray));
 }

@@ -1,4 +1,7 @@
-/** The pictures of a texture request, each held against what the page says of it: a mixed-up one must cost nobody a job. */
+/**
+ * Reads the images of a texture request and checks each against the size that the page states, so that nobody pays for
+ * a job with the wrong image.
+ */
 
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { TextureRequest } from '../../../../shared/channels/ai.ts';
@@ -13,7 +16,7 @@ export interface TexturePictures {
   context: SentPicture | null;
 }
 
-/** It travels on as the text that it came as. */
+/** An image whose base64 text is passed on unchanged. */
 export interface SentPicture {
   base64: string;
   mime: string;
@@ -21,7 +24,7 @@ export interface SentPicture {
 
 export type ContextRule = 'required' | 'forbidden';
 
-/** Throws for the first picture that is missing or of another size. */
+/** Throws if an image is missing or has another size than stated. */
 export async function readTexturePictures(request: TextureRequest, rule: ContextRule): Promise<TexturePictures> {
   if (!request.sourceAssetId || !request.sourceNodeId) throw invalid('source_metadata_required');
   if (!textOf(request.selectedCropBase64)) throw invalid('texture_selected_crop_required');

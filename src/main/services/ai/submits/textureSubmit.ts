@@ -1,6 +1,6 @@
 /**
- * "texture:submit" makes a material out of a part of a picture, "seamless-texture:submit" one without seams out of a whole
- * picture. The server first says what material it is, then the job is submitted.
+ * Handles "texture:submit", which makes a material from a part of an image, and "seamless-texture:submit", which makes
+ * a seamless one from a whole image. The server first recognizes the material; then the job is submitted.
  */
 
 import {
@@ -37,11 +37,11 @@ interface TextureTool {
   cropFailure: { error: string; message: string };
   failure: string;
   submit: SubmitHost['server']['submitTextureJob'];
-  /** The server's word for the tool in jobs of team boards. */
+  /** The server's name for the tool in team jobs. */
   teamFeature: 'texture_extract' | 'seamless_texture';
-  /** For what is another channel's affair. */
+  /** Refuses requests that belong to another channel. */
   refuse?(request: TextureRequest): RefusedSubmit | null;
-  /** The material is looked for in the picture first; the request goes on without it. */
+  /** First reduce the image to the area of the material. If that fails, the whole image is used. */
   prepares?: true;
 }
 
@@ -110,7 +110,7 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
       const isAllowed = hasValidScope(request, account.userId) && hasValidDraft(request, tool.teamFeature);
       if (!isAllowed) return { ...TEAM_SCOPE_REFUSAL, serverBacked: true };
       const transport = { name: tool.name, submit: tool.submit, watch: watchers.watchServerTextureJob };
-      // Asked first: the pictures of a repeated request need not be uploaded again.
+      // Check this first: the images of a repeated request need not be uploaded again.
       const accepted = await adoptTeamTexture(request, { transport, feature: tool.teamFeature, account, server });
       if (accepted) return accepted;
       const { sourceAssetId: assetId, sourceMime: mime, teamScope } = request;
@@ -248,7 +248,7 @@ function createSubmit({ session, server, watchers, assets }: SubmitHost, tool: T
   }
 }
 
-/** The same picture is analysed and made into the texture. */
+/** Uses the same image for the analysis and for the texture. */
 function withPicture(selected: Picture): TexturePictures {
   return {
     selected,
@@ -257,7 +257,7 @@ function withPicture(selected: Picture): TexturePictures {
   };
 }
 
-/** What became of the search for the material, for whoever looks into a texture later. */
+/** Summarizes how the material was found in the image. It is stored for support. */
 function regionPrepOf({ applied, reason, region }: SeamlessRegionResult): LooseRecord {
   return {
     applied,

@@ -37,7 +37,7 @@ async function submit(kind: 'texture' | 'seamless', script: HostScript = {}, mor
 }
 
 describe('a texture', () => {
-  it('is made of the crop, after the material was recognised', async () => {
+  it('is made from the crop, after the material was recognized', async () => {
     const { answer, sent, helped, watched } = await submit('texture', {}, context());
     expect(answer).toMatchObject({
       success: true,
@@ -66,7 +66,7 @@ describe('a texture', () => {
     expect([...sent, ...saved]).toEqual([]);
   });
 
-  it('is not asked for when the account changes meanwhile', async () => {
+  it('is not requested when the account changes meanwhile', async () => {
     const { answer, sent } = await submit('texture', { switchAccountDuring: 'analysis' }, context());
     expect(answer).toMatchObject({ success: false, error: 'paid_ai_account_changed' });
     expect(sent).toEqual([]);
@@ -82,11 +82,11 @@ describe('a texture', () => {
     ],
     ['texture_analysis_crop_metadata_required', 'seamless', () => ({ analysisCropMetadata: {} })],
     ['texture_selected_crop', 'seamless', () => ({ selectedCropBase64: 'bm8gcGljdHVyZQ==' })],
-  ])('refuses pictures that do not fit: %s', async (message, kind, more) => {
+  ])('refuses images with the wrong size: %s', async (message, kind, more) => {
     await expect(submit(kind, {}, more())).rejects.toThrow(message);
   });
 
-  it('is followed when the answer to its submit was lost', async () => {
+  it('is watched when the answer to its submit was lost', async () => {
     const status = { success: true, jobId: 'job-1', status: 'running' };
     const { answer, watched } = await submit(
       'texture',
@@ -101,7 +101,7 @@ describe('a texture', () => {
 describe('a seamless texture', () => {
   const cropOf = (sent: readonly LooseRecord[]) => sent[0]?.selectedCropMetadata;
 
-  it('is made of the surface that the server finds in the picture', async () => {
+  it('is made from the surface that the server finds in the image', async () => {
     const region = { success: true, detected: true, region: { box: [0, 0, 500, 1000], confidence: 0.8 } };
     const { sent, saved, helped } = await submit('seamless', { region });
     const regionPrep = { applied: true, reason: null, warped: false, outputWidth: 640, outputHeight: 240 };
@@ -112,7 +112,7 @@ describe('a seamless texture', () => {
     expect(helped[1]?.imageBase64).not.toBe(request.selectedCropBase64);
   });
 
-  it('is made of the whole picture when that takes too long', async () => {
+  it('is made from the whole image when finding the surface takes too long', async () => {
     const { answer, sent } = await submit('seamless', { region: serverFailure('timeout', 'paid_ai_server_timeout') });
     expect(answer).toMatchObject({ success: true });
     expect(cropOf(sent)).toMatchObject({ regionPrep: { applied: false, reason: 'paid_ai_server_timeout' } });
@@ -142,14 +142,14 @@ describe('a texture on a team board', () => {
     ...more,
   });
 
-  it('saves the crop in the store of the team', async () => {
+  it("saves the crop in the team's storage", async () => {
     const { answer, saved, sent } = await submit('texture', {}, ofTeam());
     expect(answer).toMatchObject({ success: true });
     expect(saved).toMatchObject([{ draftReferenceMarker: { ownerScope: 'organization', boardId, draftId: 'job-1' } }]);
     expect(sent).toMatchObject([{ ...team, operationId: 'job-1' }]);
   });
 
-  it('is made once, however often it is asked for', async () => {
+  it('is made once, however often it is requested', async () => {
     const { answer, saved, sent, watched } = await submit('texture', { status: held() }, ofTeam());
     expect(answer).toMatchObject({ success: true, recoveredExistingJob: true, materialAnalysis: { material: 'oak' } });
     expect([saved, sent, watched.length]).toEqual([[], [], 1]);

@@ -11,7 +11,7 @@ async function submit(script: HostScript, more: Partial<ThreeDRequest> = {}) {
   return { ...test, answer: await createThreeDSubmit(test.host)(request) };
 }
 
-it('sends further views and readable options only', async () => {
+it('sends only valid additional views and options', async () => {
   const viewAssets = { left: { assetId: ' ' }, back: { assetId: 'rear' } };
   const options = { autoScale: true, quadMesh: 'true' as never, faceLimit: '20000', modelVersion: ' ' };
   const { sent } = await submit({}, { viewAssets, options });
@@ -20,7 +20,7 @@ it('sends further views and readable options only', async () => {
   expect((await submit({})).sent[0]).not.toHaveProperty('viewAssetIds');
 });
 
-it('follows a model whose answer was lost, and no other', async () => {
+it('watches a model whose answer was lost, and no other', async () => {
   const submits = [serverFailure('timeout', 'late')];
   const status = { success: true, jobId: 'job-1', status: 'running' };
   const found = await submit({ submits, status });
@@ -33,7 +33,7 @@ it.each<[object, HostScript, Partial<ThreeDRequest>]>([
   [{ error: 'paid_ai_server_not_configured' }, { isConfigured: false }, {}],
   [{ error: 'missing_source_asset' }, {}, { sourceAssetId: ' ' }],
   [{ error: 'team_ai_scope_invalid' }, {}, { boardId: 'teamboard_1' }],
-])('asks for nothing: %o', async (refusal, script, more) => {
+])('sends no request: %o', async (refusal, script, more) => {
   const { answer, sent } = await submit(script, more);
   expect(answer).toMatchObject({ success: false, notAccepted: true, ...refusal });
   expect(sent).toEqual([]);

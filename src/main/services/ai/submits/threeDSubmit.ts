@@ -1,4 +1,4 @@
-/** "threed:submit": a model of what one picture shows from the front, and up to three further ones from other sides. */
+/** Handles "threed:submit", which makes a 3D model from a front view and up to three further views. */
 
 import type {
   AiSubmitResult,

@@ -31,13 +31,13 @@ async function submit(script: HostScript, request: object = {}) {
 }
 
 describe('a video of a team board', () => {
-  it('is submitted with the options that count there', async () => {
+  it('is submitted with the options that team boards support', async () => {
     const { sent, watched } = await submit({ submits: [{ ...HELD }] });
     expect(sent).toMatchObject([{ ...TEAM, sourceAssetId: PHOTO, options: RECORDED }]);
     expect(watched).toHaveLength(1);
   });
 
-  it('is followed without a second submit if the server has the same request', async () => {
+  it('is watched without a second submit if the server has the same request', async () => {
     const { answer, sent, watched } = await submit({ status: HELD });
     expect(answer).toMatchObject({ success: true, jobId: JOB_ID, status: 'running', recoveredExistingJob: true });
     expect([sent.length, watched.length]).toEqual([0, 1]);

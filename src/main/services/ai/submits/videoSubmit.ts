@@ -1,4 +1,6 @@
-/** "video:submit": a video out of a start frame and perhaps an end frame, or out of reference pictures. */
+/**
+ * Handles "video:submit", which makes a video from a start frame and an optional end frame, or from reference images.
+ */
 import { normalizeTeamVideoOptions } from '../../../../shared/ai/teamVideoOptions.ts';
 import type { RefusedSubmit, VideoAnswer, VideoRequest } from '../../../../shared/channels/ai.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -61,7 +63,7 @@ export function createVideoSubmit({ session, server, watchers, assets }: SubmitH
       return failedSubmit(submitted, { ...FAILURE, error: messageOf(submitted.error) || FAILURE.error });
     });
 
-  /** On a team board, the pictures must be the team's already. */
+  /** On a team board, the images must already belong to the team. */
   async function prepareFrames(request: VideoRequest, account: RequestAccount): Promise<Frames> {
     const { teamScope, sourceAssetId, endAssetId, referenceAssetIds = [], referenceVideoAssetId } = request;
     const prepare = async (assetId: string, mime?: string) => {

@@ -1,4 +1,4 @@
-/** Carries out the plans for provider inputs on pixels. Its pictures stay bytes from the first step to the last. */
+/** Applies the plans for provider inputs to pixels. Images stay bytes throughout and are never converted to text. */
 import type { PaddingTarget } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
 import type {
   ProviderImageEngine,
@@ -56,7 +56,7 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
       if (!hasSize(sourceCropRect) || !hasSize(providerSize)) {
         return { skippedReason: 'invalid_standard_aspect_transform_metadata' };
       }
-      // The rectangle is one of the source, and a guide may have been drawn on a smaller copy.
+      // The rectangle uses the coordinates of the source, but the guide may have been drawn on a smaller copy.
       const sameSize = await resizedTo(guide, originalSize as ImageSize);
       const data = await cutPicture(sameSize, sourceCropRect as ImageRect, providerSize as ImageSize);
       return { data, mime: OUTPUT_MIME, metadata: { ...source, alignedToSource: true } };
@@ -79,10 +79,10 @@ export const desktopImageEngine: ProviderImageEngine<Uint8Array> = {
       return { data, mime: OUTPUT_MIME, metadata: { ...source, alignedToSource: true, padMode } };
     }),
   async maybeReencodeGuide({ role, grounded }, { data }) {
-    // A whole photograph: as PNG it could be too heavy to go with the request.
+    // This is a whole photograph, which could be too large for the request as a PNG.
     if (role !== 'people-placement-mask' || grounded !== true) return null;
     const picture = (await openPicture(data)).webp({ quality: PLACEMENT_GUIDE_WEBP_QUALITY });
-    // WebP can't hold every panorama. The PNG is used then.
+    // WebP can't store every panorama. The PNG is used in that case.
     const lighter = await imageWork.run(() => picture.toBuffer()).catch(() => null);
     return lighter && { data: lighter, mime: 'image/webp' };
   },
@@ -99,7 +99,7 @@ export function applySafePadding(picture: Bytes, target: PaddingTarget): Result 
   });
 }
 
-/** Models and plans know nothing of the orientation that a camera noted. */
+/** Applies the EXIF orientation, because models and plans ignore it. */
 async function readPicture(value: unknown, mime: unknown): Promise<Bytes | null> {
   const data = await pictureBytes(value);
   if (!data?.length) return null;
@@ -108,11 +108,14 @@ async function readPicture(value: unknown, mime: unknown): Promise<Bytes | null>
     ?.trim()
     .toLowerCase();
   const picture = { data, mime: type === 'image/jpg' ? 'image/jpeg' : type || OUTPUT_MIME };
-  // The transforms say what is wrong with a damaged file.
+  // Keep a damaged file here: the later steps report what is wrong with it.
   return uprightPicture(picture).catch(() => picture);
 }
 
-/** The image library has a sentence of its own for every damaged file. Whoever reads the reason needs one word. */
+/**
+ * Returns the size. The image library reports damaged files with many different messages; this function throws one
+ * code.
+ */
 async function sizeOf({ data }: Bytes): Promise<ImageSize> {
   if (data.length === 0) throw codedError('invalid_image_input');
   const size = await openPicture(data)
@@ -127,7 +130,7 @@ function hasSize(value: unknown): value is ImageSize {
   return Number(width) > 0 && Number(height) > 0;
 }
 
-/** The provider may get the canvas smaller than it is. */
+/** Places the image on the canvas and scales the result to the size for the provider, which may be smaller. */
 async function placeForProvider(
   { data }: Bytes,
   { cropRect, canvasSize, providerSize }: { cropRect: ImageRect; canvasSize: ImageSize; providerSize: ImageSize },
@@ -142,7 +145,7 @@ async function resizedTo(picture: Bytes, size: ImageSize): Promise<Uint8Array> {
   return width === size.width && height === size.height ? picture.data : resizePicture(picture.data, size);
 }
 
-/** A picture that can't be worked on goes on as it is, or ends the request: the flow decides. */
+/** Returns the reason instead of throwing, so that the caller decides whether to continue with the unchanged image. */
 async function attempt(reason: string, work: () => Result): Result {
   try {
     return await work();

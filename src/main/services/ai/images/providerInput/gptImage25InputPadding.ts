@@ -1,6 +1,6 @@
 /**
- * Gives pictures for GPT image 2.5 the exact ratio of the request, by repeating their edges: how the provider takes
- * transparency is not known. The server cuts the border off the result.
+ * Pads images for GPT Image 2.5 to the exact aspect ratio of the request by repeating their edges, because it is
+ * unknown how the provider treats transparency. The server crops the padding from the result.
  */
 import {
   BALANCED_PADDING_TARGET,
@@ -35,7 +35,7 @@ const MAX_PAD_AREA_RATIO = 0.03;
 const MESSAGE = '생성용 원본에 여백을 붙이지 못했습니다. 이미지를 다시 선택해 주세요.';
 const BUNDLE_HEAD = { kind: 'standard-aspect-edge-pad-resize', preparedIn: 'main', strategy: STRATEGY };
 
-/** For the windows, which move the prompt's coordinates by what is told here. */
+/** Pads the images and returns the metadata with which windows adjust the coordinates in the prompt. */
 export async function padGptImage25DetailEditBundle(
   bundle: ProviderInputBundle<Uint8Array>,
   requestPolicy: LooseRecord,
@@ -65,7 +65,7 @@ export async function padGptImage25DetailEditBundle(
   return { sourceData, sourceMime: 'image/png', extraImages, paddingMetadata };
 }
 
-/** Presets come without the preparation that the windows ask for with every other edit. */
+/** Pads the source of a preset here, because windows prepare the source only for the other edits. */
 export async function padImg2StyleSource(context: ImageEditContext, isGpt: boolean): Promise<ImageEditContext> {
   const { source, requestPolicy, preparedSourceMime = 'image/png' } = context;
   if (!source) return context;
@@ -76,7 +76,7 @@ export async function padImg2StyleSource(context: ImageEditContext, isGpt: boole
   if (!isGeminiRequestPolicy(requestPolicy) || !isBalancedDetailEditRequestPolicy(requestPolicy)) return context;
   const upright = await uprightPicture({ data: source, mime: preparedSourceMime });
   const padded = await applySafePadding(upright, BALANCED_PADDING_TARGET);
-  // Without a standard ratio the server would cut a wide result down to the source.
+  // If the ratio is not a standard one, keep the source: the server would crop a wide result to the source.
   if (padded.skippedReason !== undefined || !padded.metadata.exactAspectRatioPadding) return context;
   const { mode: kind, providerInputStrategy: strategy } = BALANCED_PADDING_TARGET;
   return withPadding(context, padded.data, { kind, preparedIn: 'main', strategy, source: padded.metadata });

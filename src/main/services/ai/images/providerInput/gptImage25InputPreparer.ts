@@ -1,6 +1,6 @@
 /**
- * Brings the pictures of a GPT image 2.5 request to its size. Guides get exactly the size of the source that they are
- * drawn on, so that the provider sees them where the user drew them.
+ * Resizes the images of a GPT Image 2.5 request. Guides get exactly the size of their source, so that the provider sees
+ * them where the user drew them.
  */
 import { shouldPadWithSource } from '../../../../../shared/ai/detailEditProviderInputPolicy.ts';
 import type { ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
@@ -20,20 +20,23 @@ import {
 
 interface PreparedImage extends Picture, ImageSize {
   bytes: number;
-  /** False where the picture goes as it came. */
+  /** False if the image is unchanged. */
   changed: boolean;
 }
 
 type Fit =
-  /** Guides, and photographs whose size is settled. */
+  /** For guides, and for photographs whose size is fixed. */
   | { exactly: ImageSize; mismatch?: string }
-  /** Sources: never enlarged. */
+  /** For sources, which are never enlarged. */
   | { covering: ImageSize }
   | { inside: number };
 
-/** Up to here the visualiser's photo goes at the request's own size: others came back up to 1.7 % short. */
+/**
+ * Up to this size, the photo of the material visualizer is sent at the request's size: other results came back up to
+ * 1.7 % too short.
+ */
 const SC_AT_REQUEST_MAX_PIXELS = 1_800_000;
-/** The limit of one asset, personal or a team's. */
+/** The maximum size of one personal or team asset. */
 const UPLOAD_MAX_BYTES = 20 * 1024 * 1024;
 const MAX_REFERENCE_SIDE = 1024;
 const MIME_TYPES: Readonly<Record<string, string>> = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' };
@@ -48,7 +51,7 @@ export async function prepareGptImage25Inputs(context: ImageEditContext): Promis
   const source = await prepareImage(context.source, { covering: size });
   const references: ReferenceImage[] = [];
   for (const image of context.references) {
-    // The server holds a copy that was brought to its size when it was stored.
+    // The server has a copy that was resized when it was stored.
     const isStored = !image.data?.length && (image.canonicalReferenceAssetId || image.normalizedReferenceAssetId);
     const isGuide = shouldPadWithSource(image);
     const fit = isGuide ? { exactly: source } : { inside: MAX_REFERENCE_SIDE };
@@ -57,7 +60,7 @@ export async function prepareGptImage25Inputs(context: ImageEditContext): Promis
   return { ...context, source: source.data, preparedSourceMime: source.mime, references };
 }
 
-/** The source is the canvas on which the server composes; the provider gets the regions. */
+/** The server composes the result on the source; the provider gets only the regions. */
 async function prepareRegions(context: ImageEditContext, size: ImageSize): Promise<ImageEditContext> {
   const preview = context.references.find(({ label }) => label === ROI_LABELS[0]);
   if (!preview?.data?.length) throw refusal('gpt_material_visualizer_roi_invalid');
@@ -89,7 +92,7 @@ async function preparePhotos(context: ImageEditContext, size: ImageSize): Promis
   return withClientRoi({ ...context, references }, { providerSize: photo });
 }
 
-/** Photo, swatch and two guides over the photo, in this order. */
+/** Resizes the photo, the swatch and the two guides over the photo, which come in this order. */
 async function fitPhotos([photo, swatch, ...guides]: readonly ReferenceImage[], fit: Fit): Promise<ReferenceImage[]> {
   if (!photo || !swatch) throw refusal('gpt_image_25_source_invalid');
   const fitted = await prepareImage(photo.data, fit);
@@ -98,7 +101,7 @@ async function fitPhotos([photo, swatch, ...guides]: readonly ReferenceImage[], 
   return references;
 }
 
-/** Null where the larger pictures would be too heavy together. */
+/** Returns null if the larger images together exceed the limit. */
 async function withinByteLimits(fitting: Promise<ReferenceImage[]>): Promise<ReferenceImage[] | null> {
   const references = await fitting;
   try {
@@ -114,7 +117,7 @@ async function prepareReference(image: ReferenceImage, fit: Fit): Promise<Refere
   return withPicture(image, await prepareImage(image.data, fit));
 }
 
-/** A copy in another size must not go by the id of the stored one. */
+/** A resized copy must not keep the asset id of the stored image. */
 function withPicture(image: ReferenceImage, { changed, ...picture }: PreparedImage): ReferenceImage {
   const ids = changed ? { canonicalReferenceAssetId: null, normalizedReferenceAssetId: null } : {};
   return { ...image, ...picture, ...ids };
@@ -153,7 +156,7 @@ function resizeFor(size: ImageSize, fit: Fit) {
   return Math.max(size.width, size.height) > side ? ({ width: side, height: side, fit: 'inside' } as const) : null;
 }
 
-/** The same pixels in a lighter encoding: a 4K scan is the usual case. */
+/** Encodes the same pixels more compactly. Scans in 4K usually need it. */
 async function compact(png: Uint8Array, hasAlpha: boolean): Promise<Picture> {
   const picture = await openPicture(png);
   const isTransparent = hasAlpha && !(await imageWork.run(() => picture.clone().stats())).isOpaque;

@@ -4,7 +4,7 @@ import { type LooseRecord, recordOf } from '../../../../../shared/records/looseV
 
 const ASPECT_TOLERANCE = 0.005;
 
-/** The size that the window chose for the request. */
+/** Returns the size that the window chose for the request. Throws if it is missing or invalid. */
 export function requireGptImageSize({ gptImage25 }: LooseRecord, message: string): ImageSize {
   const { width, height } = recordOf(recordOf(gptImage25).imageSize);
   if (isWholeSide(width) && isWholeSide(height)) return { width, height };

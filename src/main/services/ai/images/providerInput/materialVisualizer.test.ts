@@ -34,8 +34,8 @@ it.each([
   expect(buildPadding({ width, height }, side)).toMatchObject({ cropRect });
 });
 
-describe('a request of the material visualiser', () => {
-  it('sends its regions on squares, with a mask by which the result is put back', async () => {
+describe('a request of the material visualizer', () => {
+  it('sends its regions on squares, with a mask for placing the result back into the photo', async () => {
     expect(await prepare([...REGIONS, 'swatch'], { clientRoi: ROI })).toEqual([
       ...REGIONS.map((label) => [label, 'material-mask', 128, 128]),
       ['swatch', 'material-mask', undefined, undefined],
@@ -43,7 +43,7 @@ describe('a request of the material visualiser', () => {
     ]);
   });
 
-  it('leaves the swatch as it is among the four pictures of the newer form', async () => {
+  it('leaves the swatch unchanged in the newer format with four images', async () => {
     const clientRoi = { ...ROI, version: 2, outputSize: ROI.providerSize };
     const sides = [128, 100, 128, 128];
     expect(await prepare(PHOTOS, { version: 2, clientRoi })).toEqual(

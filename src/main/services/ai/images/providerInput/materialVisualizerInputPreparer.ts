@@ -1,6 +1,6 @@
 /**
- * Checks the pictures of a material visualiser request against the region that the window chose, and places them on the
- * square canvas that the provider takes. The server undoes the border by the record that goes along.
+ * Checks the images of a material visualizer request against the region that the window chose, and places them on the
+ * square canvas that the provider accepts. The server removes the padding with the metadata that is sent along.
  */
 
 import type { ImageRect, ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
@@ -10,7 +10,7 @@ import { imageWork, loadImageLibrary } from '../../../file/assets/images/imageLi
 import type { ImageEditContext, ReferenceImage } from '../imageEditContext.ts';
 import { openPicture, type Picture, placePicture, pngOf, resizePicture } from '../pictures.ts';
 
-/** The preview comes first: the others lie over it. */
+/** The preview comes first, because the others are drawn over it. */
 export const ROI_LABELS: readonly string[] = [
   'material_visualizer_preview_roi',
   'material_visualizer_mask_roi',
@@ -58,7 +58,7 @@ export async function prepareMaterialVisualizerInputs(context: ImageEditContext)
   return withClientRoi({ ...context, references }, { providerInputPadding: padding });
 }
 
-/** The four pictures of the newer form, each found sound. */
+/** Validates and returns the four images of the newer format. */
 export async function prepareMaterialVisualizerV2References(context: ImageEditContext): Promise<ReferenceImage[]> {
   const { references, source } = context;
   const isWhole = references.length === V2_LABELS.length;
@@ -94,7 +94,7 @@ export function withClientRoi(context: ImageEditContext, facts: LooseRecord): Im
   return { ...context, requestPolicy: { ...context.requestPolicy, materialVisualizer } };
 }
 
-/** Pictures are only ever made smaller. */
+/** Images are only ever scaled down. */
 export function buildPadding({ width, height }: LooseRecord, maxSide: unknown): RoiPadding {
   const side = typeof maxSide === 'number' && maxSide ? maxSide : DEFAULT_CANVAS_SIDE;
   if (!isWhole(width) || !isWhole(height) || !isWhole(side) || side > MAX_SIDE) {
@@ -130,7 +130,7 @@ function assertRegionsOnce(images: readonly ReferenceImage[]): void {
   if (!isOnce) throw refusal('material_visualizer_client_roi_assets_missing');
 }
 
-/** Without a border: by it the server puts the result back into the photograph. */
+/** Returns the mask without padding. The server uses it to place the result back into the photograph. */
 async function compositeMaskOf(images: readonly ReferenceImage[], clientRoi: LooseRecord): Promise<ReferenceImage> {
   const isInOutput = Number(clientRoi.version) >= 2 || clientRoi.compositionSpace === 'output';
   const { width, height } = recordOf(isInOutput ? clientRoi.outputRect : clientRoi.sourceRect);
@@ -144,7 +144,7 @@ async function compositeMaskOf(images: readonly ReferenceImage[], clientRoi: Loo
   }
   const region = images.find(({ label }) => label === ROI_LABELS[1]) as ReferenceImage;
   const size = await (await openPicture(region.data ?? new Uint8Array())).metadata();
-  // The window leaves it out where the two sizes differ by rounding alone.
+  // The window omits the mask if the two sizes differ only by rounding.
   if (Math.abs(size.width - width) > 1 || Math.abs(size.height - height) > 1) {
     throw refusal('material_visualizer_client_roi_composite_mask_required');
   }
@@ -176,7 +176,7 @@ async function checkPicture(data: Uint8Array | null, expectedSize: unknown): Pro
   return { data, mime: 'image/png' };
 }
 
-/** Only the copy for the provider changes; the user's own picture stays what it is. */
+/** Changes only the copy for the provider, not the user's own image. */
 async function normalizeSwatch(data: Uint8Array | null): Promise<Picture> {
   try {
     if (!data?.length || data.length > MAX_ARRIVING_BYTES) throw new Error('swatch_bytes_invalid');
@@ -200,7 +200,7 @@ async function openStrictly(data: Uint8Array, limitInputPixels = MAX_SIDE * MAX_
   return sharp(data, { limitInputPixels, failOn: 'warning' });
 }
 
-/** A broken file shows only when all of it is read. */
+/** A damaged file is detected only when all of it is decoded. */
 async function decodeWhole(picture: Awaited<ReturnType<typeof openStrictly>>): Promise<void> {
   await imageWork.run(() => picture.stats());
 }

@@ -26,7 +26,7 @@ async function cornerAlpha(picture: string): Promise<number | undefined> {
   return pixels[3];
 }
 
-describe('the frame of a provider input', () => {
+describe('the padding of a provider input', () => {
   it.each<[string, [number, number], LooseRecord, string, [number, number]]>([
     ['a thin strip is cut off', [1366, 768], PERFORMANCE, 'standard-aspect-crop-resize', [1360, 765]],
     ['a narrow border is added', [1000, 800], PERFORMANCE, 'standard-aspect-edge-pad-resize', [1068, 801]],
@@ -58,7 +58,7 @@ describe('the frame of a provider input', () => {
     expect(sizes).toEqual([size, size]);
   });
 
-  it('goes on at the edges of a picture, but never of a mask', async () => {
+  it('extends the edges of images, but never those of masks', async () => {
     const { pictures } = await prepare(1000, 800, PERFORMANCE, [
       'annotated-selection',
       'manual-edit-mask',
@@ -67,7 +67,7 @@ describe('the frame of a provider input', () => {
     expect(await Promise.all(pictures.map(cornerAlpha))).toEqual([255, 255, 0]);
   });
 
-  it('takes a guide along that was drawn on a smaller copy', async () => {
+  it('scales a guide that was drawn on a smaller copy', async () => {
     const [source, guide] = await Promise.all([1366, 683].map(pictureOfWidth));
     const extraImages = [{ role: 'manual-edit-mask', data: guide }];
     const request = { sourceData: String(source), extraImages, requestPolicy: PERFORMANCE };
@@ -79,16 +79,16 @@ describe('the frame of a provider input', () => {
   it.each([
     [{ ...GEMINI, requestedTier: 'balanced' }, 'padding failed: invalid_image_buffer'],
     [PERFORMANCE, 'crop-resize failed: invalid_image_buffer'],
-  ])('gives a code for a damaged picture', async (requestPolicy, message) => {
+  ])('returns an error code for a damaged image', async (requestPolicy, message) => {
     const sourceData = Buffer.from('no picture').toString('base64');
     await expect(handleDetailEditPrepareProviderInput({ sourceData, requestPolicy })).rejects.toThrow(message);
   });
 
   it.each([
     [640, 'image/webp'],
-    // Wider than WebP can be.
+    // This exceeds the maximum width of WebP.
     [16_400, 'image/png'],
-  ])('sends a placed photograph of %i pixels as %s', async (width, mime) => {
+  ])('sends a padded photograph of %i pixels as %s', async (width, mime) => {
     const data = (await plainPicture({ width, height: 64 }).png().toBuffer()).toString('base64');
     const extraImages = [{ role: 'people-placement-mask', grounded: true, data }];
     const request = { sourceData: data, extraImages, requestPolicy: { feature: 'detail-edit' } };
@@ -96,7 +96,7 @@ describe('the frame of a provider input', () => {
     expect(bundle.extraImages[0]).toMatchObject({ mime, data: expect.stringMatching(`^data:${mime};`) });
   });
 
-  it('holds a photograph the way people see it', async () => {
+  it('applies the EXIF orientation of a photograph', async () => {
     const photo = await plainPicture({ width: 800, height: 600 }).withMetadata({ orientation: 6 }).jpeg().toBuffer();
     const { paddingMetadata } = await handleDetailEditPrepareProviderInput({
       sourceData: photo.toString('base64'),

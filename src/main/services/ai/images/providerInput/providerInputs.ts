@@ -1,4 +1,4 @@
-/** What an image edit needs done to its pictures before they are stored, by feature and model. */
+/** Decides by feature and model how the images of an image edit are prepared before they are uploaded. */
 
 import { prepareDetailEditProviderImages } from '../../../../../shared/ai/providerImagePreparation.ts';
 import type { ProviderInputRequest } from '../../../../../shared/channels/ai.ts';
@@ -16,7 +16,10 @@ export async function prepareProviderInputs(context: ImageEditContext, isGpt: bo
   return context.feature === 'material-visualizer' ? prepareMaterialVisualizerInputs(padded) : padded;
 }
 
-/** "detail-edit:prepare-provider-input": a window asks before it writes the prompt, whose coordinates move along. */
+/**
+ * Answers "detail-edit:prepare-provider-input". Windows call it before they write the prompt, because padding moves the
+ * coordinates in it.
+ */
 export async function handleDetailEditPrepareProviderInput(request: ProviderInputRequest) {
   const prepared = await prepareDetailEditProviderImages(recordOf(request), desktopImageEngine);
   const bundle = await padGptImage25DetailEditBundle(prepared, recordOf(recordOf(request).requestPolicy));

@@ -1,4 +1,4 @@
-/** Where in a picture the material lies that a texture is made from, as the server found it. */
+/** Parses the region of an image from which a texture is made, as the server detected it. */
 
 import type { ImageRect, ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import type { Point } from '../../../../../shared/board/model.ts';
@@ -20,7 +20,7 @@ const LEAST_SHARE = 0.1;
 const WHOLE_PICTURE_SHARE = 0.95;
 const AXIS_TOLERANCE = 0.02;
 
-/** A text instead of the region says why there is none. */
+/** Returns the region, or a text that says why there is none. */
 export function readMaterialRegion(detection: LooseRecord): MaterialRegion | string {
   if (detection.ok === false) return String(detection.reason || 'region_detection_failed');
   const given = detection.box || detection.box_2d;
@@ -52,7 +52,7 @@ export function isWholePicture(quad: RegionQuad): boolean {
   );
 }
 
-/** Whole pixels, or a text that says why the box is not worth a cut. */
+/** Returns a rectangle in whole pixels, or a text that says why the box can't be used. */
 export function rectOfBox([top, left, bottom, right]: RegionBox, { width, height }: ImageSize): ImageRect | string {
   const start = (share: number, side: number) => Math.min(side - 1, Math.floor((share / REGION_SCALE) * side));
   const end = (share: number, side: number, from: number) =>
@@ -72,7 +72,7 @@ export function areaOf(quad: RegionQuad): number {
   return Math.abs(terms.reduce((sum, term) => sum + term, 0)) / 2;
 }
 
-/** Undefined for what is no quad. */
+/** Returns undefined if the value is not a valid quad. */
 function readQuad(value: unknown): RegionQuad | undefined {
   if (!Array.isArray(value) || value.length !== 4) return undefined;
   const points = value.map((point) => readNumbers(point, 2));
@@ -80,7 +80,7 @@ function readQuad(value: unknown): RegionQuad | undefined {
   return inOrder(points.map((point) => ({ x: point?.[0] ?? 0, y: point?.[1] ?? 0 })) as RegionQuad);
 }
 
-/** People and models name corners in any order, also a crossed one. */
+/** Sorts the corners, because people and models name them in any order. */
 function inOrder(points: RegionQuad): RegionQuad {
   const centre = centreOf(points);
   const angleOf = ({ x, y }: Point) => Math.atan2(y - centre.y, x - centre.x);
@@ -101,7 +101,7 @@ function readNumbers(value: unknown, count: number): number[] | null {
   return numbers.every((number) => number >= 0 && number <= REGION_SCALE) ? numbers : null;
 }
 
-/** Empty values count as nothing, which is a place too. */
+/** Empty values count as 0, which is a valid coordinate. */
 function readNumber(value: unknown): number {
   if (value === null || value === '' || typeof value === 'boolean') return Number(value);
   return finiteNumberOf(value) ?? Number.NaN;

@@ -1,16 +1,18 @@
-/** Shows a surface that was photographed at an angle as if one stood right before it. */
+/** Removes the perspective from a surface that was photographed at an angle. */
 import type { ImageSize } from '../../../../../shared/ai/standardAspectGeometry.ts';
 import type { Point } from '../../../../../shared/board/model.ts';
 import { areaOf, REGION_SCALE, type RegionQuad } from './materialRegion.ts';
 
-/** Eight bits for each part of a color, one pixel after the other. */
+/** Raw pixels with eight bits per channel. */
 export interface RawPicture extends ImageSize {
   pixels: Uint8Array;
   channels: number;
 }
 
 export interface Warp extends ImageSize {
-  /** From a place in the result to the one in the picture: the first eight numbers of a matrix whose last is one. */
+  /**
+   * Maps a point in the result to one in the source image: the first eight numbers of a 3×3 matrix whose last one is 1.
+   */
   matrix: readonly number[];
 }
 
@@ -21,7 +23,7 @@ const FLATTEST = 0.25;
 const STEEPEST = 4;
 const ROWS_AT_ONCE = 128;
 
-/** A text says why the surface cannot be straightened. */
+/** Returns a text if the surface can't be straightened. */
 export function planWarp(quad: RegionQuad, picture: ImageSize): Warp | string {
   const corners = quad.map(({ x, y }) => ({
     x: (x / REGION_SCALE) * picture.width,
@@ -41,7 +43,7 @@ export function planWarp(quad: RegionQuad, picture: ImageSize): Warp | string {
   return matrix ? { width, height, matrix } : 'homography_failed';
 }
 
-/** Null where the matrix leads nowhere. Other work of the program goes on meanwhile. */
+/** Returns null if the matrix is invalid. Works in small steps, so that the event loop is not blocked. */
 export async function warpPicture(
   picture: RawPicture,
   { width, height, matrix }: Warp,
@@ -105,7 +107,10 @@ function matrixOf({ width, height }: ImageSize, [topLeft, topRight, bottomRight,
   );
 }
 
-/** Gaussian elimination; each row ends in its right-hand side. Null without a single solution. */
+/**
+ * Solves linear equations by Gaussian elimination; the last value of each row is the right-hand side. Returns null if
+ * there is no single solution.
+ */
 function solve(rows: number[][]): number[] | null {
   const count = rows.length;
   const valueAt = (row: number, column: number) => rows[row]?.[column] ?? 0;

@@ -69,7 +69,7 @@ it.each<[string, object, object]>([
   );
 });
 
-it('straightens a surface that leans away, whatever the order of its corners', async () => {
+it('straightens a tilted surface, whatever the order of its corners', async () => {
   // Its left edge lies in the red half, its right one in the blue.
   const quad = [
     [900, 900],
@@ -87,7 +87,7 @@ it('straightens a surface that leans away, whatever the order of its corners', a
   expect(Math.min(red, blue)).toBeGreaterThan(240);
 });
 
-it('asks nobody about what is no picture', async () => {
+it('does not call the server for data that is not an image', async () => {
   const never = () => Promise.reject(new Error('asked'));
   expect(await prepareSeamlessRegion(Buffer.from('nothing'), never)).toMatchObject({ reason: 'decode_failed' });
 });

@@ -1,6 +1,6 @@
 /**
- * Narrows a picture down to the surface that a texture is made from: straightened where its corners are known, else cut
- * out. A picture that this cannot help goes on as it is, with the reason.
+ * Reduces an image to the surface from which a texture is made: straightened if the corners are known, otherwise
+ * cropped. If neither works, the image is returned unchanged with the reason.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
@@ -21,7 +21,7 @@ import { planWarp, type RawPicture, warpPicture } from './perspectiveWarp.ts';
 export interface SeamlessRegionMeta {
   box: RegionBox;
   quad: RegionQuad | null;
-  /** Straightened, not only cut out. */
+  /** True if the surface was straightened, false if it was only cropped. */
   warped: boolean;
   confidence: number;
   outputWidth: number | null;
@@ -37,7 +37,7 @@ const MOST_PIXELS = 26_000_000;
 const LONGEST_EDGE = 1536;
 const JPEG = { quality: 95, chromaSubsampling: '4:4:4', mozjpeg: true };
 
-/** `detect` is asked only about a picture that can be read. What it throws is a reason, too. */
+/** Calls `detect` only for an image that can be read. An error from it becomes the reason. */
 export async function prepareSeamlessRegion(
   source: Uint8Array,
   detect: () => Promise<LooseRecord>,
@@ -76,7 +76,7 @@ function applied({ data, info }: Encoded, region: SeamlessRegionMeta, reason: st
   return { applied: true, reason, picture: { data, mime: 'image/jpeg' }, region: { ...region, ...size } };
 }
 
-/** A text says why not. */
+/** Returns a text with the reason if the surface can't be straightened. */
 async function straighten(picture: RawPicture, { box }: MaterialRegion, quad: RegionQuad): Promise<Encoded | string> {
   if (!isCentredIn(box, quad)) return 'quad_outside_box';
   if (isWholePicture(quad)) return 'region_covers_full_image';

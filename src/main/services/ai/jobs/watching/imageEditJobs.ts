@@ -1,4 +1,4 @@
-/** The features that share the image-edit pipeline, and text-to-image where its model runs there. */
+/** The features that use the image-edit pipeline, including text-to-image for models that run there. */
 import { getFeatureBaseName } from '../../../../../shared/ai/featureNameRegistry.ts';
 import {
   getImageEditHistoryType,
@@ -30,10 +30,10 @@ export interface ImageEditFacts {
 }
 
 const TEAM_TYPE = 'team_img_edit';
-/** Their history entries hold the whole recipe, which is too long for a board. */
+/** The history entries of these features contain the full recipe, which is too large for a board. */
 const RECIPES_IN_HISTORY: readonly ImageEditFeature[] = ['img2style', 'conceptToImage', 'detail-edit', 'imgEdit'];
 
-/** Of a personal job, whose row has the feature for its type. Null for every other type. */
+/** Returns the feature of a personal job, whose row stores it as the type, or null for other types. */
 export function imageEditFeatureOfType(type: unknown): ImageEditFeature | null {
   return typeof type === 'string' && Object.hasOwn(IMAGE_EDIT_FEATURES, type) ? (type as ImageEditFeature) : null;
 }
@@ -140,7 +140,7 @@ function recipeOf(job: ImageEditFacts, completed: CompletedJob): Partial<Complet
   return recipe ? { conceptToImageRecipe: recipe } : {};
 }
 
-/** An edit that is opened again starts from the picture that the provider got. */
+/** Adds the image that the provider received, so that reopening the edit starts from it. */
 function withPreparedSource({ img2imgEdit, preparedSourceAssetId, preparedSourceMime }: ImageEditFacts) {
   if (!img2imgEdit || !preparedSourceAssetId) return img2imgEdit;
   const providerInput = {

@@ -1,4 +1,4 @@
-/** What a result on a board remembers of its request, so that the tool opens again as it was. */
+/** Builds the recipe that a result on a board stores, so that the tool can be reopened with the same settings. */
 import { isGptImage25 } from '../../../../../shared/ai/gptImage25Options.ts';
 import type { JobResultFields } from '../../../../../shared/channels/job.ts';
 import {
@@ -54,7 +54,7 @@ function gptImageRequest(inParts: (key: string) => unknown): LooseRecord {
   };
 }
 
-/** Null when the request carries no recipe. */
+/** Returns null if the request contains no recipe. */
 export function conceptToImageRecipe({ requestPolicy, img2imgEdit }: Request, result: Result): LooseRecord | null {
   const [policy, edit] = [recordOf(requestPolicy), recordOf(img2imgEdit)];
   const recipe = [edit.conceptToImageRecipe, policy.conceptToImageRecipe].find(isRecord);

@@ -1,6 +1,6 @@
 /**
- * What the watcher must know of one kind of job. All kinds are followed alike; they differ in what they remember of the
- * request, in what they tell of the result, and in the words and numbers that users see meanwhile.
+ * Describes one kind of job for the watcher. All kinds are watched in the same way; they differ in the request data
+ * that they keep, in the result fields, and in the texts and progress values that users see.
  */
 
 import { codedError } from '../../../../../shared/errors/codedError.ts';
@@ -19,56 +19,58 @@ export interface WatchedJob {
   jobId: string;
   ownerUserId: string | null;
   expectedAccountScope: AccountScope | null;
-  /** The waiting node. */
+  /** The placeholder node. */
   tempTaskId: string | null;
   boardId: string | null;
   sourceAssetId: string | null;
   sourceNodeId: string | null;
-  /** Where a job of a team board belongs. */
+  /** The organization and project of a job on a team board. */
   team: { organizationId: string | null; projectId: string | null } | null;
 }
 
 export type CompletedJob = JobEventDetails<'job:completed'>;
 
 export interface JobKind<Facts extends object = object> {
-  /** In the log, and with every write of a row. */
+  /** Used in log lines and when a row is written. */
   name: string;
-  /** Whether a row of this type, as it is written, is one of these jobs. */
+  /** Returns whether a row with this type belongs to this kind of job. */
   takesType(type: string): boolean;
   typeRefusal: string;
-  /** Of the row on this computer. */
+  /** Returns the type for the row on this computer. */
   rowType(job: WatchedJob & Facts): string;
-  /** What the result will have to tell of its request. */
+  /** Collects the request data that the result will need. */
   readFacts(from: WatchSource): Facts;
-  /** Throws for the status of another job, board or organization. */
+  /** Throws if the status belongs to another job, board or organization. */
   bindTeamStatus(job: WatchedJob & Facts, status: LooseRecord): void;
   completed(job: WatchedJob & Facts, status: LooseRecord): CompletedJob;
-  /** Unless it says otherwise, a result is one that has an asset. */
+  /** Returns whether the result is complete. By default, a result is complete if it has an asset. */
   isWhole?(job: WatchedJob & Facts, completed: CompletedJob): boolean;
   texts(job: WatchedJob & Facts, status: LooseRecord): FailureTexts;
-  /** The text for results that the server has yet to verify stands in place of the server's own. */
+  /** Replaces the server's text with our own one for results that the server still has to verify. */
   hidesServerText?: boolean;
 
-  /** What to do with a submit that was answered with the end of the job. */
+  /** Decides what happens if the answer to a submit already contains the final status. */
   onFinalAnswer(job: WatchedJob, answer: LooseRecord): 'settle' | 'read' | 'follow';
-  /** The answer to a submit is held against the board even while the job runs. */
+  /** Check the answer to a submit against the board even if the job is still running. */
   bindsAnswer?: boolean;
-  /** Of a team job nothing is told before its status was read. */
+  /** Send no event about a team job before its status has been read. */
   isTeamQuietAtFirst?: boolean;
-  /** A team job whose read fails with one of these codes is over; every other failure is tried again. */
+  /**
+   * A team job ends if reading its status fails with one of these codes. After any other error, the read is repeated.
+   */
   teamFailures?: Readonly<Record<string, TeamFailure>>;
 
   progress: { charged: number; provider_waiting: number; result_ingesting: number; other?: number };
   delaysMs?: readonly number[];
-  /** Server words in another case are not understood: "all", or only where they would end the job. */
+  /** Which server statuses must match exactly, including upper and lower case: "all", or only the final ones. */
   exactWords?: 'all' | 'final';
-  /** Only a queued job waits, and only a result on its way is a download. */
+  /** Report only queued jobs as waiting, and only results in transfer as downloads. */
   hasFewSteps?: boolean;
-  /** Windows tell the user that the server has the job. */
+  /** Show users that the server has accepted the job. */
   isAnnounced?: boolean;
-  /** Windows may want the provider's id while the job runs. */
+  /** Include the provider's job id while the job is running. */
   keepsProviderJobId?: boolean;
-  /** In every update, beside the board and the source. */
+  /** Returns additional fields for every update, besides the board and the source. */
   meta?(job: WatchedJob & Facts): LooseRecord;
 }
 
@@ -78,15 +80,15 @@ export interface FailureTexts {
   failed: string;
 }
 
-/** 'end' leaves the row as it is and says nothing. */
+/** 'end' stops watching without changing the row or sending an event. */
 export type TeamFailure = 'end' | { message: string; isAcknowledged?: boolean };
 
-/** The request as it was submitted, or the row of a job after a restart, with the places where both keep their facts. */
+/** The submitted request, or the row of a job after a restart, with all objects in which they store their data. */
 export interface WatchSource {
   source: LooseRecord;
   meta: LooseRecord;
   summary: LooseRecord;
-  /** What the server settled on. */
+  /** The options that the server used. */
   option: LooseRecord;
   answer: LooseRecord;
 }
@@ -102,7 +104,7 @@ export function readWatchSource(given: object, answer: LooseRecord): WatchSource
   };
 }
 
-/** Null without an id: nothing could be asked about such a job. */
+/** Returns null if there is no job id, because the server could not be asked about such a job. */
 export function readWatchedJob({ source, meta, summary, answer }: WatchSource): WatchedJob | null {
   const jobId = firstText(source.jobId, source.id, source.job_id, answer.jobId);
   if (!jobId) return null;
@@ -149,7 +151,7 @@ export function teamFields({ team }: Pick<WatchedJob, 'team'>) {
   return team ? { ownerScope: 'organization' as const, ...team } : {};
 }
 
-/** Everything must be the job's own: the answer could be that of another board, which its members alone may see. */
+/** Throws unless all ids match: an answer for another board may be visible to that board's members only. */
 export function requireSameTeamJob(
   job: Pick<WatchedJob, 'jobId' | 'boardId' | 'team'>,
   status: LooseRecord,
@@ -165,13 +167,13 @@ export function requireSameTeamJob(
   if (!isSame || !job.boardId || !job.team.organizationId || !job.team.projectId) throw codedError(code, { message });
 }
 
-/** A team's result counts with its history entry only, which the answer to the submit may not have yet. */
+/** A team's result is complete only with its history entry, which the answer to the submit may not contain yet. */
 export function settleWhenWhole(job: WatchedJob, answer: LooseRecord): 'settle' | 'read' {
   const isWhole = answer.status !== 'completed' || (answer.resultAssetId && answer.historyId);
   return job.team && !isWhole ? 'read' : 'settle';
 }
 
-/** What every finished job tells. */
+/** Returns the fields that every finished job reports. */
 export function completedJob(
   job: WatchedJob,
   status: LooseRecord,

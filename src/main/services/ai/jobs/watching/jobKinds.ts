@@ -6,7 +6,7 @@ import { textureJobs } from './textureJobs.ts';
 import { threeDJobs } from './threeDJobs.ts';
 import { videoJobs } from './videoJobs.ts';
 
-/** A type of job belongs to one of them at most. */
+/** Each job type belongs to at most one of these kinds. */
 export const JOB_KINDS: readonly JobKind[] = [
   bgRemoveJobs,
   textToImageJobs,

@@ -35,7 +35,7 @@ function watcherOf<Facts extends object>(kind: JobKind<Facts>) {
   return createJobWatcher(kind, jobs);
 }
 
-it('shows how a job comes along and hands its result over once', async () => {
+it('reports the progress of a job and delivers its result once', async () => {
   jobs.answers.push(
     { status: 'queued' },
     { status: 'provider_waiting', providerStatus: 'IN_QUEUE' },
@@ -106,7 +106,7 @@ it.each<[string, JobKind, LooseRecord, string]>([
   ],
   ['a video without a film', videoJobs, { status: 'completed' }, 'Video generation completed without a result asset.'],
   ['texture', textureJobs, RECONCILE, 'The Get Texture result was produced, but server storage needs recovery.'],
-])('tells why a job failed: %s', async (_name, kind, status, error) => {
+])('reports why a job failed: %s', async (_name, kind, status, error) => {
   jobs.answers.push(status);
   watcherOf(kind).watch({ ...request, feature: 'img2style' }, { status: 'running' });
   await vi.advanceTimersByTimeAsync(2000);
@@ -114,7 +114,7 @@ it.each<[string, JobKind, LooseRecord, string]>([
   expect(jobs.row('job')).toMatchObject({ status: 'failed', error });
 });
 
-it('ends without a word when the account changes, also while a status is on its way', async () => {
+it('stops silently when the account changes, even while a status is being read', async () => {
   const watcher = watcherOf(upscaleJobs);
   watcher.watch(request, { status: 'running' });
   jobs.answers.push(() => {
@@ -126,7 +126,7 @@ it('ends without a word when the account changes, also while a status is on its 
   expect(watcher.watch(request, DONE)).toEqual({ started: false, reason: 'stale_account_scope' });
 });
 
-it('takes up a job after a restart, once, and for its own account only', async () => {
+it('resumes a job after a restart, once, and only for its own account', async () => {
   const row = { id: 'job', type: 'detail-edit', status: 'running', user_id: USER, board_id: 'board' };
   jobs.answers.push(DONE);
   const watcher = watcherOf(imageEditJobs);
@@ -140,7 +140,7 @@ it('takes up a job after a restart, once, and for its own account only', async (
   ]);
   expect(watcher.resume(row)).toEqual({ resumed: true, jobId: 'job' });
   expect(watcher.resume(row)).toMatchObject({ reason: 'already_watching' });
-  jobs.account.generation += 1; // The same person signs in again; the old watch has not noticed yet.
+  jobs.account.generation += 1; // The same user signs in again before the old watch has noticed the change.
   expect(watcher.resume(row)).toEqual({ resumed: true, jobId: 'job' });
   await vi.advanceTimersByTimeAsync(1500);
   expect(jobs.events.map(([name]) => name)).toEqual(['job:updated', 'job:updated', 'job:completed']);
@@ -148,7 +148,7 @@ it('takes up a job after a restart, once, and for its own account only', async (
   expect(jobs.events[2]?.[1]).toMatchObject({ feature: 'detail-edit', recipeStore: 'history' });
 });
 
-it('takes nothing of another team board for the result of a job', async () => {
+it('ignores results of another team board', async () => {
   const mine = { ...TEAM, jobId: 'job', boardId: 'board', ...DONE };
   const other = { ...mine, boardId: 'other' };
   const outcomes: unknown[] = [];

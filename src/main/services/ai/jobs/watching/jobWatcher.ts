@@ -1,6 +1,6 @@
 /**
- * Follows accepted jobs on the server until they end. Every status that is read becomes the job's row on this computer
- * and an event for all windows. A watch lives in memory: after a restart the job list takes up the jobs that still run.
+ * Polls accepted jobs on the server until they end. Every status is saved in the job's local row and sent to all
+ * windows. Watches are kept in memory; after a restart, the job list resumes the jobs that are still running.
  */
 
 import { ACTIVE_SERVER_STATUSES, TERMINAL_SERVER_STATUSES } from '../../../../../shared/ai/serverJobStatus.ts';
@@ -43,11 +43,11 @@ export function createJobWatcher<Facts extends object>(
   }: JobWatcherOptions = {},
 ) {
   type Job = WatchedJob & Facts;
-  /** An entry stays while its read is under way, so that the job is not taken up twice. */
+  /** An entry stays in the map while its status is being read, so that the job is not watched twice. */
   const watches = new Map<string, { job: Job; timer: NodeJS.Timeout }>();
   const delays = kind.delaysMs ?? POLL_DELAYS_MS;
 
-  /** Throws when the answer belongs to another team board than the request. */
+  /** Throws if the answer belongs to another team board than the request. */
   function watch(request: object, submitAnswer: object): WatchStart {
     const answer = recordOf(submitAnswer);
     const job = readJob(request, answer);
@@ -71,7 +71,7 @@ export function createJobWatcher<Facts extends object>(
     return { started: true };
   }
 
-  /** Takes up a job of an earlier run from its row. */
+  /** Resumes a job of an earlier run from its row. */
   function resume(row: object): WatchResume {
     const { type, status, ...given } = recordOf(row);
     const skip = (reason: string): WatchResume => ({ resumed: false, skipped: true, reason });
@@ -83,7 +83,7 @@ export function createJobWatcher<Facts extends object>(
     if (!job.ownerUserId) return skip('missing_owner_user_id');
     if (!isCurrent(job)) return skip('stale_account_scope');
     const held = watches.get(job.jobId);
-    // The watch of an earlier sign-in still waits for its next read, and ends there.
+    // The watch of an earlier sign-in is still waiting for its next read, and will stop there.
     if (held && isCurrent(held.job)) return skip('already_watching');
     if (!job.team || !kind.isTeamQuietAtFirst) {
       const provider = {
@@ -177,7 +177,7 @@ export function createJobWatcher<Facts extends object>(
     return firstText(status.failureMessageForUser) ?? own ?? firstText(status.failureCode) ?? failed;
   }
 
-  /** A job that still runs: its row, and the event that every window shows it by. */
+  /** Saves the status of a running job and sends it to all windows. */
   function report(
     job: Job,
     serverStatus: LooseRecord,
@@ -185,7 +185,7 @@ export function createJobWatcher<Facts extends object>(
   ): void {
     const status = rendererStatus(textOf(serverStatus.status).toLowerCase());
     const taskId = kind.keepsProviderJobId ? firstText(serverStatus.providerJobId) : null;
-    // The server can be asked again: no file is written for every step of every job.
+    // Don't save the file for every progress step: the server can be asked again.
     writeRow(job, { status, taskId, ...row }, { deferSave: !row.createdAt });
     lifecycle.emitJobEvent('job:updated', job.jobId, {
       ...teamFields(job),
@@ -235,7 +235,7 @@ export function createJobWatcher<Facts extends object>(
     return ownerUserId !== null && scope?.userId === ownerUserId && session.isAccountScopeCurrent(scope);
   }
 
-  /** A running program is not kept open by a job that the server finishes alone. */
+  /** The timer doesn't keep the process alive, because the server finishes the job without it. */
   function schedule(job: Job, attempt: number): void {
     clearWatch(job.jobId);
     const delay = delays[Math.min(attempt, delays.length - 1)];

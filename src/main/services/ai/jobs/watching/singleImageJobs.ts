@@ -1,4 +1,4 @@
-/** Background removal, magic erase and upscale: one picture in, one picture out. */
+/** Background removal, magic erase and upscale: one input image, one output image. */
 import { PRODUCTS } from '../../../../../shared/ai/featureNameRegistry.ts';
 import {
   firstPresent,
@@ -34,10 +34,10 @@ export const bgRemoveJobs: JobKind<{ dimensions: LooseRecord | null }> = {
       label: BG_REMOVER,
       feature: 'bg_remove',
       historyType: 'BG_REMOVER',
-      // Only this form has a transparent ground.
+      // PNG keeps the transparent background.
       resultMime: 'image/png',
       mimeType: 'image/png',
-      // The cut-out is its own mask, over the picture that it was taken from.
+      // The cut-out is also the mask over the image from which it was made.
       fgAssetId: firstText(status.resultAssetId),
       maskAssetId: firstText(status.resultAssetId),
       bgAssetId: job.sourceAssetId,
@@ -108,7 +108,7 @@ export const magicEraseJobs: JobKind<MagicEraseFacts> = {
       label: MAGIC_ERASE,
       feature: 'magic_erase',
       historyType: 'MAGIC_ERASE',
-      // The picture that the user knows, not the copy that was made for the provider.
+      // Use the user's own image, not the copy that was prepared for the provider.
       sourceAssetId: job.originalSourceAssetId ?? job.sourceAssetId,
       maskAssetId: job.maskAssetId,
       originalSourceAssetId: job.originalSourceAssetId,

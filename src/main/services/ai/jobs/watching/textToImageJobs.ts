@@ -13,7 +13,7 @@ interface TextToImageFacts {
 
 const LABEL = PRODUCTS.imgCreate;
 const TYPES = ['text_to_image', 'team_text_to_image', 'text-to-image', 'texttoimage', 'txt2img'];
-/** Text-to-image jobs that run as image edits have this type of their own. */
+/** The type of text-to-image jobs that run through the image-edit pipeline. */
 const IMAGE_EDIT_TYPE = 'textToImage';
 
 export const textToImageJobs: JobKind<TextToImageFacts> = {
@@ -41,7 +41,7 @@ export const textToImageJobs: JobKind<TextToImageFacts> = {
       background: firstText(source.background, option.background, asked.background),
     };
   },
-  /** The row of a restart names neither organization nor project: the first status of its board does. */
+  /** After a restart, the row contains neither organization nor project. They come from the first status. */
   bindTeamStatus(job, status) {
     if (!job.team) return;
     const named = { organizationId: firstText(status.organizationId), projectId: firstText(status.projectId) };

@@ -1,4 +1,4 @@
-/** A texture out of a part of a picture, or the whole picture as a seamless one. */
+/** Textures made from a part of an image, and whole images made seamless. */
 
 import { TEXTURE_FEATURE_VARIANTS, type TextureFeatureVariant } from '../../../../../shared/ai/textureVariants.ts';
 import { codedError } from '../../../../../shared/errors/codedError.ts';

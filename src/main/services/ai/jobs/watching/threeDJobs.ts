@@ -40,7 +40,7 @@ export const threeDJobs: JobKind<ThreeDFacts> = {
       modelLabel: LABEL,
       feature: 'threed',
       historyType: 'THREED',
-      // Other formats of the model are asked for by the provider's id.
+      // Other formats of the model are requested with the provider's id.
       taskId: firstText(status.providerJobId) ?? job.providerJobId,
       resultMime: mime,
       mimeType: mime,
@@ -63,7 +63,7 @@ export const threeDJobs: JobKind<ThreeDFacts> = {
   }),
 };
 
-/** Where the model lies, and in which format. */
+/** Returns the model's address and format. */
 function modelOf(status: LooseRecord): Partial<JobResultFields> {
   const { modelUrl, glbUrl, fbxUrl, objUrl, resultAssetUrl } = status;
   const url = firstText(modelUrl, glbUrl, fbxUrl, objUrl, resultAssetUrl);

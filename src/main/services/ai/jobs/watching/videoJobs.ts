@@ -6,7 +6,7 @@ import { completedJob, firstRecord, type JobKind, requireSameTeamJob } from './j
 
 interface VideoFacts {
   endAssetId: string | null;
-  /** Pictures of a reference-mode request after the first. */
+  /** The images of a reference-mode request after the first one. */
   referenceAssetIds: string[];
   referenceVideoAssetId: string | null;
   modelId: string | null;
