@@ -1,6 +1,6 @@
 /**
- * What the local maintenance saw and did, for a look into the database. The program itself reads only when the last
- * clean-up ran. Every save writes the whole database, so the logs are kept small and wait for somebody else's save.
+ * Logs the local maintenance for support. The program itself reads only the time of the last cleanup. Every save writes
+ * the whole database, so the logs are kept small, and they are saved together with the next other change.
  */
 import { randomInt } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -33,7 +33,7 @@ export interface LocalCacheCleanupRun {
   startedAt?: string;
   finishedAt?: string;
   snapshot: LocalCacheCleanupSnapshot;
-  /** All of them, not only those that the snapshot shows. */
+  /** All rows, not only those in the snapshot. */
   rows: readonly LocalCacheCleanupRow[];
 }
 
@@ -90,7 +90,10 @@ export function createAssetCacheMaintenanceLogRepository({
   }
 
   return Object.freeze({
-    /** Never fails: the clean-up stands without its log. There can be thousands of rows, so they are written in turns. */
+    /**
+     * Never throws, because the cleanup is valid without its log. There can be thousands of rows, so they are written
+     * in batches.
+     */
     async recordLocalCacheCleanupRun(
       run: LocalCacheCleanupRun,
     ): Promise<{ ok: true; runId: string } | { ok: false; error: string }> {
@@ -148,7 +151,7 @@ export function createAssetCacheMaintenanceLogRepository({
       return { ok: true, id };
     },
 
-    /** Once at each start. */
+    /** Called once at each start. */
     pruneAssetCacheMaintenanceLogs({ nowMs = now() }: { nowMs?: number } = {}) {
       let before: ReturnType<typeof countLogs>;
       try {
@@ -230,7 +233,7 @@ function compact(database: LocalDatabase): boolean {
     database.exec('VACUUM');
     return true;
   } catch {
-    return false; // The rows are gone all the same; only their space is not given back.
+    return false; // The rows are deleted even if this fails; only their disk space is not freed.
   }
 }
 

@@ -1,4 +1,4 @@
-/** Decides which results of reading an asset are worth a line in the maintenance log. */
+/** Decides which results of reading an asset are written to the maintenance log. */
 
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { firstPresent, type LooseRecord, recordOf, textOf } from '../../../shared/records/looseValues.ts';
@@ -8,7 +8,7 @@ import {
 } from './assetCacheMaintenanceLogRepository.ts';
 
 const ASSET_LOAD_SOURCE = 'asset_load';
-/** The everyday outcomes of showing a picture. */
+/** Normal results of displaying an image, which are not logged. */
 export const SILENT_ASSET_LOAD_STATUSES: readonly unknown[] = Object.freeze([
   'local_available',
   'missing_asset_id',
@@ -16,7 +16,7 @@ export const SILENT_ASSET_LOAD_STATUSES: readonly unknown[] = Object.freeze([
   'repaired_from_remote',
 ]);
 
-/** Several requests may have shared one read: the first that wants a line gets the only one. Returns the result. */
+/** Several requests may share one read. Only the first one that wants a log line writes it. Returns the result. */
 export async function finishRepair<Result extends object>(
   inputOrInputs: object | readonly object[],
   result: Result,

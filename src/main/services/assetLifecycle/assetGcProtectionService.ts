@@ -1,4 +1,4 @@
-/** The assets that rows of the local database still name, of every account and of deleted boards as well. */
+/** Collects the assets to which rows of the local database refer, for all accounts and including deleted boards. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { listFrom, recordFrom } from '../../../shared/assets/assetFields.ts';
 import { collectAssetIdsDeep, collectBoardAssetIds } from '../../../shared/board/assets/boardAssetIdCollector.ts';
@@ -29,7 +29,7 @@ export async function addLocalDbAssetIdsToUsedSet(
     ['source_asset_id', 'result_asset_id', 'connected_nodes', 'options', 'edges'],
     (row) => {
       add(row.source_asset_id, row.result_asset_id);
-      // Whichever form a body has: what is passed over here counts as unused.
+      // Search every format of a board's content: an asset that is missed here counts as unused.
       for (const body of [row.connected_nodes, row.options, row.edges]) {
         collectAssetIdsDeep([listFrom(body), recordFrom(body)], usedSet);
       }
@@ -58,7 +58,7 @@ export async function addLocalDbAssetIdsToUsedSet(
   return { history, boards: { ...boards, unsynced }, projects, library };
 }
 
-/** Bodies can be large: after each the event loop goes on. */
+/** Rows can be large, so this gives control back to the event loop after each one. */
 async function* rowsOf(database: LocalDatabase, table: string, columns: readonly string[]): AsyncGenerator<SqlRow> {
   const next = `SELECT rowid AS position, ${columns} FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT 1`;
   let [row] = database.query<SqlRow>(next, [0]);

@@ -1,7 +1,7 @@
 /**
- * The server's records of stored objects and of what uses them. Reading or changing them takes a privileged client, which
- * no desktop holds: every operation says so at once and asks nobody. The server keeps its records itself, from what the
- * uploads, board saves and history writes carry.
+ * Server records of stored objects and their uses. Reading or changing them needs a privileged client, which the
+ * desktop program never has, so every operation returns that answer without a request. The server maintains the records
+ * itself, from the data that uploads, board saves and history writes contain.
  */
 export interface CapabilityUnavailable {
   ok: false;
@@ -9,7 +9,7 @@ export interface CapabilityUnavailable {
   reason: 'supabase_admin_unavailable';
 }
 
-/** What is listed or released: all of these that are given must match. */
+/** Selects references. All fields that are given must match. */
 export interface ReferenceContext {
   userId: string;
   boardId?: string;

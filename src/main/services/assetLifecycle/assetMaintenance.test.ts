@@ -52,8 +52,8 @@ function createParts() {
   return { logs, cleanup };
 }
 
-describe('the clean-up of the asset folder', () => {
-  it('finds what no record names, of any account, and deletes nothing', async () => {
+describe('the cleanup of the asset folder', () => {
+  it('finds files that no record of any account refers to, and deletes nothing', async () => {
     const board = { id: 'b', name: '', created_at: '', updated_at: '', revision: 5, references_synced_revision: 4 };
     const insert = (table: string, row: Record<string, string | number>) =>
       database.run(
@@ -103,7 +103,7 @@ describe('the clean-up of the asset folder', () => {
     });
   });
 
-  it('answers a failure, and logs only the lenient run', async () => {
+  it('returns errors, and logs only scans', async () => {
     addFile('1.png');
     database.exec('DROP TABLE history');
     const { cleanup } = createParts();
@@ -120,7 +120,7 @@ describe('the clean-up of the asset folder', () => {
     ['a run an hour ago', isoAt(-HOUR), 0],
     ['a run a day ago', isoAt(-DAY), 1],
     ['a run in the future', isoAt(HOUR), 0],
-  ])('runs by itself after %s: %s', async (_case, finishedAt, runs) => {
+  ])('runs automatically after %s: %s', async (_case, finishedAt, runs) => {
     vi.useFakeTimers();
     const cleanLocalAssetCache = vi.fn().mockResolvedValue({ deleted: 0, failedCount: 0, skipped: false });
     const scheduler = createLocalCacheCleanupScheduler({
@@ -136,7 +136,7 @@ describe('the clean-up of the asset folder', () => {
     expect(cleanLocalAssetCache).toHaveBeenCalledTimes(runs);
   });
 
-  it('reads its settings under both prefixes', () => {
+  it('reads its settings with both prefixes', () => {
     expect(resolveLocalCacheCleanupConfig({}, {})).toEqual({
       enabled: true,
       killSwitch: false,
@@ -166,7 +166,7 @@ it('keeps the maintenance logs small', async () => {
   expect(logs.pruneAssetCacheMaintenanceLogs()).toMatchObject({ saved: false });
 });
 
-it('logs a repaired asset for the reader who wants it, once', async () => {
+it('logs a repaired asset once, for the reader that requests it', async () => {
   const recordRepairLog = vi.fn();
   const result = { status: 'repaired_from_remote', assetId: 'a', repaired: true };
   const load = { source: 'asset_load' };
@@ -179,7 +179,7 @@ it('logs a repaired asset for the reader who wants it, once', async () => {
   ]);
 });
 
-it('leaves only those jobs at the start that something can still come of', async () => {
+it('keeps only those jobs at startup that can still produce a result', async () => {
   const neighbour = path.join(folder, 'temp', '..', 'assets');
   fs.mkdirSync(path.join(folder, 'temp', 'old-success'), { recursive: true });
   const jobs: [id: string, type: string, status: string, ack: number, left?: string][] = [

@@ -1,4 +1,4 @@
-/** The references that a history entry, a page or the local library holds. What can't be read holds none. */
+/** Collects the asset references in a history entry, a page or the local library. Unreadable values are skipped. */
 
 import { listFrom, referencePath, visitFields } from '../../../shared/assets/assetFields.ts';
 import {
@@ -21,7 +21,7 @@ export interface AssetReference {
 
 export const DEFAULT_DRAFT_REFERENCE_FEATURE = 'gemini-image';
 
-/** The server takes the list with every history write, so its order is fixed. */
+/** The list is sent to the server with every history write, so its order must not change. */
 export function collectHistoryAssetReferences(entry: unknown): AssetReference[] {
   const history = recordOf(entry);
   const options = recordOf(history.options);
@@ -58,7 +58,7 @@ export function collectHistoryAssetReferences(entry: unknown): AssetReference[] 
 export function collectPageImageAssetReferences(request: {
   pageId: unknown;
   boardId?: unknown;
-  /** A list, or the JSON text of one. */
+  /** An array, or an array as JSON text. */
   assetIds: unknown;
 }): AssetReference[] {
   const pageId = textOf(request.pageId);
@@ -100,7 +100,7 @@ export function draftFeature(feature: unknown): string {
   return referencePath(textOf(feature) || DEFAULT_DRAFT_REFERENCE_FEATURE);
 }
 
-/** An asset may stand in several places of one holder, but in each only once. */
+/** Collects references without duplicates. An asset may occur in several places of one owner, but only once in each. */
 function createReferenceList() {
   const all: AssetReference[] = [];
   const seen = new Set<string>();

@@ -1,6 +1,7 @@
 /**
- * The references of pages and of deleted boards. Page saves and deletions stand or fall with these answers, so a missing
- * capability is no failure: the bookkeeping is skipped, reported as incomplete and left to the server.
+ * References of pages and deleted boards. Saving and deleting pages depends on these answers, so the missing server
+ * permission is not an error: the answer says that the step was skipped and is incomplete, and the server does the
+ * work.
  */
 
 import { listFrom } from '../../../shared/assets/assetFields.ts';
@@ -24,7 +25,7 @@ export async function reconcilePageImageAssetReferences(page: {
   userId: unknown;
   boardId?: unknown;
   pageId: unknown;
-  /** A list, or the JSON text of one. */
+  /** An array, or an array as JSON text. */
   assetIds: unknown;
 }) {
   const userId = textOf(page.userId);
@@ -44,7 +45,7 @@ export async function softDeletePageImageAssetReferences(page: { userId: unknown
   return { ...withoutCapability('release', released.reason), count: 0, released };
 }
 
-/** Board by board, up to the first refusal, which is the answer. */
+/** Handles one board after another and returns the first refusal. */
 export async function softDeleteBoardPageImageAssetReferences(boards: { userId: unknown; boardIds: unknown }) {
   const userId = textOf(boards.userId);
   const [boardId] = listFrom(boards.boardIds).map(textOf).filter(Boolean);
@@ -52,7 +53,7 @@ export async function softDeleteBoardPageImageAssetReferences(boards: { userId: 
   return repository.softDeleteReferencesByContext({ userId, boardId, refTypes: PAGE_REF_TYPES });
 }
 
-/** References are written for stored objects only, and none can be looked up here. */
+/** References are written only for stored objects, which can't be looked up from the desktop program. */
 export async function upsertReferencesForExistingObjects({
   references: { length: total },
 }: {

@@ -12,7 +12,7 @@ const claim = (nodeId: string) => ({
   path: 'data.assetId',
 });
 
-it('finds every asset of a board, in a record as in a row of texts', () => {
+it('finds every asset of a board, in a parsed record and in a database row', () => {
   const board = {
     id: 'b1',
     thumbnailAssetId: 'thumb',
@@ -54,7 +54,7 @@ it('finds every asset of a board, in a record as in a row of texts', () => {
 describe('claims of a new board', () => {
   const fence = 'board-asset-claims-v1:8770a895bd309f79f59bef25240b3df8c43c9500bcd0e9c4345da8914dee84cd';
 
-  it('get the digest that the server builds, whatever their order', () => {
+  it('get the same digest as on the server, in any order', () => {
     const claims = [{ ...claim('node-1'), label: 'dropped' }, claim('node-10')];
     expect(buildClaimRequirementFence(claims)).toBe(fence);
     expect(buildClaimRequirementFence(claims.toReversed())).toBe(fence);
@@ -74,12 +74,12 @@ describe('claims of a new board', () => {
     );
   });
 
-  it('of another board of the same request are none of this one', () => {
+  it('of another board in the same request are ignored', () => {
     expect(referenceClaimsForBoard({ boardId: 'b2', claims: [claim('n')] }, 'b1', ['b1', 'b2'])).toEqual([]);
   });
 });
 
-it('lists what a history entry holds, once for each place', () => {
+it('lists the assets of a history entry once for each place', () => {
   const entry = {
     history_id: 'ignored',
     id: 'h1',
@@ -105,7 +105,7 @@ it('lists what a history entry holds, once for each place', () => {
   ]);
 });
 
-it('leaves the objects of a broken-off import alone, and touches none after a change of account', async () => {
+it('keeps the objects of an interrupted import, and stops after an account change', async () => {
   const assets = ['1', '2', '2', '3'].map((id) => ({ assetId: id, asset_object_id: `object-${id}` }));
   expect(await scheduleAbortedBoardImportAssets({ userId: 'u', assets })).toMatchObject({ ok: true, protected: 3 });
 

@@ -1,14 +1,14 @@
-/** Digests that name an exact set of claims. The server builds them as well, so every byte that is hashed is settled. */
+/** Digests that identify an exact set of claims. The server computes them too, so every hashed byte is fixed. */
 import { createHash } from 'node:crypto';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 
-/** One stored object that a board shows, and where. */
+/** One stored object that a board shows, and its place there. */
 export interface BoardAssetReferenceClaim {
   assetId: string;
   assetObjectId: string;
   nodeId: string;
-  /** Keys and list positions inside the node, joined by dots. */
+  /** Keys and array indexes inside the node, joined by dots. */
   path: string;
 }
 
@@ -16,10 +16,13 @@ export const CLAIM_SCOPE_INVALID = 'board_asset_reference_claim_scope_invalid';
 export const CLAIM_REQUIREMENT_PREFIX = 'board-asset-claims-v1:';
 export const RECEIPT_PREFIX = 'board-asset-receipt-v1:';
 
-/** A fixed language: Danish, for one, sorts "aa" behind "b", and the digest would differ from computer to computer. */
+/**
+ * A fixed locale: other languages sort differently (Danish sorts "aa" after "z"), so digests would differ between
+ * computers.
+ */
 const collator = new Intl.Collator('en');
 
-/** For the row of a new board: which claims its first revision comes with. */
+/** Returns the digest for a new board's row that names the claims of its first revision. */
 export function buildClaimRequirementFence(claims: readonly unknown[]): string {
   return CLAIM_REQUIREMENT_PREFIX + sha256Of(canonicalClaims(claims));
 }
@@ -35,7 +38,9 @@ export function buildReceiptFence(receipt: {
   return RECEIPT_PREFIX + sha256Of([userId, boardId, revision, expectedUpdatedAt, canonicalClaims(claims)]);
 }
 
-/** The four fields in their order, in the one order that does not depend on who sends them. */
+/**
+ * Returns the claims with their four fields in a fixed order, sorted, so that the digest does not depend on the sender.
+ */
 export function canonicalClaims(claims: readonly unknown[]): BoardAssetReferenceClaim[] {
   return claims
     .map((claim) => {

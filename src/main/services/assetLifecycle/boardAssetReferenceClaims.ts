@@ -1,4 +1,4 @@
-/** The claims that come with the creation of a board: they belong to that board, or the creation is refused. */
+/** Validates the claims that are sent with a new board. Claims of another board make the creation fail. */
 
 import type { ReferenceClaimSet } from '../../../shared/channels/board.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -15,7 +15,7 @@ export function referenceClaimsForBoard(
   return value.boardId === boardId ? value.claims : [];
 }
 
-/** The row itself names the claims of its first revision; without claims it keeps the fence it has. */
+/** Writes the digest of the claims into the row. Without claims, the row is unchanged. */
 export function stampAssetReferenceClaimRequirement<Row extends { last_mutation_id: unknown }>(
   row: Row,
   value: unknown,

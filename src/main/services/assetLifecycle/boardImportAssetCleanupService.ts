@@ -1,6 +1,6 @@
 /**
- * Asks for the deletion of stored objects that a broken-off import or save left behind. An object goes only once it is
- * confirmed as the user's own and unused; nothing here can confirm that, so all of them are protected.
+ * Handles objects that an interrupted import or save left in storage. An object may be deleted only after confirming
+ * that it belongs to the user and is unused. The desktop program can't confirm that, so all objects are kept.
  */
 
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -22,7 +22,7 @@ export interface AbortedImportCleanupResult {
   scheduled: number;
   protected: number;
   failed: number;
-  /** Absent when there was nothing to do. */
+  /** Undefined if there was nothing to do. */
   items?: AbortedImportItem[];
 }
 
@@ -36,7 +36,7 @@ export async function scheduleAbortedBoardImportAssets(
     assertAccountCurrent = () => {},
   }: {
     findAssetObjectById?: AssetLifecycleRepository['findAssetObjectById'];
-    /** Throws once the account has changed; what is left is then not touched. */
+    /** Throws if the account has changed. The remaining objects are then not touched. */
     assertAccountCurrent?: () => void;
   } = {},
 ): Promise<AbortedImportCleanupAnswer> {
@@ -61,7 +61,7 @@ export async function scheduleAbortedBoardImportAssets(
   return { ok: failed === 0, scheduled: 0, protected: items.length - failed, failed, items };
 }
 
-/** Null when one of them is not exactly named: then none is touched. */
+/** Returns null if any asset lacks one of its ids, so that none is touched. */
 function normalizeExactAssets(value: unknown): ExactAsset[] | null {
   if (!Array.isArray(value) || value.length > MAX_BOARD_IMPORT_ASSET_CLEANUP_ITEMS) return null;
   const assets = value.map(recordOf).map((asset) => ({

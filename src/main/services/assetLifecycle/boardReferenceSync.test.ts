@@ -12,7 +12,7 @@ const USER = '11111111-1111-4111-8111-111111111111';
 const START = Date.parse('2026-03-04T05:06:07.000Z');
 const UPDATED_AT = '2026-03-04T05:06:06.123456+00:00';
 const MINUTE = 60_000;
-/** Every change is flushed to the disk, which a busy machine makes slow. */
+/** Every change is flushed to disk, which is slow on a busy computer. */
 const SLOW_DISK = { timeout: 60_000 };
 
 let file: string;
@@ -142,7 +142,7 @@ describe('right after a save', () => {
   });
 });
 
-describe('the file of owed markers', () => {
+describe('the file of pending markers', () => {
   it('keeps the latest revision of each board and drops the oldest board past the limit', async () => {
     const { pendingStore } = createParts();
     const entry = { accountUserId: USER, revision: 5, updatedAt: UPDATED_AT, referenceClaims: [] };
@@ -155,7 +155,7 @@ describe('the file of owed markers', () => {
     expect(older).toEqual({ ok: false, reason: 'pending_record_older_revision' });
   });
 
-  it('puts a file of a newer version aside before it writes its own', async () => {
+  it('renames a file of a newer version before it writes its own', async () => {
     fs.writeFileSync(file, '{"version":2,"records":["of a newer program"]}');
     request.mockRejectedValue(refusal(403));
     await createParts()
@@ -166,7 +166,7 @@ describe('the file of owed markers', () => {
     expect(fs.readFileSync(path.join(path.dirname(file), aside!), 'utf8')).toContain('newer program');
   });
 
-  it('is not written over while it cannot be read', async () => {
+  it('is not overwritten while it cannot be read', async () => {
     fs.mkdirSync(file);
     const { pendingStore, sync } = createParts();
     expect(await sync()).toMatchObject({ ok: true });
@@ -184,7 +184,7 @@ describe('the replay', () => {
     time += MINUTE;
   }
 
-  it('finishes after a restart what a save could not, with the very same request', async () => {
+  it('completes after a restart what a save could not, with the identical request', async () => {
     request.mockRejectedValue(refusal(503));
     await createParts()
       .sync()
@@ -203,7 +203,7 @@ describe('the replay', () => {
     expect(stored()).toEqual([]);
   });
 
-  it('sends five at a time and stops at a failure that blocks them all', async () => {
+  it('sends five at a time and stops at an error that blocks them all', async () => {
     await owe('1', '2', '3', '4', '5', '6');
     const { replay } = createParts();
     expect(await replay.replayPendingBoardReferenceSyncs({ reason: 'test' })).toMatchObject({ due: 5 });
@@ -237,7 +237,7 @@ describe('the replay', () => {
     expect(stored()).toEqual([]);
   });
 
-  it('is armed for whoever signed in while a pass ran', async () => {
+  it('is scheduled for the user who signed in during a pass', async () => {
     const other = '22222222-2222-4222-8222-222222222222';
     await owe('1');
     await createParts().pendingStore.recordPendingBoardReferenceSync({

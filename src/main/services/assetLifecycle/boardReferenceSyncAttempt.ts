@@ -1,6 +1,6 @@
 /**
- * Settles the references of a revision that was just saved. What fails is written down first and finished later, so that
- * neither a quit nor an outage leaves the board unsettled.
+ * Sends the asset references of a revision that was just saved. Failed requests are persisted and repeated later, so
+ * that neither a quit nor an outage loses them.
  */
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -42,12 +42,12 @@ export interface BoardReferenceSyncOptions {
   sleep?: (ms: number) => Promise<unknown>;
   nowMs?: () => number;
   policy?: InlineRetryPolicy;
-  /** Only ever lowers the policy's. */
+  /** Can only lower the value of the policy. */
   maxAttempts?: number;
   timeoutMs?: number;
 }
 
-/** Returns the marker's result, or throws its last failure unchanged. */
+/** Returns the result of the marker request, or throws its last error unchanged. */
 export async function syncBoardReferencesWithRetry(
   sync: BoardReferenceSync,
   options: BoardReferenceSyncOptions = {},
@@ -89,7 +89,7 @@ export async function syncBoardReferencesWithRetry(
   }
 }
 
-/** Without a record only the repair after a restart is lost; the requests go out all the same. */
+/** If writing the record fails, the requests are sent anyway; only the retry after a restart is lost. */
 async function writePendingRecord(
   { userId, boardId, revision, expectedUpdatedAt, referenceClaims = [] }: BoardReferenceSync,
   { windowMs }: InlineRetryPolicy,
@@ -113,7 +113,7 @@ async function writePendingRecord(
       revision,
       updatedAt: expectedUpdatedAt,
       referenceClaims,
-      // Held back from the replay for as long as the requests here may run.
+      // The background replay must not send this record while the requests here may still run.
       nextAttemptAt: isoIn(windowMs),
     })
     .then(({ ok }) => ok, reportStoreFailure);
@@ -138,7 +138,7 @@ async function writePendingRecord(
     async settle(): Promise<void> {
       if (!isWritten) return;
       await pendingStore.clearPendingBoardReferenceSync({ boardId, revision }).catch((error: unknown) => {
-        // The server is right already; the record costs one pass that is answered as replayed.
+        // The server already has the marker. The leftover record causes only one unnecessary request.
         console.warn('[project:asset-references] pending record could not be cleared:', messageOf(error));
       });
     },

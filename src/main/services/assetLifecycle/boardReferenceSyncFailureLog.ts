@@ -7,7 +7,7 @@ export interface BoardReferenceSyncFailureReport {
   reason?: string | null;
 }
 
-/** Never fails: the board itself is safe either way. */
+/** Logs the error. Never throws, because the board itself is already saved. */
 export function reportBoardReferenceSyncFailure(
   { boardId, revision = null, code, reason = null }: BoardReferenceSyncFailureReport,
   { logError = errorLogService.logError }: { logError?: typeof errorLogService.logError } = {},
@@ -17,7 +17,7 @@ export function reportBoardReferenceSyncFailure(
   logError({
     source: 'boardReferenceSyncMarker',
     level: 'warn',
-    // The log merges equal messages, and the boards of a failing save arrive together.
+    // The log merges equal messages. The board id keeps those of several boards apart.
     message: `board reference sync marker not recorded: ${code} (${boardId || 'unknown-board'})`,
     context,
   });

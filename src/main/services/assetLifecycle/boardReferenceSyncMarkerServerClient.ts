@@ -1,4 +1,4 @@
-/** Tells the server which stored objects one revision of a board uses, so that the rest may be collected. */
+/** Tells the server which stored objects a board revision uses, so that the server can delete unused ones. */
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -9,7 +9,7 @@ import { type BoardAssetReferenceClaim, canonicalClaims } from './boardAssetRefe
 
 export const BOARD_ASSET_REFERENCE_WRITER_V2_ROUTE = '/api/assets/board-reference-writer-v2';
 export const MAX_REFERENCE_CLAIMS = 256;
-/** The server's column is a 32-bit one. */
+/** The server's column has 32 bits. */
 export const MAX_REVISION = 2 ** 31 - 1;
 const MAX_CLAIM_TEXT_BYTES = 512;
 const MAX_BOARD_ID_BYTES = 256;
@@ -19,23 +19,23 @@ export interface BoardReferenceSyncMarker {
   userId: string;
   boardId: string;
   revision: number;
-  /** As the server wrote it: a parsed and printed time would lose its microseconds. */
+  /** The text from the server. Parsing and formatting the time would lose its microseconds. */
   expectedUpdatedAt: string;
   referenceClaims?: readonly object[];
-  /** The transport's own unless given. */
+  /** The default is the timeout of the HTTP client. */
   timeoutMs?: number;
 }
 
 export interface BoardReferenceSyncMarkerResult {
   readonly ok: true;
-  /** The server had recorded exactly this before. */
+  /** True if the server had already recorded exactly this marker. */
   readonly replayed: boolean;
   readonly referenceCount: number;
   readonly row: { readonly id: string; readonly revision: number; readonly references_synced_revision: number };
 }
 
 export interface BoardReferenceSyncMarkerClient {
-  /** Sends once. The same input always carries the same idempotency key, so it may be sent again after any failure. */
+  /** Sends one request. The same input always has the same idempotency key, so it can be sent again after any error. */
   markBoardReferencesSynced(marker: BoardReferenceSyncMarker): Promise<BoardReferenceSyncMarkerResult>;
 }
 
@@ -99,7 +99,7 @@ function idempotencyKeyOf(
   return createHash('sha256').update(parts.join('\u0000')).digest('hex');
 }
 
-/** As long as the server's column takes. */
+/** Limits the text to the size of the server's column. */
 function text(maxBytes: number) {
   return plainText.refine((value) => Buffer.byteLength(value) <= maxBytes);
 }

@@ -1,6 +1,7 @@
 /**
- * The reference markers that this computer still owes the server: for each board the exact request that will settle its
- * latest revision. One small file for all accounts, apart from the database, of which every save writes all.
+ * Reference markers that still have to be sent to the server: for each board, the exact request for its latest
+ * revision. They are in one small file for all accounts, because every save of the database would write the whole
+ * database.
  */
 import { z } from 'zod';
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
@@ -30,7 +31,7 @@ const recordShape = z.object({
     .array(z.object({ assetId: text, assetObjectId: text, nodeId: text, path: text }))
     .max(MAX_REFERENCE_CLAIMS),
   createdAt: text.catch(UNKNOWN_TIME),
-  /** Those that reached the server's writer. */
+  /** Counts only attempts that reached the server's writer. */
   attempts: wholeNumber().catch(0),
   nextAttemptAt: text.nullable().catch(null),
 });
@@ -63,11 +64,11 @@ export function createBoardReferenceSyncPendingStore({
   const queue = createKeyedQueue();
   let place: string | null | undefined = filePath;
   let records: BoardReferenceSyncPendingRecord[] | null = null;
-  /** The file stands, but is damaged or of a newer version: it is kept aside, not written over. */
+  /** True if the file is damaged or of a newer version. It is then renamed instead of overwritten. */
   let isUnreadable = false;
   let dropped = 0;
 
-  /** One operation at a time, on the records as the one before left them. */
+  /** Runs one operation at a time on the current records. */
   function withRecords<Answer>(
     work: (held: BoardReferenceSyncPendingRecord[]) => Answer | Promise<Answer>,
   ): Promise<Answer | typeof UNAVAILABLE> {
@@ -84,7 +85,7 @@ export function createBoardReferenceSyncPendingStore({
     try {
       bytes = await files.read(path, { unsafe: 'pending_store_file_unsafe' });
     } catch (error) {
-      // Nothing may be written now: it would replace records that were only not readable for a moment.
+      // Don't write now: the records may be unreadable only for a moment and would be replaced.
       console.warn('[project:asset-references] pending store unreadable:', codeOf(error) ?? messageOf(error));
       return null;
     }
@@ -127,7 +128,7 @@ export function createBoardReferenceSyncPendingStore({
   }
 
   return Object.freeze({
-    /** Takes the place of an older revision of the same board. */
+    /** Replaces the record of an older revision of the same board. */
     recordPendingBoardReferenceSync(entry: PendingBoardReferenceSync) {
       const { createdAt = now(), nextAttemptAt = null } = entry;
       const record = readRecord({ ...entry, createdAt, nextAttemptAt, attempts: 0 });
@@ -163,7 +164,7 @@ export function createBoardReferenceSyncPendingStore({
       return Array.isArray(held) ? held : [];
     },
 
-    /** `countAttempt` false: nothing was learned about the server, so the waits don't grow. */
+    /** Set `countAttempt` to false if the request did not reach the server, so that the retry delay does not grow. */
     recordPendingBoardReferenceSyncAttempt(attempt: {
       boardId: string;
       revision: number;
@@ -183,7 +184,7 @@ export function createBoardReferenceSyncPendingStore({
       });
     },
 
-    /** For a diagnosis: entries of the file that broke a rule, and where it stands. */
+    /** For support: the number of invalid entries that were dropped, and the location of the file. */
     inspect: () => ({ dropped, filePath: place ?? null }),
   });
 }

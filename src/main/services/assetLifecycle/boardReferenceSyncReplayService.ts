@@ -1,6 +1,6 @@
 /**
- * Finishes the reference markers that a quit, a crash or an outage left over, in passes behind the program's work. Each
- * sends the very request that the save sent, so a late one is accepted, recognized or refused, never misread.
+ * Sends reference markers that a quit, a crash or an outage left over, in the background. Each request is identical to
+ * the original one, so the server accepts it, recognizes it as repeated, or refuses it.
  */
 import {
   CONFIRMED_STATUS,
@@ -136,13 +136,13 @@ export function createBoardReferenceSyncReplayService({
       const ageMs = nowMs() - Date.parse(record.createdAt);
       const result = ageMs < policy.giveUpAfterMs ? await replayRecord(record, context) : await giveUp(record, ageMs);
       results.push(result);
-      // Nothing is wrong with the requests: this computer can send none of them now.
+      // The requests are valid, but this computer can't send any of them now.
       if (result.status === 'failed' && result.failureClass === 'blocked') break;
     }
     return { ok: true, reason, due, results };
   }
 
-  /** For whoever is signed in now: a sign-in during the pass could not arm the timer. */
+  /** Schedules a pass for the current user, because a sign-in during the running pass could not start the timer. */
   async function rearm(): Promise<void> {
     const account = getUserWriteContext();
     const left = account ? await pendingStore.listPendingBoardReferenceSyncs({ accountUserId: account.userId }) : [];
@@ -204,7 +204,10 @@ export function createBoardReferenceSyncReplayService({
     return { boardId, status: 'synced', replayed: outcome.replayed };
   }
 
-  /** An attempt that never reached the writer learned nothing about the server and must not make the waits longer. */
+  /**
+   * Keeps the record for a later attempt. If the request did not reach the server's writer, the retry delay does not
+   * grow.
+   */
   async function keep(
     { boardId, revision, attempts }: BoardReferenceSyncPendingRecord,
     { countAttempt }: { countAttempt: boolean },
@@ -227,7 +230,7 @@ export function createBoardReferenceSyncReplayService({
       .catch(warn('pending record removal failed'));
   }
 
-  /** The open board and the local copy learn that the marker stands; nothing that a user made changes. */
+  /** Reports the recorded marker to the open board and the local database. The content of the board does not change. */
   async function publish({ boardId, revision, accountUserId }: BoardReferenceSyncPendingRecord): Promise<void> {
     await localCache
       .markBoardReferencesSyncedInSqlite({ boardId, userId: accountUserId, revision })
@@ -241,9 +244,9 @@ export function createBoardReferenceSyncReplayService({
 
   return Object.freeze({
     startBoardReferenceSyncReplay: start,
-    /** Only while none is due already. */
+    /** Does nothing if an earlier pass is already scheduled. */
     scheduleBoardReferenceSyncReplay: schedule,
-    /** One pass now, for somebody who waits for its end. */
+    /** Runs one pass immediately and resolves when it ends. */
     replayPendingBoardReferenceSyncs: replay,
     stopBoardReferenceSyncReplay() {
       disarm();
@@ -256,14 +259,14 @@ export function createBoardReferenceSyncReplayService({
 
 export const boardReferenceSyncReplayService = createBoardReferenceSyncReplayService();
 
-/** Shared boards keep their body elsewhere, and its saves settle their references themselves. */
+/** Shared boards store their content elsewhere, and saving them sends their references. */
 function skipFor(state: { status: string; sharingMode: string | null } | undefined): Skip | null {
   if (state?.status === NOT_FOUND_STATUS) return 'board-absent';
   if (state?.status !== CONFIRMED_STATUS) return 'authority-unconfirmed';
   return state.sharingMode === 'private' ? null : 'collaboration-authority';
 }
 
-/** A record without a readable time is due. */
+/** A record without a valid time is due immediately. */
 function timeOf(nextAttemptAt: string | null): number {
   return Date.parse(nextAttemptAt ?? '') || 0;
 }

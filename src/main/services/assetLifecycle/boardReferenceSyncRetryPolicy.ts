@@ -1,16 +1,19 @@
 /**
- * What a failed reference marker means for the next try. Sending the same request again is always safe: the server knows
- * its key and takes it only for the exact revision it was made for.
+ * Decides whether a failed reference marker is sent again. Repeating a request is always safe: the server recognizes
+ * its idempotency key and accepts it only for the exact revision.
  */
 import { codeOf } from '../../../shared/errors/codedError.ts';
 
 /**
- * "transient" is sent again. "superseded" and "rejected" can never succeed. "blocked" finds nothing wrong with the
- * request: this computer can't send it now.
+ * "transient" errors are retried. "superseded" and "rejected" requests can never succeed. "blocked" means that the
+ * request is valid, but this computer can't send it now.
  */
 export type BoardReferenceSyncFailure = 'transient' | 'superseded' | 'rejected' | 'blocked';
 
-/** They decide before the status: a request that an account switch cut off looks like a conflict by its 409. */
+/**
+ * Checked before the status: a request that an account change aborted also has status 409, which would look like a
+ * conflict.
+ */
 const CODE_CLASSES: Readonly<Record<string, BoardReferenceSyncFailure>> = {
   auth_account_changed: 'blocked',
   missing_auth_account_scope: 'blocked',
@@ -31,17 +34,17 @@ const CODE_CLASSES: Readonly<Record<string, BoardReferenceSyncFailure>> = {
   board_reference_writer_v2_authenticator_failed: 'transient',
   board_reference_writer_v2_repository_invalid: 'transient',
 };
-/** From what stands in front of the server: a firewall, or a route that is not deployed yet. */
+/** Statuses that a firewall returns, or a server on which the route is not deployed yet. */
 const BLOCKED_STATUSES = [401, 403, 404, 405];
 const TRANSIENT_STATUSES = [408, 425, 429];
-/** They may last longer than anybody waits for a save. */
+/** These errors may last too long to retry them during a save. */
 const REPLAY_ONLY_CODES = ['board_reference_writer_v2_repository_failed', 'board_reference_writer_v2_asset_not_live'];
 
 export interface InlineRetryPolicy {
-  /** Requests in all. */
+  /** Including the first request. */
   maxAttempts: number;
   delaysMs: readonly number[];
-  /** Of the whole step, since somebody may be waiting for the save. */
+  /** The time for all attempts together, because a user may be waiting for the save. */
   windowMs: number;
 }
 
@@ -56,7 +59,7 @@ const MINUTE_MS = 60_000;
 export const BOARD_REFERENCE_SYNC_REPLAY = Object.freeze({
   backoffMs: Object.freeze([0.5, 2, 5, 15, 30, 60].map((minutes) => minutes * MINUTE_MS)),
   giveUpAfterMs: 24 * 60 * MINUTE_MS,
-  /** For a pass that never reached the server's writer. */
+  /** The delay after a pass that did not reach the server's writer. */
   unsentRetryMs: 5 * MINUTE_MS,
   batchSize: 5,
   requestTimeoutMs: 4_000,
@@ -89,7 +92,7 @@ export function shouldDropPendingRecord(failureClass: BoardReferenceSyncFailure)
   return failureClass === 'superseded' || failureClass === 'rejected';
 }
 
-/** Null when no further request may start. The last one's duration stands for the next one's. */
+/** Returns null if no further request may start. Assumes that the next request takes as long as the last one. */
 export function nextInlineRetryDelayMs(
   { attempt, elapsedMs, lastAttemptMs = 0 }: { attempt: number; elapsedMs: number; lastAttemptMs?: number },
   policy: InlineRetryPolicy = BOARD_REFERENCE_SYNC_INLINE_RETRY,

@@ -1,4 +1,4 @@
-/** Holds a reference picture that was uploaded for an AI request, for as long as the request is being prepared. */
+/** Protects a reference image that was uploaded for an AI request while the request is being prepared. */
 import { firstPresent, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type AssetLifecycleRepository, assetLifecycleRepository } from './assetLifecycleRepository.ts';
 import { buildDraftNormalizedReferenceRefId, draftFeature } from './assetReferenceCollectors.ts';
@@ -53,7 +53,7 @@ export async function releaseDraftNormalizedReferenceMarkers(
   return { ok, draftId, feature, refId, count: 0, assetObjectIds: [], schedule: null, repositoryResult };
 }
 
-/** At the start: no draft outlives the program. */
+/** Called at startup, because drafts do not survive the end of the program. */
 export async function cleanupActiveDraftNormalizedReferenceMarkers(
   account: { userId: unknown },
   { repository = assetLifecycleRepository }: Dependencies = {},

@@ -1,4 +1,7 @@
-/** One reference for each item of the local library that has an asset. The library's callers log what could not be kept. */
+/**
+ * Writes one reference for each item of the local library that has an asset. Callers log the ones that could not be
+ * written.
+ */
 
 import { LOCAL_LIBRARY_ITEM_REF_TYPE, USER_ASSET_SCOPE } from '../../../shared/assets/assetReferenceTypes.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
@@ -36,7 +39,7 @@ export async function softDeleteLocalLibraryItemAssetReference(library: { userId
   return repository.softDeleteReferencesByContext({ userId, refId, refTypes: REF_TYPES });
 }
 
-/** Unlike with pages, a lookup that can't be made fails every reference. */
+/** If the lookup is impossible, every reference fails. This differs from pages, where the step is skipped. */
 async function upsertExistingUserAssetReferences(userId: string, references: readonly AssetReference[]) {
   if (references.length === 0) return { ok: true, ...NOTHING_WRITTEN } as const;
   const assetIds = references.map(({ assetId }) => assetId);

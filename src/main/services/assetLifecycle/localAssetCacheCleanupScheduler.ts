@@ -1,4 +1,6 @@
-/** Looks after the local asset folder by itself: shortly after the start, then at intervals, and once a day at the most. */
+/**
+ * Schedules the check of the local asset folder: shortly after startup and then at intervals, but at most once a day.
+ */
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { readBrandedEnv, readBrandedEnvFlag } from '../../utils/brandedEnv.ts';
 import { assetCacheMaintenanceLogRepository } from './assetCacheMaintenanceLogRepository.ts';
@@ -8,7 +10,7 @@ const HOUR_MS = 60 * 60 * 1000;
 export const LOCAL_CACHE_CLEANUP_COOLDOWN_MS = 24 * HOUR_MS;
 const DEFAULT_INTERVAL_MS = 24 * HOUR_MS;
 const DEFAULT_START_DELAY_MS = 2 * 60 * 1000;
-/** A longer timer would fire at once. */
+/** Timers with a longer delay fire immediately. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export interface LocalCacheCleanupConfig {
@@ -58,7 +60,7 @@ export function createLocalCacheCleanupScheduler({
     }
   }
 
-  /** Why this tick has to pass; null when a day has gone by since the last run of any kind. */
+  /** Returns why this run must be skipped, or null if the last run of any kind was more than a day ago. */
   function readCooldown() {
     const cooldownMs = LOCAL_CACHE_CLEANUP_COOLDOWN_MS;
     let lastFinishedAt: string | null;
@@ -77,7 +79,7 @@ export function createLocalCacheCleanupScheduler({
   return Object.freeze({
     runScheduledLocalCacheCleanup,
 
-    /** Once for each process; neither timer keeps it alive. */
+    /** Runs once per process. The timers do not keep the process alive. */
     startLocalCacheCleanupScheduler(input: Partial<LocalCacheCleanupConfig> = {}) {
       const config = resolveLocalCacheCleanupConfig(input, env);
       const refuse = (reason: string) => ({ ok: true, started: false, reason, config }) as const;

@@ -1,7 +1,8 @@
 /**
- * Finds the files of the asset folder that no local record names any more. Whether one may go only the server's records
- * could tell, and no desktop can read them; so every file is kept, and the run is logged. Signing out empties the local
- * rows that protect files: whoever lets this delete anything deletes pictures that are still in use.
+ * Finds files in the asset folder to which no local record refers. Only the server's records could tell whether such a
+ * file may be deleted, and the desktop program can't read them, so all files are kept and the run is logged. Don't add
+ * a deletion here: signing out removes the local rows that protect files, so images that are still in use would be
+ * lost.
  */
 
 import type {
@@ -21,7 +22,7 @@ import {
 } from './assetCacheMaintenanceLogRepository.ts';
 import { addLocalDbAssetIdsToUsedSet } from './assetGcProtectionService.ts';
 
-/** A younger file may belong to a record that is still to be written. */
+/** A younger file may belong to a record that is not written yet. */
 export const ORPHAN_MTIME_BUFFER_MS = 24 * 60 * 60 * 1000;
 export const MAX_REPORT_ROWS = 50;
 
@@ -31,7 +32,7 @@ type FileStatus = { size: number; mtimeMs: number };
 
 interface Scan {
   snapshot: LocalCacheCleanupSnapshot;
-  /** All of them. */
+  /** All rows, not only those in the snapshot. */
   rows: LocalCacheCleanupRow[];
 }
 
@@ -87,7 +88,7 @@ export function createLocalAssetCacheCleanupService({
     };
   }
 
-  /** A failure that ends the run is answered, but not logged: the next scheduled run need not wait for a day. */
+  /** An error that ends the run is returned but not logged, so that the next scheduled run need not wait for a day. */
   async function run(
     build: () => Promise<Scan>,
     { mode, triggerSource, trigger }: RunOptions & { mode: string },
@@ -177,7 +178,7 @@ export async function collectOrphanAssetCandidatesFromFiles(scan: {
   return candidates;
 }
 
-/** The only step that could clear a file for deletion. It never does. */
+/** The only step that could allow deleting a file. It never does. */
 export function applyRemoteGuard(
   candidates: readonly Candidate[],
   userId: string | null,

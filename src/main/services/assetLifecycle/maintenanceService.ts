@@ -1,4 +1,4 @@
-/** Tidies the local jobs at each start, and opens the channels of the asset folder's clean-up. */
+/** Cleans up local jobs at each start, and registers the channels for the cleanup of the asset folder. */
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
@@ -7,7 +7,7 @@ import { countRows } from '../../db/rows.ts';
 import { deleteTemp } from '../storage/jobStagingFolders.ts';
 import { localAssetCacheCleanupService } from './localAssetCacheCleanupService.ts';
 
-/** They run on the server; the local row is the receipt by which their state is asked for after a restart. */
+/** These jobs run on the server. The local row is needed to ask for their status after a restart. */
 export const SERVER_SIDE_TEAM_JOB_TYPES = Object.freeze([
   'team_text_to_image',
   'team_img_edit',
@@ -19,7 +19,7 @@ export const SERVER_SIDE_TEAM_JOB_TYPES = Object.freeze([
   'team_threed',
   'team_video',
 ]);
-/** Runs here, but its failed result can still reach a board from its row alone. */
+/** This job runs locally, but its row alone is enough to show its failure on a board. */
 const TEAM_TILE_JOB_TYPE = 'team_tile_manager';
 const RESTART_ERROR = '앱 재시작으로 인해 중단된 작업';
 const STAGING_LIFETIME_MS = 24 * 60 * 60 * 1000;
@@ -39,14 +39,14 @@ export function createMaintenanceService({
 }: MaintenanceServiceOptions = {}) {
   const isoNow = () => new Date(now()).toISOString();
 
-  /** Nobody waits for it: the rows in memory are right, and the next start would find the same ones again. */
+  /** Saves in the background. If it fails, the next start finds the same rows and repeats the cleanup. */
   function save(): void {
     database()
       .save()
       .catch((error: unknown) => console.warn('[Startup] saving the jobs failed:', messageOf(error)));
   }
 
-  /** The work of a job that ran here ended with the program. */
+  /** Marks local jobs as failed, because their work ended with the last run of the program. */
   function markZombieJobsFailed(): void {
     const { sql, types } = outside(SERVER_SIDE_TEAM_JOB_TYPES);
     const zombies = `status = 'running' AND ${sql}`;
@@ -58,7 +58,7 @@ export function createMaintenanceService({
     console.log(`[Startup] Marked ${count} interrupted jobs as failed`);
   }
 
-  /** The rows stay: an unacknowledged result may still reach its board. */
+  /** Deletes temporary files but keeps the rows: an unacknowledged result may still be placed on its board. */
   async function cleanupOrphanTempFiles(): Promise<void> {
     const jobs = database().query<{ id: string }>(
       "SELECT id FROM jobs WHERE ack = 0 AND status <> 'running' AND created_at < ?",
@@ -89,7 +89,7 @@ export function createMaintenanceService({
   }
 
   return Object.freeze({
-    /** Never fails, and no step keeps the next one from running. */
+    /** Never throws, and an error in one step does not prevent the next one. */
     async runStartupMaintenance(): Promise<void> {
       for (const step of [markZombieJobsFailed, cleanupOrphanTempFiles, cleanupTerminatedJobs]) {
         try {
